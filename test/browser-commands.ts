@@ -1,5 +1,5 @@
-// What a test in the browser can't do itself: runs the real server, a scripted model and a relay for it.
-// The other end is renderer/test/server.ts.
+// Runs the real server, a scripted model and a relay for tests that run in the browser. Their client is
+// renderer/test/server.ts.
 
 import { randomUUID } from "node:crypto"
 import { Effect, Exit, Scope } from "effect"

@@ -1,4 +1,4 @@
-// The catalogue of a location without its folder, and with a database in memory.
+// The model catalogue of the second runtime, with an invented location and a database in memory.
 
 import { Effect, Layer } from "effect"
 import { emptyModel, type ModelV2 } from "#common/v2/provider.ts"
@@ -30,7 +30,7 @@ export const catalogue = Layer.suspend(() =>
   ])
 )
 
-/** The types of all events from now on. */
+/** Collects the types of all events that are published from now on. */
 export const eventTypes = Effect.gen(function* () {
   const types: string[] = []
   yield* EventV2.use((events) => events.listen(({ type }) => Effect.sync(() => types.push(type))))

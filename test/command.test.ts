@@ -1,4 +1,4 @@
-// Slash commands and the user's own shell lines.
+// Slash commands, and shell lines that the user runs.
 
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -8,7 +8,7 @@ import { textOf, toldOf } from "#test/server.ts"
 import { callsIn, refusal, talk, told, until } from "#test/talk.ts"
 
 it.live(
-  "fills a template, runs only what its author wrote, and sends a file once",
+  "a slash command fills its template, runs only the shell lines of its author, and attaches a file once",
   talk(
     {
       files: { "样式.txt": "heron last" },
@@ -32,7 +32,7 @@ it.live(
 
 for (const subtask of [false, true]) {
   it.live(
-    `reads outside files that the author or the user names, but none that an output names (subtask: ${subtask})`,
+    `a slash command reads outside files that its author or the user names, but none named in the output of a shell line (subtask: ${subtask})`,
     talk(
       {
         config: {
@@ -55,7 +55,7 @@ for (const subtask of [false, true]) {
 const everything = fileURLToPath(import.meta.resolve("@modelcontextprotocol/server-everything/dist/index.js"))
 
 it.live(
-  "sends the prompt of a real MCP server with one of its resources, and says which resource it could not get",
+  "an MCP server's prompt is sent with its resource, and names a resource that could not be read",
   talk(
     { config: { mcp: { all: { type: "local", command: [process.execPath, everything, "stdio"], timeout: 25_000 } } } },
     async ({ model, post }) => {
@@ -73,7 +73,7 @@ it.live(
 )
 
 it.live(
-  "runs the lines of a command once that is sent again, before and after its prompt is stored",
+  "a command that is sent twice runs its shell lines once, before and after its prompt is stored",
   talk(
     { config: { command: { count: { template: "!`echo line >> ran; sleep 0.2; cat ran`" } } } },
     async ({ model, server, session, post }) => {
@@ -88,7 +88,7 @@ it.live(
 )
 
 it.live(
-  "stops a template's command with the session, and stores nothing",
+  "aborting the session stops the shell line of a template, and stores no prompt",
   talk(
     { config: { command: { slow: { template: "!`touch begun; sleep 60`" } } } },
     async ({ server, session, post }) => {
@@ -102,7 +102,7 @@ it.live(
 )
 
 it.live(
-  "answers a prompt after the user's line, and refuses what would disturb either",
+  "a prompt waits until the user's shell line has ended, and requests that would disturb either are refused",
   talk({}, async ({ model, server, session, post }) => {
     const line = post("shell", {
       agent: "build",
@@ -123,7 +123,7 @@ it.live(
 )
 
 it.live(
-  "keeps the end of a flood in the conversation, and all of it in a file",
+  "a very long output is cut to its end in the conversation, and stored whole in a file",
   talk({}, async ({ post }) => {
     const answer = await post("shell", { agent: "build", command: "seq 1 1000000" })
     const { state } = callsIn([answer])[0]!
@@ -136,7 +136,7 @@ it.live(
 )
 
 it.live(
-  "leaves no request for a summary behind when its model does not exist",
+  "a request for a summary with an unknown model leaves nothing in the conversation",
   talk({}, async ({ model, server, session, post }) => {
     model.say("ok")
     await server.prompt(session, "go")
@@ -146,7 +146,7 @@ it.live(
 )
 
 it.live(
-  "runs no subtask that was stopped while it waited for the user's line",
+  "a subtask that was stopped while it waited for the user's shell line never runs",
   talk({}, async ({ model, server, session, post }) => {
     const line = post("shell", { agent: "build", command: "touch begun; sleep 60" })
     await until(() => existsSync(join(server.project, "begun")))
@@ -160,7 +160,7 @@ it.live(
 )
 
 it.live(
-  "says in the conversation that the user's line could not be run",
+  "the conversation says so when the user's shell line could not be run",
   talk({}, async ({ server, session, post }) => {
     assert.notStrictEqual(await refusal(post("shell", { agent: "build", command: "a\0b" })), "accepted")
     assert.include(toldOf(callsIn(await server.messages(session))[0]?.state), "could not be run")

@@ -5,7 +5,7 @@ import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 
-/** Runs an operation with a service, in an open folder that has this configuration. */
+/** Runs an operation with a service, inside an instance that has this configuration. */
 export const configured =
   <Provides>(node: LayerNode<Provides>, config: ConfigInfo, ...replacements: readonly Replacement[]) =>
   <A, E>(operation: Effect.Effect<A, E, Provides>) => {

@@ -1,4 +1,4 @@
-// Two servers on one data folder, and what each makes of the other's unfinished answers.
+// Two servers on one data folder, and how each treats the other's unfinished answers.
 
 import { once } from "node:events"
 import { renameSync } from "node:fs"
@@ -10,7 +10,7 @@ import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 it.live(
-  "leaves an answer to the server that writes it, stored as far as it is read, and ends it when that has died",
+  "a second server reads an unfinished answer without ending it, and ends it once the first server has died",
   () =>
     Effect.gen(function* () {
       const model = yield* startModel
@@ -47,7 +47,7 @@ it.live(
     })
 )
 
-it.live("lists the conversations of a folder that is gone", () =>
+it.live("conversations are still listed after their folder was deleted", () =>
   Effect.gen(function* () {
     const server = yield* startServer({ model: "http://127.0.0.1:1" })
     yield* Effect.promise(async () => {

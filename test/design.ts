@@ -2,7 +2,7 @@ import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 
-/** Loads the page again in the classic design, or in the other one. */
+/** Switches the design and reloads the page. */
 export async function switchDesign({ page }: Desk, design: "classic" | "workbench") {
   await page.locator("main").waitFor()
   const next = JSON.stringify({ general: { newLayoutDesigns: design === "workbench" } })

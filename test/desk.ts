@@ -1,4 +1,4 @@
-// A researcher's desk: the whole application in a home of its own, with a project and a scripted model.
+// The whole application in a home folder of its own, with a project and a scripted model.
 
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -19,17 +19,17 @@ export type Desk = Awaited<ReturnType<typeof openDesk>>
 export type Files = Record<string, string | Uint8Array>
 
 export interface DeskOptions {
-  /** Laid over the settings that connect the scripted model; null is a new user's none at all. */
+  /** Merged over the settings that connect the scripted model. Null starts without any settings, like a new user. */
   config?: ConfigInfo | null
   files?: Files
   env?: NodeJS.ProcessEnv
   /** See `openWindow`. */
   switches?: string[]
-  /** Stays at the welcome screen. */
+  /** Starts signed out, at the welcome screen. */
   signedOut?: boolean
-  /** The application was installed when it had only the classic design, and offers to go back to it. */
+  /** Pretends that the app was installed when it had only the classic design, so that it offers to go back to it. */
   upgraded?: boolean
-  /** In place of the local services; its "user-1" is signed in. */
+  /** Used in place of the local services, with "user-1" signed in. */
   cloud?: Cloud
 }
 
@@ -40,7 +40,10 @@ export function writeFiles(folder: string, files: Files) {
   }
 }
 
-/** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart`, `relaunched` or `reconnect`. */
+/**
+ * `app`, `page`, `editor` and `client` change with `restart`, `relaunched` and `reconnect`: read them again after
+ * these.
+ */
 export async function openDesk({
   config = {},
   files = {},
@@ -51,7 +54,7 @@ export async function openDesk({
   cloud
 }: DeskOptions = {}) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "论文-")))
-  // The one that the first launch opens. Made here, as a test may use it before the page has got that far.
+  // The first launch opens this project. It is created here because a test may use it before the page does.
   const project = join(home, "Documents", "Quorvel")
   mkdirSync(project, { recursive: true })
   writeFiles(project, files)
@@ -68,7 +71,7 @@ export async function openDesk({
       app,
       page: app.page,
       editor: app.page.locator('main [role="textbox"][contenteditable]'),
-      /** Somebody else who speaks to the window's server. */
+      /** A second client of the server that the window uses. */
       client: createKestruneClient({ baseUrl: url, headers, directory: project, throwOnError: true })
     }
   }
@@ -83,7 +86,7 @@ export async function openDesk({
     home,
     project,
     model,
-    /** Where the signed-in account's stores and drafts lie. */
+    /** Where the stores and drafts of the signed-in account are. */
     storage: () => accountStorage(userData, savedAccount(userData)),
     async send(text: string) {
       await desk.editor.click()
@@ -94,13 +97,13 @@ export async function openDesk({
       await desk.app.close()
       Object.assign(desk, await connect(await start()))
     },
-    /** Follows the app into the new start that a click brings about. */
+    /** Clicks something that relaunches the app, and connects to the new process. */
     async relaunched(click: () => Promise<unknown>) {
       const next = openRelaunched(desk.app)
       await click()
       Object.assign(desk, await connect(await next))
     },
-    /** Each account's server has another password. */
+    /** Connects again after a change of the account, because each account's server has another password. */
     async reconnect() {
       Object.assign(desk, await connect(desk.app))
     },

@@ -22,7 +22,7 @@ test("every link and picture in the documents leads somewhere", () => {
   expect(broken).toEqual([])
 })
 
-/** The formatter pads the tables. */
+/** Ignores whitespace and dashes, because the formatter pads the tables. */
 const words = (text: string) => text.split(/[\s|-]+/)
 
 const anchors = (page: string) =>

@@ -1,6 +1,6 @@
 import type { Locator } from "playwright-core"
 
-/** Drops files of this computer on an element, as a file manager does. */
+/** Drops files on an element, as if they came from a file manager. */
 export async function dropFiles(target: Locator, ...files: string[]) {
   const { x = 0, y = 0 } = (await target.boundingBox()) ?? {}
   const session = await target.page().context().newCDPSession(target.page())

@@ -1,10 +1,10 @@
 import { once } from "node:events"
 import { createServer } from "node:net"
 
-/** Below those that the system gives to whoever asks for any port, as most tests do at the same time. */
+/** Below the range of ephemeral ports, which other tests take at the same time. */
 const [first, count] = [20_000, 10_000]
 
-/** A free port for a program that can't choose its own. */
+/** Returns a free port, for a program that can't choose one itself. */
 export async function freePort(): Promise<number> {
   const port = first + Math.floor(Math.random() * count)
   const probe = createServer().listen(port, "127.0.0.1")

@@ -1,4 +1,4 @@
-// The desktop's plugin in the real server, against a cloud with a model gateway.
+// The desktop's plugin in the real server, with a cloud that has a model gateway.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { it } from "@effect/vitest"
@@ -33,7 +33,7 @@ const start = Effect.gen(function* () {
   return { model, cloud, client, server, provider, gateway: cloud.gatewayEnv.QUORVEL_MODEL_GATEWAY_URL }
 })
 
-it.live("offers the gateway's models, bills each turn with its subagents, and never repeats a call", () =>
+it.live("the plugin offers the gateway's models, bills each turn with its subagents, and never repeats a call", () =>
   Effect.flatMap(start, ({ model, client, server, provider, gateway }) =>
     Effect.promise(async () => {
       expect(await provider({ "X-Quorvel-Model-Prices": "1" })).toMatchObject({
@@ -90,7 +90,7 @@ it.live("offers the gateway's models, bills each turn with its subagents, and ne
   )
 )
 
-it.live("starts with last time's models when the gateway is away, but not for another account", () =>
+it.live("without the gateway, a start uses the models of the last one, but not those of another account", () =>
   Effect.flatMap(start, ({ cloud, client, server, provider }) =>
     Effect.promise(async () => {
       expect(await provider()).toBeDefined()

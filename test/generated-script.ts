@@ -1,4 +1,6 @@
-// Random scripts that mean the same in the agent's scripts as in JavaScript itself.
+// Generates random scripts that must give the same result in the agent's interpreter as in JavaScript.
+
+import { randomFrom } from "#test/random.ts"
 
 type Kind = "number" | "text" | "truth" | "list" | "record"
 
@@ -11,16 +13,16 @@ interface Variable {
 const marks: Readonly<Record<string, Kind>> = { N: "number", S: "text", B: "truth", L: "list", R: "record" }
 const kinds = Object.values(marks)
 
-/** The same seed gives the same script. It returns all that it has logged, and then its variables. */
+/** The same seed gives the same script. The script returns everything that it has logged, and then its variables. */
 export function generatedScript(seed: number) {
-  const random = numbersFrom(seed)
+  const random = randomFrom(seed)
   const below = (count: number) => Math.floor(random() * count)
   const pick = <Item>(items: readonly Item[]): Item => items[below(items.length)]!
   let names = 0
   let depth = 0
   let variables: readonly Variable[] = []
 
-  /** Puts an expression for each mark of a pattern. The parameter "x" can be used by those after it. */
+  /** Replaces each mark of a pattern by a random expression. Marks after the parameter "x" can use it. */
   const fill = (pattern: string) => {
     const outer = variables
     const x = `v${names++}`
@@ -129,7 +131,7 @@ const patterns: Readonly<Record<Kind, readonly string[]>> = {
   )
 }
 
-/** Texts and lists stay short, or loops would fill the memory with them. */
+/** Keeps texts and lists short, so that loops can't fill the memory. */
 const changes: Readonly<Record<Kind, readonly string[]>> = {
   number: listed("it = N; it += N; it -= N; it *= N; it |= N; it ??= N; it ||= N; it++"),
   text: [
@@ -141,12 +143,4 @@ const changes: Readonly<Record<Kind, readonly string[]>> = {
   truth: listed("it = B; it &&= B; it ||= B"),
   list: ["it.push(N)\nit = it.slice(-9)", "it = (L).slice(0, 9)", "it[0] = N"],
   record: ["it.a = N", 'it["b"] = it.b.slice(-9) + "!"', "it.a -= N"]
-}
-
-/** Numbers from 0 to 1 that look random. */
-const numbersFrom = (seed: number) => () => {
-  seed = (seed + 0x6d2b79f5) | 0
-  let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed)
-  mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-  return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
 }

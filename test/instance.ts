@@ -10,7 +10,7 @@ export const projectIn = (worktree: string, fields: Partial<Project> = {}): Proj
   ...fields
 })
 
-/** An open folder that is the root of its project. */
+/** An instance of a directory that is the root of its project. */
 export const instanceIn = (directory: string, scope: Scope.Scope, project?: Partial<Project>): Instance => ({
   directory,
   worktree: directory,

@@ -1,4 +1,4 @@
-// A file that changes between two looks of the assistant, on the real server.
+// Files that the user changes after the assistant has read them, on the real server.
 
 import { appendFileSync, readFileSync } from "node:fs"
 import { join } from "node:path"
@@ -10,7 +10,7 @@ import { type Reply, startModel } from "#test/stand-in/model.ts"
 
 const refused = /论文\.tex was changed in the meantime/
 
-it.live("what the user has typed since the assistant saw a file is never replaced", () =>
+it.live("the assistant can't overwrite changes that the user has made since it read the file", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, files: { "论文.tex": "A\n" } })
@@ -20,7 +20,7 @@ it.live("what the user has typed since the assistant saw a file is never replace
     yield* Effect.promise(async () => {
       const look = { call: "read", with: { filePath } }
       const write = (content: string) => ({ call: "write", with: { filePath, content } })
-      /** What the model was told at the end of a turn with these answers. */
+      /** Runs a turn with these model replies, and returns the result of its last tool call. */
       const turn = async (session: Session, ...answers: readonly Reply[]) => {
         model.say(...answers, "done")
         await server.prompt(session, "Go on.")
@@ -31,7 +31,7 @@ it.live("what the user has typed since the assistant saw a file is never replace
       await turn(session, look)
       type("hers\n")
       assert.match(await turn(session, write("B\n")), refused)
-      // The second call was thought out before the first one was answered.
+      // Both calls are in one answer, so the write was decided before the result of the read was known.
       assert.match(await turn(session, [look, write("B\n")]), refused)
       assert.strictEqual(read(), "A\nhers\n")
       assert.match(await turn(session, write("B\nhers\n"), write("C\nhers\n")), /Wrote file/)
@@ -46,7 +46,7 @@ it.live("what the user has typed since the assistant saw a file is never replace
       assert.match(await turn(session, write("E\n")), refused)
       const copy = await server.request<Session>("POST", `/session/${session.id}/fork`)
       assert.match(await turn(copy, write("E\n")), refused)
-      // The subagent has not seen the file itself.
+      // The subagent has not read the file in its own conversation.
       const task = { call: "task", with: { description: "Write", prompt: "Write E.", subagent_type: "general" } }
       await turn(session, task, write("E\n"))
       assert.strictEqual(read(), "D\nhers\nmore\n")

@@ -1,4 +1,4 @@
-// A listener on a free port over services that a test makes up, and a client that also sends what no good one would.
+// Starts the server's HTTP listener over mocked services, and a client that can also send invalid requests.
 
 import { type IncomingMessage, request } from "node:http"
 import { text } from "node:stream/consumers"
@@ -45,7 +45,7 @@ export function sessionIn(directory: string, id = "ses_1"): SessionRecord {
   return { id, slug: "s", projectID: "p", directory, title: "苍鹭", version: "1", cost: 0, tokens: EmptyTokens, time }
 }
 
-/** Knows a few sessions; the rest is up to the test. */
+/** A session service that only knows these sessions. Tests mock the rest. */
 export const sessionsWith = (...records: readonly SessionRecord[]) =>
   Layer.mock(Session, {
     get: (sessionID) => {
@@ -100,7 +100,7 @@ const nothing = Layer.mergeAll(
   sessionsWith()
 )
 
-/** Listens until the test has ended. */
+/** Listens until the test ends. */
 export const listenWith = (
   services: Layer.Layer<any> | Layer.Layer<never> = Layer.empty,
   options: Partial<ListenOptions> = {}
@@ -115,7 +115,7 @@ interface Call {
   readonly body?: unknown
 }
 
-/** The answer as soon as its headers are there. */
+/** Resolves as soon as the response headers have arrived. */
 export const open = (url: string, { method = "GET", headers = {}, body }: Call = {}) =>
   new Promise<IncomingMessage>((resolve, reject) => {
     const json = body === undefined ? {} : { "content-type": "application/json" }

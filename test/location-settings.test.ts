@@ -1,4 +1,4 @@
-// What the settings of a folder mean for its conversations under "/api/".
+// How the settings of a folder apply to conversations under "/api/".
 
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -7,7 +7,7 @@ import type { PermissionRequestV2 } from "#common/v2/permission.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-it.live("tells the model of skills and references, and ends a run whose settings have changed", () =>
+it.live("the model is told of skills and references, and a run ends when its settings change", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const config = {

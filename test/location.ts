@@ -1,4 +1,4 @@
-// The tools of the second runtime, called as a model does, in a location of the test's own.
+// Calls the tools of the second runtime as a model does, in a location of the test's own.
 
 import { Effect, Layer } from "effect"
 import type { PermissionRuleset } from "#common/permission.ts"
@@ -18,15 +18,15 @@ interface Asked {
 
 export interface LocationTools {
   readonly call: (name: string, input: unknown) => Effect.Effect<SettledCall>
-  /** What was asked for, and allowed. */
+  /** The permissions that tools have asked for, all of them granted. */
   readonly asks: Asked[]
 }
 
 interface LocationOptions {
-  /** What the agent may not do. */
+  /** The permissions that the agent is denied. */
   readonly denied?: readonly string[]
   readonly rules?: PermissionRuleset
-  /** What happens while the user is asked. */
+  /** Called while a permission request waits for the user. */
   readonly meanwhile?: () => void
   /** A folder of skills. */
   readonly skills?: string

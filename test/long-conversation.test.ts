@@ -7,7 +7,7 @@ import { startModel } from "#test/stand-in/model.ts"
 const errorOf = ({ info }: StoredMessage) => ("error" in info ? info.error?.name : undefined)
 const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
 
-it.live("loses nothing when a summary fails", () =>
+it.live("a failed summary loses nothing of the conversation", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
@@ -18,7 +18,7 @@ it.live("loses nothing when a summary fails", () =>
       await server.prompt(session, `How many herons? ${"鹭".repeat(5000)}`)
       for (const question of ["Where do they winter?", "Who counts them?"]) {
         assert.strictEqual(errorOf(await server.prompt(session, question)), "APIError")
-        // Below the question, where the user looks for the answer.
+        // The error stands below the question, where the user looks for the answer.
         const [asked, request, failure] = (await server.messages(session)).slice(-3)
         assert.strictEqual(textOf(asked!), question)
         assert.propertyVal(failure!.info, "parentID", request!.info.id)
@@ -31,7 +31,7 @@ it.live("loses nothing when a summary fails", () =>
   })
 )
 
-it.live("takes a summary without a word for none", () =>
+it.live("an empty summary counts as a failed one", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
@@ -46,7 +46,7 @@ it.live("takes a summary without a word for none", () =>
   })
 )
 
-it.live("rather says that a question is too long than to answer a part of it", () =>
+it.live("a question that is too long gives an error, not an answer to a part of it", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
@@ -68,7 +68,7 @@ it.live("rather says that a question is too long than to answer a part of it", (
   })
 )
 
-it.live("says that a summary was too long itself, and asks for the next one with less", () =>
+it.live("after a summary request that was itself too long, the next one sends less of the conversation", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
@@ -88,7 +88,7 @@ it.live("says that a summary was too long itself, and asks for the next one with
   })
 )
 
-it.live("gives up on a turn in which no summary makes room for more than one step", () =>
+it.live("a turn ends with an error if no summary makes room for more than one step", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
@@ -101,7 +101,7 @@ it.live("gives up on a turn in which no summary makes room for more than one ste
   })
 )
 
-it.live("goes on after a summary with the agent that the user has chosen meanwhile", () =>
+it.live("after a summary, the turn continues with the agent that the user has chosen in the meantime", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
@@ -120,7 +120,7 @@ it.live("goes on after a summary with the agent that the user has chosen meanwhi
   })
 )
 
-it.live("makes no summary that the user has stopped", () =>
+it.live("a summary that the user has stopped is not stored", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url })

@@ -1,4 +1,4 @@
-// Conversations that go to another directory of their project, and take the changes of their files along.
+// Moves conversations to another directory of their project, with the changes of their files.
 
 import { mkdirSync, renameSync } from "node:fs"
 import { join } from "node:path"
@@ -16,61 +16,63 @@ function worktreeOf(repository: string) {
   return folder
 }
 
-it.live("carries changes to another working tree byte for byte, and leaves the first one clean", () =>
-  Effect.gen(function* () {
-    const project = newRepository("mkdir 章节; echo 一 | tee 章节/论文.tex a; echo '*.log' > .gitignore")
-    const worktree = worktreeOf(project)
-    const server = yield* startServer({ model: (yield* startModel).url, project })
-    yield* Effect.promise(async () => {
-      const { id: sessionID } = await server.session()
-      const get = () => server.request<Session>("GET", `/session/${sessionID}`)
-      const move = (directory: string, moveChanges?: boolean) =>
-        server
-          .request("POST", "/experimental/control-plane/move-session", {
-            sessionID,
-            destination: { directory },
-            ...(moveChanges && { moveChanges })
-          })
-          .then(() => "moved", String)
-      const place = async () => {
-        const { directory, path } = await get()
-        return [directory, path]
-      }
-      const clean = stateOf(project)
+it.live(
+  "moving a session carries its changes to another working tree byte for byte, and leaves the first one clean",
+  () =>
+    Effect.gen(function* () {
+      const project = newRepository("mkdir 章节; echo 一 | tee 章节/论文.tex a; echo '*.log' > .gitignore")
+      const worktree = worktreeOf(project)
+      const server = yield* startServer({ model: (yield* startModel).url, project })
+      yield* Effect.promise(async () => {
+        const { id: sessionID } = await server.session()
+        const get = () => server.request<Session>("GET", `/session/${sessionID}`)
+        const move = (directory: string, moveChanges?: boolean) =>
+          server
+            .request("POST", "/experimental/control-plane/move-session", {
+              sessionID,
+              destination: { directory },
+              ...(moveChanges && { moveChanges })
+            })
+            .then(() => "moved", String)
+        const place = async () => {
+          const { directory, path } = await get()
+          return [directory, path]
+        }
+        const clean = stateOf(project)
 
-      // GBK, which git takes for text.
-      sh(project, String.raw`printf '\xce\xc4\xd5\xc2\n' > 文献.txt; echo 二 >> 章节/论文.tex`)
-      const changed = stateOf(project)
-      assert.strictEqual(await move(worktree, true), "moved")
-      assert.deepStrictEqual([stateOf(worktree), stateOf(project)], [changed, clean])
-      assert.deepStrictEqual(await place(), [worktree, ""])
+        // In GBK, with bytes that are not valid UTF-8. Git treats the file as text.
+        sh(project, String.raw`printf '\xce\xc4\xd5\xc2\n' > 文献.txt; echo 二 >> 章节/论文.tex`)
+        const changed = stateOf(project)
+        assert.strictEqual(await move(worktree, true), "moved")
+        assert.deepStrictEqual([stateOf(worktree), stateOf(project)], [changed, clean])
+        assert.deepStrictEqual(await place(), [worktree, ""])
 
-      // Within one working tree nothing is carried.
-      assert.strictEqual(await move(join(worktree, "章节"), true), "moved")
-      assert.deepStrictEqual([stateOf(worktree), await place()], [changed, [join(worktree, "章节"), "章节"]])
-      assert.strictEqual(await move(worktree), "moved")
+        // A move within one working tree carries no changes.
+        assert.strictEqual(await move(join(worktree, "章节"), true), "moved")
+        assert.deepStrictEqual([stateOf(worktree), await place()], [changed, [join(worktree, "章节"), "章节"]])
+        assert.strictEqual(await move(worktree), "moved")
 
-      // Neither place loses a line when the changes don't fit.
-      sh(project, "echo 三 > 文献.txt")
-      const own = stateOf(project)
-      assert.match(await move(project, true), /400.*MoveSessionError.*may conflict with existing changes/)
-      assert.deepStrictEqual([stateOf(worktree), stateOf(project), await place()], [changed, own, [worktree, ""]])
+        // If the changes conflict, both places keep all their lines.
+        sh(project, "echo 三 > 文献.txt")
+        const own = stateOf(project)
+        assert.match(await move(project, true), /400.*MoveSessionError.*may conflict with existing changes/)
+        assert.deepStrictEqual([stateOf(worktree), stateOf(project), await place()], [changed, own, [worktree, ""]])
 
-      assert.match(await move(newRepository()), /400.*belongs to another project/)
-      assert.match(await move(join(project, "没有")), /400.*No such folder/)
-      assert.deepStrictEqual(await place(), [worktree, ""])
+        assert.match(await move(newRepository()), /400.*belongs to another project/)
+        assert.match(await move(join(project, "没有")), /400.*No such folder/)
+        assert.deepStrictEqual(await place(), [worktree, ""])
 
-      // A conversation whose folder is gone can be taken to where it is now.
-      const away = `${worktree}-2`
-      renameSync(worktree, away)
-      mkdirSync(join(project, "新"))
-      assert.strictEqual(await move(join(project, "新")), "moved")
-      assert.deepStrictEqual(await place(), [join(project, "新"), "新"])
+        // A conversation whose folder was renamed can be moved to the new name.
+        const away = `${worktree}-2`
+        renameSync(worktree, away)
+        mkdirSync(join(project, "新"))
+        assert.strictEqual(await move(join(project, "新")), "moved")
+        assert.deepStrictEqual(await place(), [join(project, "新"), "新"])
+      })
     })
-  })
 )
 
-it.live("stops the answer that is being written, and goes on in the new place", () =>
+it.live("moving a session stops its unfinished answer, and the next one works in the new directory", () =>
   Effect.gen(function* () {
     const project = newRepository("echo 0 > 论文.tex")
     const worktree = worktreeOf(project)
@@ -91,7 +93,7 @@ it.live("stops the answer that is being written, and goes on in the new place", 
   })
 )
 
-it.live("says that files can't go back to what they were in another directory", () =>
+it.live("after a move, a revert says that it can't restore files in another directory", () =>
   Effect.gen(function* () {
     const project = newRepository("echo 0 > 论文.tex")
     const model = yield* startModel

@@ -1,8 +1,8 @@
-// Office files of the formats from before 2007, as small as their readers take them. Pages use this too, so it needs no Node.
+// Builds minimal files in the Office formats from before 2007. Pages import this too, so it must not need Node.
 
 import { utils as containers, write } from "cfb"
 
-/** Lines end in "\r", and the cells of a table in "\x07". */
+/** Lines end in "\r", cells of a table in "\x07". */
 export function docOf({
   body,
   comments = "",
@@ -21,12 +21,12 @@ export function docOf({
   view.setUint32(0x4c, body.length, true)
   view.setUint32(0x5c, comments.length, true)
   file.set(text, start)
-  // The text is one piece.
+  // The piece table has a single piece for all of the text.
   const pieces = joined([2], u32(16, 0, body.length + comments.length), [0, 0], u32(start), [0, 0])
   return containerOf({ WordDocument: file, "0Table": pieces })
 }
 
-/** Each slide is a list of texts, of which the first is the title. The last slide was changed after the first save. */
+/** Each slide is a list of texts, the first being the title. The last slide is edited in a second save. */
 export function pptOf(slides: readonly (readonly string[])[]) {
   const texts = (slide: readonly string[]) =>
     slide.map((text, index) => joined(record(0x0f9f, u32(index === 0 ? 0 : 1)), record(0x0fa0, utf16(text))))
@@ -44,7 +44,7 @@ export function pptOf(slides: readonly (readonly string[])[]) {
     const directory = append(record(0x1772, u32(first | (offsets.length << 20), ...offsets)))
     return append(record(0x0ff5, u32(0, 0, before, directory, 1, 0, 0)))
   }
-  // No edit stands at the very beginning, as 0 means that there is none.
+  // No edit may be at offset 0, as 0 means that there is no earlier one.
   const drafts = [document, ...slides.map((_, index) => slide([`草稿 ${index}`]))].map(append)
   const finished = slides.slice(0, -1).map((shown) => append(slide(shown)))
   const saved = save(1, [drafts[0]!, ...finished, drafts.at(-1)!], 0)
@@ -60,7 +60,7 @@ export function containerOf(streams: Record<string, Uint8Array>) {
 
 const PARENT = "parent"
 
-/** With its type and length. A parent's content is further records. */
+/** A record with its type and length. The content of a parent record is further records. */
 function record(type: number, ...content: (Uint8Array | typeof PARENT)[]) {
   const parts = content.filter((part) => part !== PARENT)
   const body = joined(...parts)

@@ -1,8 +1,8 @@
-// A small PDF, whose font is not embedded: its Chinese can be read only with the reader's character maps.
+// Builds a small PDF without an embedded font. Reading its Chinese text needs the character maps of the reader.
 
 const LINE_HEIGHT = 16
 
-/** Each page is a list of lines. `info` are the entries of the information dictionary, `xmp` an XMP packet in ASCII. */
+/** Each page is a list of lines. `info` holds entries of the information dictionary, `xmp` an XMP packet in ASCII. */
 export function pdfOf(pages: readonly (readonly string[])[], { encrypted = false, info = "", xmp = "" } = {}) {
   const contents = pages.map((lines) => {
     const shown = lines.map(

@@ -1,15 +1,18 @@
-// What runs for one start of the app, as Linux tells it.
+// Lists the processes of one start of the app, from /proc. Linux only.
 
 import { readdirSync, readFileSync } from "node:fs"
 
-/** All of the process groups that were given this home folder: the app, its browser, its servers and their helpers. */
+/**
+ * Returns all processes of those process groups that have this home folder in a command line: the app, its browser, its
+ * servers and their helpers.
+ */
 export function processesIn(home: string) {
   const processes = readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name))
     .map((pid) => ({
       pid,
       command: read(`/proc/${pid}/cmdline`),
-      /** Of `/proc/PID/stat`, from the state on. */
+      /** The fields of `/proc/PID/stat`, from the state on. */
       fields: read(`/proc/${pid}/stat`)
         .replace(/^.*\) /s, "")
         .split(" ")
@@ -18,7 +21,7 @@ export function processesIn(home: string) {
   return processes.filter(({ fields }) => groups.has(fields[2]))
 }
 
-/** In MiB, what these processes take from the computer: memory that several of them share counts once. */
+/** Returns the memory of these processes in MiB. Memory that several of them share counts once. */
 export function memoryIn(home: string) {
   const kibibytes = ({ pid }: { pid: string }) =>
     Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0)
@@ -29,7 +32,7 @@ function read(file: string) {
   try {
     return readFileSync(file, "utf8")
   } catch {
-    // The process has ended meanwhile.
+    // The process has ended in the meantime.
     return ""
   }
 }

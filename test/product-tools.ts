@@ -20,7 +20,7 @@ export const startProductTools = Effect.fnUntraced(function* (
   const next = <Request>(path: string) =>
     vi.waitUntil(async () => (await server.request<Request[]>("GET", path))[0], { timeout: 60_000, interval: 20 })
 
-  /** Has the model call a tool, and gives what it read. */
+  /** Makes the model call a tool, and returns the result that the model received. */
   async function call(tool: string, args: object, ...user: (() => Promise<unknown>)[]) {
     model.say({ call: `quorvel_${tool}`, with: args }, "好。")
     const turn = server.prompt(session, "继续。")

@@ -1,4 +1,4 @@
-// An open folder on a machine whose search path holds only the programs that a test gives it.
+// An instance on a machine whose PATH contains only the programs that a test defines.
 
 import { chmodSync } from "node:fs"
 import { join } from "node:path"
@@ -18,11 +18,11 @@ export interface Machine {
   readonly directory: string
   readonly config?: ConfigInfo
   readonly flags?: Partial<RuntimeFlags["Service"]>
-  /** Shell scripts by their names. */
+  /** Shell scripts by program name. */
   readonly programs?: Readonly<Record<string, string>>
-  /** The executables that the registry has, by package. */
+  /** The executables that the registry offers, by package. "stalled" never answers. */
   readonly packages?: Readonly<Record<string, string>> | "stalled"
-  /** Takes the types of what is published. */
+  /** Receives the types of the published events. */
   readonly events?: string[]
 }
 
@@ -60,7 +60,7 @@ export const onMachine =
     ).pipe(Effect.provide(services), Effect.provideService(References.MinimumLogLevel, "Error"))
   }
 
-/** A program among the packages that this repository is developed with. */
+/** The path of a program from this repository's own packages. */
 export const installed = (name: string) => join(import.meta.dirname, "..", "node_modules", ".bin", name)
 
 export const eventually = Effect.fnUntraced(function* <R = never>(

@@ -1,4 +1,4 @@
-// What a prompt may carry and ask for.
+// What a prompt can contain, and how the server refuses invalid ones.
 
 import { existsSync, readFileSync } from "node:fs"
 import { dirname, join } from "node:path"
@@ -11,7 +11,7 @@ import { refusal, talk, told, until } from "#test/talk.ts"
 const words = (text: string) => ({ type: "text", text })
 
 it.live(
-  "refuses identifiers that are taken and a picture that is none, and stores nothing of such a prompt",
+  "a prompt with a taken identifier or an invalid picture is refused, and nothing of it is stored",
   talk({}, async ({ server, session, post }) => {
     const other = await server.session()
     const first = { messageID: "msg_1", noReply: true, parts: [{ ...words("mine"), id: "prt_1" }] }
@@ -33,7 +33,7 @@ it.live(
 )
 
 it.live(
-  "stores a prompt once that is sent again before its files are read",
+  "a prompt that is sent again while its files are being read is stored once",
   talk({ files: { "论文.md": "苍鹭" } }, async ({ server, session, post }) => {
     const url = pathToFileURL(join(server.project, "论文.md")).href
     const parts = [words("读"), { type: "file", mime: "text/plain", url, filename: "论文.md" }]
@@ -45,7 +45,7 @@ it.live(
 )
 
 it.live(
-  "brings a conversation that goes on back from the archive",
+  "a new prompt takes its conversation out of the archive",
   talk({}, async ({ server, session, post }) => {
     const route = `/session/${session.id}`
     await server.request("PATCH", route, { time: { archived: 1 } })
@@ -55,7 +55,7 @@ it.live(
 )
 
 it.live(
-  "tells the beginning of a long attached text, and keeps all of it where the model can read on",
+  "of a long attached text the model gets the beginning, and a file in which it can read on",
   talk({}, async ({ model, server, session, post }) => {
     const text = Array.from({ length: 200_000 }, (_, line) => `第${line}行，苍鹭\n`).join("")
     const url = `data:text/plain;base64,${Buffer.from(text).toString("base64")}`
@@ -69,7 +69,7 @@ it.live(
 )
 
 it.live(
-  "answers in a given shape after a summary too, whatever tools are forbidden, and only once",
+  "a prompt with an output schema gets one structured answer, even after a summary and with all tools denied",
   talk({ config: { permission: { "*": "deny" } } }, async ({ model, server, session, post }) => {
     const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
     model.say("hello", tooLong, "the summary", { call: "StructuredOutput", with: { n: 3 } }, "three")
@@ -84,7 +84,7 @@ it.live(
 )
 
 it.live(
-  "counts what a step has used although it is stopped during its tool",
+  "a step that is stopped during a tool call still counts its tokens",
   talk({}, async ({ model, server, session, post }) => {
     model.say([{ call: "bash", with: { command: "touch begun; sleep 60" } }, { usage: { input: 900, output: 40 } }])
     const turn = post("message", { parts: [words("go")] })
@@ -97,7 +97,7 @@ it.live(
 )
 
 it.live(
-  "stores one reminder at each change of the experimental plan mode",
+  "each switch of the experimental plan mode stores one reminder",
   talk({ environment: { KESTRUNE_EXPERIMENTAL_PLAN_MODE: "1" } }, async ({ model, server, session, post }) => {
     const planFile = () => /create your plan at (\S+) using/.exec(told(model))![1]!
     model.say("thinking")

@@ -1,4 +1,5 @@
-// One story, told in every protocol: whatever the provider, the same things are heard, and said again.
+// The same conversation in every protocol: the model client must read the same events from each, and send them back
+// correctly.
 
 import { once } from "node:events"
 import { type AddressInfo, connect, createServer } from "node:net"
@@ -30,9 +31,9 @@ const apiKey = "sk-4711-geheim"
 const protocols: readonly {
   readonly name: string
   readonly model: (baseURL: string) => Model
-  /** Its thinking has a signature, which has to go back. */
+  /** The protocol signs its thinking, and wants the signature back. */
   readonly signs?: true
-  /** Its bytes don't pass `Fetch`. */
+  /** The protocol uses a WebSocket instead of `Fetch`. */
   readonly isSocket?: true
 }[] = [
   {
@@ -88,7 +89,7 @@ const step: readonly Said[] = [
 ]
 
 describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = false }) => {
-  it.live("thinks, calls two tools, refuses, and answers in the end", () =>
+  it.live("reads thinking, two tool calls, a refusal and an answer, and sends them back", () =>
     run((server, client) =>
       Effect.gen(function* () {
         server.say(step, { refusal: "这个我不能说。" }, "它们吃鱼。")
@@ -135,7 +136,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = f
     )
   )
 
-  it.live("hears the same when the bytes arrive one by one", () =>
+  it.live("reads the same events when the bytes arrive one by one", () =>
     run((server, client) =>
       Effect.gen(function* () {
         server.say(step, step)
@@ -146,35 +147,38 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = f
   )
 
   if (!isSocket)
-    it.live("hears the same wherever the bytes are cut, and never takes a part for the whole", () => {
-      let recorded = new Uint8Array()
-      const record: typeof fetch = async (url, init) => {
-        const response = await fetch(url, init)
-        recorded = new Uint8Array(await response.arrayBuffer())
-        return new Response(recorded, response)
-      }
-      const replay =
-        (pieces: readonly Uint8Array[]): typeof fetch =>
-        async () =>
-          new Response(ReadableStream.from(pieces))
-      return run((server, client) =>
-        Effect.gen(function* () {
-          server.say(step)
-          const hear = Stream.runCollect(client.stream(ask(modelAt(server.url))))
-          const whole = yield* Effect.provideService(hear, Fetch, record)
-          assert.strictEqual(whole.at(-1)?.type, "finish")
-          for (let cut = 1; cut < recorded.length; cut++) {
-            const pieces = [recorded.subarray(0, cut), recorded.subarray(cut)]
-            assert.deepStrictEqual(yield* Effect.provideService(hear, Fetch, replay(pieces)), whole, `cut at ${cut}`)
+    it.live(
+      "reads the same events wherever the bytes are split, and never takes a partial answer for a complete one",
+      () => {
+        let recorded = new Uint8Array()
+        const record: typeof fetch = async (url, init) => {
+          const response = await fetch(url, init)
+          recorded = new Uint8Array(await response.arrayBuffer())
+          return new Response(recorded, response)
+        }
+        const replay =
+          (pieces: readonly Uint8Array[]): typeof fetch =>
+          async () =>
+            new Response(ReadableStream.from(pieces))
+        return run((server, client) =>
+          Effect.gen(function* () {
+            server.say(step)
+            const hear = Stream.runCollect(client.stream(ask(modelAt(server.url))))
+            const whole = yield* Effect.provideService(hear, Fetch, record)
+            assert.strictEqual(whole.at(-1)?.type, "finish")
+            for (let cut = 1; cut < recorded.length; cut++) {
+              const pieces = [recorded.subarray(0, cut), recorded.subarray(cut)]
+              assert.deepStrictEqual(yield* Effect.provideService(hear, Fetch, replay(pieces)), whole, `cut at ${cut}`)
 
-            const part = yield* Effect.exit(Effect.provideService(hear, Fetch, replay(pieces.slice(0, 1))))
-            // The count of the tokens may be missing.
-            if (Exit.isSuccess(part)) assert.deepStrictEqual(part.value.map(withoutUsage), whole.map(withoutUsage))
-            else assert.isDefined(retryable(errorOf(Cause.squash(part.cause))), `ended at ${cut}`)
-          }
-        })
-      )
-    })
+              const part = yield* Effect.exit(Effect.provideService(hear, Fetch, replay(pieces.slice(0, 1))))
+              // A cut near the end may lose nothing but the token counts.
+              if (Exit.isSuccess(part)) assert.deepStrictEqual(part.value.map(withoutUsage), whole.map(withoutUsage))
+              else assert.isDefined(retryable(errorOf(Cause.squash(part.cause))), `ended at ${cut}`)
+            }
+          })
+        )
+      }
+    )
 
   const overflow = "This model's maximum context length is 1000 tokens. Please reduce the length of the messages."
   const body = (message: string) => ({ error: { message } })
@@ -200,7 +204,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = f
     ["no headers", [{ end: "silence" }], { _tag: "TransportReason" }, true],
     ["silence after a word", ["Hel", { end: "silence" }], { _tag: "TransportReason" }, true]
   ]
-  it.live.each(failures)("fails for the right reason: %s", ([what, reply, reason, again]) =>
+  it.live.each(failures)("reports the right reason for a failure: %s", ([what, reply, reason, again]) =>
     run(
       (server, client) =>
         Effect.gen(function* () {
@@ -216,7 +220,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = f
     )
   )
 
-  it.live("hangs up at once when nobody listens any more", () =>
+  it.live("closes the connection at once when the reader stops", () =>
     run((server, client) =>
       Effect.gen(function* () {
         server.say(["Hel", { end: "silence" }])
@@ -232,7 +236,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = f
   )
 })
 
-/** The address of a line to the same server, on which each byte of an answer is a packet. */
+/** Returns the address of a relay to the same server that sends each byte of an answer as a packet. */
 const trickling = Effect.fnUntraced(function* (url: string) {
   const { port } = new URL(url)
   const relay = createServer({ noDelay: true }, (near) => {
@@ -249,7 +253,7 @@ const trickling = Effect.fnUntraced(function* (url: string) {
   return url.replace(`:${port}`, `:${(relay.address() as AddressInfo).port}`)
 })
 
-/** What is kept of a failure, and decides about another attempt. */
+/** Returns the stored form of a failure, which decides about a retry. */
 function errorOf(failure: unknown) {
   const event = failure as LLMEvent
   const thrown = event.type === "provider-error" ? fromProviderError(event) : asCallError(failure)

@@ -1,4 +1,5 @@
-// Whether a run of the app had anything to complain about: in a page's console, on standard error or in a log.
+// Checks that a run of the app has logged no warnings or errors: in the console of a page, on standard error or in a
+// log.
 
 import { existsSync, globSync, readFileSync } from "node:fs"
 import { basename, join } from "node:path"
@@ -8,11 +9,11 @@ import type { AppWindow } from "#test/window.ts"
 import { say } from "../scripts/texts.mjs"
 
 interface Exceptions {
-  /** What the test itself brings about, such as the complaint about a wrong key. */
+  /** Complaints that the test provokes, such as the one about a wrong key. */
   except?: readonly RegExp[]
 }
 
-/** Takes a desk, or a window in a home that outlasts it. Quits the app, so that its end is seen too. */
+/** Quits the app, so that complaints during shutdown count too. Takes a desk, or a window whose home folder is kept. */
 export async function expectQuiet({ app }: { app: AppWindow }, { except = [] }: Exceptions = {}) {
   await app.close()
   const complaints = [...app.complaints, ...errorOutput(app), ...logged(app.userData)]
@@ -28,7 +29,7 @@ const errorOutput = (app: AppWindow) =>
     .filter((line) => line.trim() && !isNotice(line))
     .map((line) => `standard error: ${line}`)
 
-/** Of all runs in this folder. */
+/** Reads the logs of all runs in this folder. */
 function logged(userData: string) {
   const logs = join(userData, "logs")
   if (!existsSync(logs)) throw new Error(`${userData} holds no logs`)
@@ -37,7 +38,7 @@ function logged(userData: string) {
   return [...desktop, ...servers.flatMap(entries(/^timestamp=\S+ level=(WARN|ERROR|FATAL)/))]
 }
 
-/** An entry goes on, with a stack for instance, until another one begins. */
+/** An entry of a log can have several lines, such as a stack trace. */
 const entries = (complaint: RegExp) => (path: string) =>
   readFileSync(path, "utf8")
     .split(/\n(?=\[\d{4}-|timestamp=)/)

@@ -5,7 +5,7 @@ import type { ReferenceInfo } from "#common/v2/reference.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-it.live("tells the model of the folders beside the project that somebody has described", () =>
+it.live("the model is told of reference folders that have a description", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const references = { 旧稿: { path: "../旧稿", description: "Earlier drafts" }, plain: "./plain" }

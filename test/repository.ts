@@ -1,11 +1,11 @@
-// Folders and git repositories, made and looked at as a user would.
+// Creates folders and git repositories with shell scripts, and reads their state.
 
 import { execFileSync } from "node:child_process"
 import { lstatSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, realpathSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 
-/** Runs a script in a folder, stops at its first failure, and gives its output. */
+/** Runs a shell script in a folder, stops at its first failure, and returns its output. */
 export const sh = (folder: string, script: string) =>
   execFileSync("bash", ["-ec", script], { cwd: folder, env: { ...process.env, ...author }, stdio: "pipe" }).toString()
 
@@ -15,11 +15,14 @@ export function newFolder(script = "") {
   return folder
 }
 
-/** What the script makes is the first commit, on the branch "main". */
+/** The files that the script creates are the first commit, on the branch "main". */
 export const newRepository = (script = "") =>
   newFolder(`git init -q -b main\n${script}\ngit add -A; git commit -q --allow-empty -m "$PWD"`)
 
-/** Every name with its kind, mode and content, byte for byte: each character of the result is one byte. */
+/**
+ * Maps every name to its kind, mode and content. Bytes are read as Latin-1, one character each, so that any content can
+ * be compared.
+ */
 export function stateOf(folder: string) {
   const state: Record<string, string> = {}
   const bytes = (name: string) => Buffer.concat([Buffer.from(folder), Buffer.from(name, "latin1")])

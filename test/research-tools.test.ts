@@ -1,4 +1,5 @@
-// The plugin's tools beside those for LaTeX, in the real server: with the local services, and with a scripted cloud.
+// The plugin's tools other than those for LaTeX, in the real server: with the local services, and with a scripted
+// cloud.
 
 import { randomUUID } from "node:crypto"
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs"
@@ -34,55 +35,57 @@ const onThisComputer = Effect.gen(function* () {
   return { client, ...tools }
 })
 
-it.live("the agent adds papers to the knowledge base, finds a passage, reads on there and saves the original", () =>
-  Effect.flatMap(onThisComputer, ({ server, call, asks }) =>
-    Effect.promise(async () => {
-      const read = asks("quorvel", "knowledge:read")
-      const list = asks("quorvel", "knowledge:list")
-      const papers = {
-        "热岛/热岛.pdf": pdfOf([["城市热岛"], ["绿地的图", "像分割。"]]),
-        "~$热岛.docx": "打开时的锁文件",
-        "扫描.pdf": pdfOf([[]]),
-        "说明.zip": "不是文献"
-      }
-      mkdirSync(join(server.project, "文献/热岛"), { recursive: true })
-      for (const [name, content] of Object.entries(papers)) writeFileSync(join(server.project, "文献", name), content)
+it.live(
+  "the agent adds papers to the knowledge base, finds a passage, reads on from there and saves the original",
+  () =>
+    Effect.flatMap(onThisComputer, ({ server, call, asks }) =>
+      Effect.promise(async () => {
+        const read = asks("quorvel", "knowledge:read")
+        const list = asks("quorvel", "knowledge:list")
+        const papers = {
+          "热岛/热岛.pdf": pdfOf([["城市热岛"], ["绿地的图", "像分割。"]]),
+          "~$热岛.docx": "打开时的锁文件",
+          "扫描.pdf": pdfOf([[]]),
+          "说明.zip": "不是文献"
+        }
+        mkdirSync(join(server.project, "文献/热岛"), { recursive: true })
+        for (const [name, content] of Object.entries(papers)) writeFileSync(join(server.project, "文献", name), content)
 
-      expect((await call("knowledge", {}, list)).items).toMatchObject([
-        { id: BASE, name: "我的知识库", selected: true }
-      ])
-      const upload = asks("quorvel_write", "knowledge:upload")
-      const added = await call("knowledge_upload", { paths: ["文献", "没有.pdf"], kb_id: BASE }, upload)
-      expect(added).toMatchObject({
-        total: 3,
-        items: [
-          { name: "热岛.pdf" },
-          { name: "扫描.pdf" },
-          { name: "没有.pdf", error: expect.stringContaining("不存在") }
-        ]
+        expect((await call("knowledge", {}, list)).items).toMatchObject([
+          { id: BASE, name: "我的知识库", selected: true }
+        ])
+        const upload = asks("quorvel_write", "knowledge:upload")
+        const added = await call("knowledge_upload", { paths: ["文献", "没有.pdf"], kb_id: BASE }, upload)
+        expect(added).toMatchObject({
+          total: 3,
+          items: [
+            { name: "热岛.pdf" },
+            { name: "扫描.pdf" },
+            { name: "没有.pdf", error: expect.stringContaining("不存在") }
+          ]
+        })
+        const { items, ended } = await call("upload_progress", { task_ids: added.task_ids }, list)
+        expect([ended, items.map(({ name, status }: Record<string, string>) => `${name} ${status}`)]).toEqual([
+          true,
+          ["热岛.pdf SUCCESS", "扫描.pdf FAILED"]
+        ])
+
+        const found = await call("search", { query: "图像" }, asks("quorvel", "knowledge:search"))
+        const [hit] = found.items
+        expect(found).toMatchObject({ total: 1, items: [{ title: "热岛", page: 2, kb_name: "我的知识库" }] })
+        const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[1]], offset: hit.offset }
+        expect((await call("content", target, read)).items).toMatchObject([
+          { title: "热岛", content: hit.content, cite: hit.cite },
+          { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") }
+        ])
+
+        const download = { kb_id: BASE, doc_id: hit.doc_id, path: "副本.pdf" }
+        await call("download", download, asks("quorvel_write", "knowledge:download"))
+        expect(readFileSync(join(server.project, "副本.pdf"))).toEqual(papers["热岛/热岛.pdf"])
+        await call("download", { ...download, path: "文献/扫描.pdf" }, asks("quorvel_write", "knowledge:download"))
+        expect(readFileSync(join(server.project, "文献/扫描.pdf"))).toEqual(papers["扫描.pdf"])
       })
-      const { items, ended } = await call("upload_progress", { task_ids: added.task_ids }, list)
-      expect([ended, items.map(({ name, status }: Record<string, string>) => `${name} ${status}`)]).toEqual([
-        true,
-        ["热岛.pdf SUCCESS", "扫描.pdf FAILED"]
-      ])
-
-      const found = await call("search", { query: "图像" }, asks("quorvel", "knowledge:search"))
-      const [hit] = found.items
-      expect(found).toMatchObject({ total: 1, items: [{ title: "热岛", page: 2, kb_name: "我的知识库" }] })
-      const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[1]], offset: hit.offset }
-      expect((await call("content", target, read)).items).toMatchObject([
-        { title: "热岛", content: hit.content, cite: hit.cite },
-        { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") }
-      ])
-
-      const download = { kb_id: BASE, doc_id: hit.doc_id, path: "副本.pdf" }
-      await call("download", download, asks("quorvel_write", "knowledge:download"))
-      expect(readFileSync(join(server.project, "副本.pdf"))).toEqual(papers["热岛/热岛.pdf"])
-      await call("download", { ...download, path: "文献/扫描.pdf" }, asks("quorvel_write", "knowledge:download"))
-      expect(readFileSync(join(server.project, "文献/扫描.pdf"))).toEqual(papers["扫描.pdf"])
-    })
-  )
+    )
 )
 
 it.live("the model is offered what this computer can do, told how it searches, and kept to the user's choice", () =>
@@ -155,30 +158,28 @@ it.live("with a cloud the agent creates a document, has it written, reads it, an
   )
 )
 
-it.live(
-  "a picture is paid for once: an old one is put into a document, and a lost answer is no reason to draw again",
-  () =>
-    Effect.flatMap(withCloud, ({ cloud, call, asks }) =>
-      Effect.promise(async () => {
-        const { id: document_id, content_json } = serveWriting(cloud).addDocument("论文")
-        cloud.answer("GET", "/writing/images", () => [{ id: 7, url: "https://images.test/a.png" }])
-        const insertion = { name: "writing.image_insert", parameters: { document_id, image_id: "7" } }
-        const inserted = await call("action", insertion, asks("quorvel_write", "write:writing.image_insert"))
-        expect(inserted).toMatchObject({ document_id, inserted: true })
-        expect(cloud.seen("PATCH", `/writing/documents/${document_id}`)).toMatchObject([
-          { body: { base_content_json: content_json } }
-        ])
+it.live("a picture is paid for once: a document can use an existing one, and a lost answer doesn't draw it again", () =>
+  Effect.flatMap(withCloud, ({ cloud, call, asks }) =>
+    Effect.promise(async () => {
+      const { id: document_id, content_json } = serveWriting(cloud).addDocument("论文")
+      cloud.answer("GET", "/writing/images", () => [{ id: 7, url: "https://images.test/a.png" }])
+      const insertion = { name: "writing.image_insert", parameters: { document_id, image_id: "7" } }
+      const inserted = await call("action", insertion, asks("quorvel_write", "write:writing.image_insert"))
+      expect(inserted).toMatchObject({ document_id, inserted: true })
+      expect(cloud.seen("PATCH", `/writing/documents/${document_id}`)).toMatchObject([
+        { body: { base_content_json: content_json } }
+      ])
 
-        cloud.answer("POST", "/writing/images/generate", () => new Response(null, { status: 502 }))
-        const drawing = { name: "writing.image_generate", parameters: { prompt: "热岛" } }
-        expect(await call("action", drawing, asks("quorvel_write", "metered:writing.image_generate"))).toContain(
-          "请先用 quorvel_action 的 writing.images 核对，不要重复提交"
-        )
-      })
-    )
+      cloud.answer("POST", "/writing/images/generate", () => new Response(null, { status: 502 }))
+      const drawing = { name: "writing.image_generate", parameters: { prompt: "热岛" } }
+      expect(await call("action", drawing, asks("quorvel_write", "metered:writing.image_generate"))).toContain(
+        "请先用 quorvel_action 的 writing.images 核对，不要重复提交"
+      )
+    })
+  )
 )
 
-it.live("a discussion with a scholar is shown while it runs, and its last state stays with the call", () =>
+it.live("a discussion with a scholar is shown while it runs, and its last state is stored with the call", () =>
   Effect.flatMap(withCloud, ({ cloud, call, lastCall, asks }) =>
     Effect.promise(async () => {
       const profile = { scholar_profile: { name: "李雷" } }

@@ -1,4 +1,4 @@
-// Turns with a model that breaks off, never ends, or makes no sense.
+// Turns with a model that breaks off, never ends, or sends invalid answers.
 
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
@@ -14,7 +14,7 @@ const callsIn = (messages: readonly StoredMessage[]) =>
   messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
 
 it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
-  "begins a tool while the model goes on, and does not run it again when the answer breaks off: %j",
+  "a tool starts while the answer still streams, and doesn't run again when the answer breaks off: %j",
   (environment) =>
     Effect.gen(function* () {
       const model = yield* startModel
@@ -38,7 +38,7 @@ it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
     })
 )
 
-it.live("comes to an end, and says which", () =>
+it.live("a turn with any kind of broken answer ends, and says how", () =>
   Effect.gen(function* () {
     const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
     const thrice = (reply: Reply) => [reply, reply, reply]
@@ -66,34 +66,36 @@ it.live("comes to an end, and says which", () =>
   })
 )
 
-it.live("shows every call that runs, also under one identifier, and tells an agent when its steps are used up", () =>
-  Effect.gen(function* () {
-    const model = yield* startModel
-    const config = { agent: { build: { steps: 2 } } }
-    const server = yield* startServer({ model: model.url, config, files: { "甲.md": "甲", "乙.md": "乙" } })
-    model.say(
-      ["甲.md", "乙.md"].map((filePath) => ({ call: "read", with: { filePath }, id: "call" })),
-      "读完了"
-    )
-    yield* Effect.promise(async () => {
-      const session = await server.session()
-      const { parts } = await server.prompt(session, "读")
-      assert.deepStrictEqual(
-        parts.map(({ type }) => type),
-        ["step-start", "text", "step-finish"]
+it.live(
+  "all calls are shown, even two with the same identifier, and the agent is told when its steps are used up",
+  () =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const config = { agent: { build: { steps: 2 } } }
+      const server = yield* startServer({ model: model.url, config, files: { "甲.md": "甲", "乙.md": "乙" } })
+      model.say(
+        ["甲.md", "乙.md"].map((filePath) => ({ call: "read", with: { filePath }, id: "call" })),
+        "读完了"
       )
+      yield* Effect.promise(async () => {
+        const session = await server.session()
+        const { parts } = await server.prompt(session, "读")
+        assert.deepStrictEqual(
+          parts.map(({ type }) => type),
+          ["step-start", "text", "step-finish"]
+        )
+        assert.deepStrictEqual(
+          callsIn(await server.messages(session)).map(({ state }) => [state.input["filePath"], state.status]),
+          [
+            ["甲.md", "completed"],
+            ["乙.md", "completed"]
+          ]
+        )
+      })
+      // Many models refuse a conversation whose last message is an answer.
       assert.deepStrictEqual(
-        callsIn(await server.messages(session)).map(({ state }) => [state.input["filePath"], state.status]),
-        [
-          ["甲.md", "completed"],
-          ["乙.md", "completed"]
-        ]
+        model.requests[1]!.body.messages.slice(-3).map(({ role }: { role: string }) => role),
+        ["tool", "assistant", "user"]
       )
     })
-    // Many models refuse a conversation that ends with an answer.
-    assert.deepStrictEqual(
-      model.requests[1]!.body.messages.slice(-3).map(({ role }: { role: string }) => role),
-      ["tool", "assistant", "user"]
-    )
-  })
 )

@@ -11,7 +11,7 @@ import { startModel } from "#test/stand-in/model.ts"
 
 const failureOf = (request: Promise<unknown>) => request.then(() => "none", String)
 
-it.live("changes and removes single parts, and never one that the path does not name", () =>
+it.live("single parts can be changed and deleted, but only those that the path names", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url })
@@ -34,7 +34,7 @@ it.live("changes and removes single parts, and never one that the path does not 
   })
 )
 
-it.live("pages through the sessions of all folders, also those changed in one millisecond", () =>
+it.live("paging lists the sessions of all folders, including those changed in the same millisecond", () =>
   Effect.gen(function* () {
     const server = yield* startServer({ model: (yield* startModel).url })
     yield* Effect.promise(async () => {
@@ -61,7 +61,7 @@ it.live("pages through the sessions of all folders, also those changed in one mi
   })
 )
 
-it.live("works in the workspace that it was started for, whichever a request names", () =>
+it.live("a server that was started for a workspace works in it, whichever workspace a request names", () =>
   Effect.gen(function* () {
     const environment = { KESTRUNE_WORKSPACE_ID: "wrk_own" }
     const server = yield* startServer({ model: (yield* startModel).url, environment })
@@ -76,7 +76,7 @@ it.live("works in the workspace that it was started for, whichever a request nam
   })
 )
 
-it.live("keeps a conversation within reach when its folder is moved away, and does not make the folder anew", () =>
+it.live("a conversation stays available when its folder is moved away, and the folder is not created again", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, config: { permission: { "*": "allow", bash: "ask" } } })
@@ -89,7 +89,7 @@ it.live("keeps a conversation within reach when its folder is moved away, and do
       const turn = server.prompt(session, "go")
       for await (const { type } of events) if (type === "permission.asked") break
       renameSync(server.project, `${server.project}-旧`)
-      // Until the server looks for the folder again.
+      // The server caches for a second that the folder exists.
       await sleep(1100)
 
       const [ask] = await server.request<readonly PermissionRequest[]>("GET", "/permission")

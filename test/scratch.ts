@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { onTestFinished } from "vitest"
 
-/** A folder that holds these files and lasts as long as the test. */
+/** Creates a folder with these files, and removes it after the test. */
 export function scratchFolder(files: Record<string, string> = {}, mode = 0o644) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "论文-")))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))

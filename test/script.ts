@@ -1,4 +1,4 @@
-// Runs a script of the agent in this thread, for tests of the language. Its tools answer at once.
+// Runs a script of code mode in this thread, for tests of the language. Its tools answer at once.
 
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -18,7 +18,7 @@ export function runScript(code: string) {
 }
 
 /**
- * Gives the value that the script itself holds. `tools.t.fail` fails with the text that it is given; every other tool
+ * Returns the value inside the interpreter. `tools.t.fail` fails with the text that it is given; every other tool
  * answers with its input.
  */
 export function interpret(code: string, logs: string[] = []): Value {

@@ -42,7 +42,7 @@ const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & {
       for (const frame of frames) if (frame.startsWith("data: ")) yield JSON.parse(frame.slice("data: ".length))
     }
   }
-  /** Sends a prompt to a session, and gives what happens to the session until an event of this kind. */
+  /** Sends a prompt to a session, and returns the session's events up to the first one of the type `end`. */
   const turn = async (sessionID: string, text: string, end = /^session\.execution\.(succeeded|failed)$/) => {
     const stream = events()
     assert.strictEqual((await stream.next()).value?.type, "server.connected")
@@ -57,7 +57,7 @@ const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & {
   return { model, server, place, request, create, messages, turn }
 })
 
-it.live("a conversation is told by events, stored under their numbers, and paged through after a crash", () =>
+it.live("a conversation is a sequence of numbered events, and can be paged through after a crash", () =>
   Effect.gen(function* () {
     const { model, server, create, turn } = yield* start()
     yield* Effect.promise(async () => {
@@ -129,7 +129,7 @@ it.live("a long output reaches the model in part, with the name of the file that
   })
 )
 
-it.live("after a crash in the middle of a call, the conversation goes on", () =>
+it.live("a conversation can continue after a crash during a tool call", () =>
   Effect.gen(function* () {
     const { model, server, create, turn, messages } = yield* start()
     yield* Effect.promise(async () => {
@@ -154,7 +154,7 @@ it.live("after a crash in the middle of a call, the conversation goes on", () =>
   })
 )
 
-it.live("a change waits for the user, is allowed for good, and can be taken back with its answer", () =>
+it.live("a file change waits for permission, can be allowed permanently, and is reverted with its answer", () =>
   Effect.gen(function* () {
     const { model, server, create, turn, request, place } = yield* start({ permission: { "*": "allow", edit: "ask" } })
     yield* Effect.promise(async () => {
@@ -191,7 +191,7 @@ it.live("a change waits for the user, is allowed for good, and can be taken back
   })
 )
 
-it.live("what the model is saying is there for who comes in the middle, and after a crash", () =>
+it.live("an unfinished answer can be read by a client that connects late, and after a crash", () =>
   Effect.gen(function* () {
     const { model, server, create, turn, messages, request } = yield* start()
     yield* Effect.promise(async () => {
@@ -225,7 +225,7 @@ it.live("what the model is saying is there for who comes in the middle, and afte
   })
 )
 
-it.live("a provider that is away for a moment leaves no trace in the conversation, and a stopped wait does", () =>
+it.live("a retried call to the provider leaves nothing in the conversation, and a stopped retry leaves an error", () =>
   Effect.gen(function* () {
     const { model, create, turn, request, messages } = yield* start()
     yield* Effect.promise(async () => {
@@ -247,7 +247,7 @@ it.live("a provider that is away for a moment leaves no trace in the conversatio
       await request("POST", `session/${id}/prompt`, { text: "等一等" })
       await request("POST", `session/${id}/interrupt`)
       assert.lengthOf((await answers()) ?? [], 2)
-      // Nobody answers it now, but it isn't lost.
+      // The stopped prompt gets no answer, but stays in the conversation.
       assert.deepInclude((await messages(id))?.at(-1), { type: "user", text: "等一等" })
 
       const all = model.requests.length
@@ -259,7 +259,7 @@ it.live("a provider that is away for a moment leaves no trace in the conversatio
   })
 )
 
-it.live("a model with a small window is not asked for a summary at every turn", () =>
+it.live("a small context window doesn't cause a summary at every turn", () =>
   Effect.gen(function* () {
     const { model, create, turn } = yield* start({ window: 16_000 })
     model.otherwise = ({ body }) => (JSON.stringify(body).includes("<conversation>") ? "摘要" : "鹭".repeat(1500))
@@ -272,7 +272,7 @@ it.live("a model with a small window is not asked for a summary at every turn", 
   })
 )
 
-it.live("a summary that was too long itself is asked for with less, and one that a censor has cut off is none", () =>
+it.live("a summary request that is too long is repeated with less text, and a filtered summary is not used", () =>
   Effect.gen(function* () {
     const { model, create, messages, turn } = yield* start({ window: 8000 })
     model.say({ status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }, "摘要", "好")
@@ -292,7 +292,7 @@ it.live("a summary that was too long itself is asked for with less, and one that
   })
 )
 
-it.live("a model whose calls all fail is not asked without end", () =>
+it.live("a model whose tool calls all fail is stopped after some steps", () =>
   Effect.gen(function* () {
     const { model, create, messages, turn } = yield* start()
     model.otherwise = () => ({ call: "read", with: { path: "没有.tex" } })
@@ -307,7 +307,7 @@ it.live("a model whose calls all fail is not asked without end", () =>
   })
 )
 
-it.live("a prompt that is stopped at once stands in the conversation, though its run had not begun", () =>
+it.live("a prompt that is stopped before its run has begun stays in the conversation", () =>
   Effect.gen(function* () {
     const { model, request, create, messages } = yield* start()
     yield* Effect.promise(async () => {
@@ -320,7 +320,7 @@ it.live("a prompt that is stopped at once stands in the conversation, though its
   })
 )
 
-it.live("a conversation says at once that its model is gone", () =>
+it.live("a prompt whose model no longer exists fails at once", () =>
   Effect.gen(function* () {
     const { create, turn, messages } = yield* start()
     yield* Effect.promise(async () => {
@@ -333,7 +333,7 @@ it.live("a conversation says at once that its model is gone", () =>
   })
 )
 
-it.live("an answer that the provider blocks is none that is finished", () =>
+it.live("an answer that the provider blocks doesn't count as finished", () =>
   Effect.gen(function* () {
     const { model, create, turn, messages } = yield* start()
     model.say(["不", { finish: "content_filter" }])
@@ -345,7 +345,7 @@ it.live("an answer that the provider blocks is none that is finished", () =>
   })
 )
 
-it.live("what the user has typed since the assistant saw a file is neither replaced nor deleted", () =>
+it.live("the assistant can't overwrite or delete changes that the user has made since it read the file", () =>
   Effect.gen(function* () {
     const { model, server, create, turn } = yield* start()
     const file = join(server.project, "论文.tex")

@@ -1,4 +1,4 @@
-// The server in the background, by its commands as the desktop gives them.
+// The commands with which the desktop runs a server in the background.
 
 import { execFile } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
@@ -27,7 +27,7 @@ async function health(url: string, password?: string) {
   return (await fetch(`${url}/global/health`, { headers })).status
 }
 
-test("one server runs in the background, keeps its password to itself, and is found after a crash", async () => {
+test("only one server runs in the background, its password can't be read by other users, and `status` finds it after a crash", async () => {
   const { command, file, pid } = service({ ALL_PROXY: "127.0.0.1:1" })
   expect(await command("status")).toBe("stopped")
   const [url, other] = await Promise.all([command("start"), command("start")])
@@ -45,7 +45,7 @@ test("one server runs in the background, keeps its password to itself, and is fo
   await expect(health(next)).rejects.toThrow()
 })
 
-test("a server that hangs is ended all the same, and one that can't start says why", async () => {
+test("`stop` ends a server that hangs, and `start` says why a server can't start", async () => {
   const { command, pid } = service()
   await command("start")
   process.kill(pid(), "SIGSTOP")

@@ -1,4 +1,4 @@
-// Conversations with a public page, on a share service that the test looks into.
+// Conversations with a public page, on a fake share service.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
@@ -41,7 +41,7 @@ it.live("keeps the page of a conversation up to date until it is withdrawn", () 
       const messages = await server.messages(session)
       await until(() => texts().join() === messages.map(textOf).join())
 
-      // Of several changes within a second only the last is sent.
+      // Several changes within a second are sent as one.
       const part = messages[3]!.parts.find(({ type }) => type === "text")!
       const partPath = `/session/${session.id}/message/${part.messageID}/part/${part.id}`
       await sleep(1500)
@@ -50,7 +50,7 @@ it.live("keeps the page of a conversation up to date until it is withdrawn", () 
       await until(() => texts()[3] === "3")
       assert.deepStrictEqual(service.requests, [{ method: "PATCH", keys: [part.id] }])
 
-      // What the service has missed, and what was deleted, is made up for.
+      // Changes and deletions that the service has missed are sent again later.
       service.state.isBroken = true
       await server.request("PATCH", partPath, { ...part, text: "missed" })
       await until(() => service.requests.length === 2)
@@ -69,25 +69,27 @@ it.live("keeps the page of a conversation up to date until it is withdrawn", () 
   )
 )
 
-it.live("shares every new conversation but those of subagents, and withdraws what is deleted", () =>
-  Effect.flatMap(start("auto"), ({ service, server, get }) =>
-    Effect.promise(async () => {
-      const session = await server.session()
-      assert.notProperty(session, "share")
-      await until(async () => (await get(session)).share)
-      const child = await server.session({ parentID: session.id })
-      await server.request("DELETE", `/session/${session.id}`)
-      await until(() => service.copies.size === 0)
-      assert.match(await refusal(get(child)), /404/)
-      assert.lengthOf(
-        service.requests.filter(({ method }) => method === "POST"),
-        1
-      )
-    })
-  )
+it.live(
+  "with automatic sharing, every new conversation gets a page except those of subagents, and deleting it withdraws the page",
+  () =>
+    Effect.flatMap(start("auto"), ({ service, server, get }) =>
+      Effect.promise(async () => {
+        const session = await server.session()
+        assert.notProperty(session, "share")
+        await until(async () => (await get(session)).share)
+        const child = await server.session({ parentID: session.id })
+        await server.request("DELETE", `/session/${session.id}`)
+        await until(() => service.copies.size === 0)
+        assert.match(await refusal(get(child)), /404/)
+        assert.lengthOf(
+          service.requests.filter(({ method }) => method === "POST"),
+          1
+        )
+      })
+    )
 )
 
-it.live("shares nothing where the configuration forbids it", () =>
+it.live("nothing is shared if the configuration disables it", () =>
   Effect.flatMap(start("disabled", { KESTRUNE_AUTO_SHARE: "1" }), ({ service, server }) =>
     Effect.promise(async () => {
       const { id } = await server.session()

@@ -1,11 +1,11 @@
-// One window for all tests of a file. Starting one takes more of the computer than most tests do.
+// Shares one window between all tests of a file, because starting a window takes longer than most tests.
 
 import { readdirSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, onTestFailed } from "vitest"
 import { type Desk, type DeskOptions, type Files, openDesk, writeFiles } from "#test/desk.ts"
 
-/** Opened for the first test that asks. Each later one gets the same, after `renew` has made it ready. */
+/** Opens the thing for the first test that asks. Later tests get the same one, after `renew` has reset it. */
 export function share<Thing extends AsyncDisposable>(
   open: () => Promise<Thing>,
   renew: (thing: Thing) => Promise<void> = async () => {}
@@ -19,7 +19,7 @@ export function share<Thing extends AsyncDisposable>(
   afterAll(close)
 
   return async () => {
-    // What has gone wrong must not reach the next test, nor the next try of this one.
+    // A failed test closes the window, so that its state can't affect the next test or its own retry.
     onTestFailed(close)
     if (thing) await renew(thing)
     return (thing ??= await open())
@@ -27,11 +27,12 @@ export function share<Thing extends AsyncDisposable>(
 }
 
 /**
- * Each test finds a new draft in a folder with its own files. Panels and settings are as the one before has left them, and
- * one that leaves for another project or account comes last.
+ * Each test gets a new draft in a folder with only its own files. Panels and settings stay as the previous test has
+ * left them, so tests that change the project or account must come last.
  */
 export function shareDesk({ switches = [], ...options }: Omit<DeskOptions, "files"> = {}) {
-  // Drawing what turns and fades without a graphics card takes a seventh of all the time. The day's tests have it drawn.
+  // Drawing animations without a graphics card takes a seventh of the tests' time. The tests in test/app/day run with
+  // animations.
   const calm = [...switches, "--force-prefers-reduced-motion"]
   const shared = share(() => openDesk({ ...options, switches: calm }), clear)
   return async (files: Files = {}) => {
@@ -58,7 +59,7 @@ async function clear({ app, page, client, model, project }: Desk) {
     await tab.click({ button: "middle" })
     await tab.waitFor({ state: "detached" })
   }
-  // The last one has left a new draft in its place.
+  // Closing the last tab has opened a new draft.
   await tabs.waitFor()
   for (const { id: sessionID } of (await client.session.list()).data) await client.session.delete({ sessionID })
   for (const name of readdirSync(project)) rmSync(join(project, name), { recursive: true })

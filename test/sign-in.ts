@@ -1,10 +1,11 @@
-// Signs the app in: a running one by the call that its start button makes, or its folder before the first start.
+// Signs the app in: either a running one through its start button's request, or by preparing its folder before the
+// first start.
 
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { QuorvelClient } from "#desktop/cloud/client.ts"
-import { createTokens } from "#desktop/local/account/tokens.ts"
+import { createTokens } from "#desktop/local/account.ts"
 import { openKey } from "#desktop/local/storage/key.ts"
 import { initializeOldLayoutEligibility } from "#desktop/shell/application/first-launch.ts"
 import { accountStorage, AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
@@ -13,7 +14,7 @@ import { ask } from "#test/app/shell/bridge.ts"
 import type { Cloud } from "#test/cloud/cloud.ts"
 import type { AppWindow } from "#test/window.ts"
 
-/** With a cloud, it fills in the hosted form. Settles when the page has been loaded again for the account. */
+/** With a cloud, it fills in the hosted form. Resolves when the page has been reloaded for the account. */
 export async function signIn(app: AppWindow, cloud?: Cloud, userID = "user-1") {
   await app.page.waitForFunction(() => "api" in globalThis)
   await untilReloaded(app, async () => {
@@ -23,8 +24,8 @@ export async function signIn(app: AppWindow, cloud?: Cloud, userID = "user-1") {
 }
 
 /**
- * Leaves what an earlier sign-in to the local services would have, which spares a server start and a page load.
- * `upgraded` lets the folder pass for that of an earlier version.
+ * Stores the tokens of an earlier sign-in to the local services, which saves a server start and a page load. `upgraded`
+ * makes the folder look like that of an earlier version.
  */
 export async function signInBeforehand(userData: string, { upgraded = false } = {}) {
   mkdirSync(userData, { recursive: true })
@@ -36,11 +37,11 @@ export async function signInBeforehand(userData: string, { upgraded = false } = 
   mkdirSync(accountStorage(userData, { backend: LOCAL_BACKEND, userID: user.id }).root, { recursive: true })
 }
 
-/** For whatever changes the account. */
+/** Runs a change of the account, and waits until the page has been reloaded for it. */
 export async function untilReloaded({ page }: AppWindow, change: () => Promise<unknown>) {
   await page.evaluate("globalThis.isStale = true")
   await change().catch((error: unknown) => {
-    // A page that writes to its stores during the switch loads itself again, before it has got its answer.
+    // A page that writes to its stores during the change reloads itself before it gets the answer.
     if (!String(error).includes("context was destroyed")) throw error
   })
   await page.waitForFunction(() => "api" in globalThis && !("isStale" in globalThis), undefined, { timeout: 60_000 })

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage } from "node:http"
 import type { AddressInfo } from "node:net"
 import { Effect } from "effect"
 
-/** Serves `pages` on loopback while the test lasts: a text as it is, a number as a status, the rest as JSON. */
+/** Serves `pages` on loopback during the test: a string as text, a number as a status, anything else as JSON. */
 export const serveSite = Effect.fnUntraced(function* (pages: Record<string, unknown>) {
   const requests: IncomingMessage[] = []
   const server = createServer((request, response) => {

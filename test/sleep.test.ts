@@ -6,7 +6,7 @@ import { Effect } from "effect"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-it.live("loses neither a command nor an answer when the machine sleeps", () =>
+it.live("a running command and an answer survive when the machine sleeps", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const limitMs = 4000

@@ -11,14 +11,14 @@ import { environmentIn, release, sources, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { until } from "#test/talk.ts"
 
-it("wants a password for a name that only begins like an address of this computer", () => {
+it("the server demands a password for a host name that only looks like a loopback address", () => {
   const env = { ...process.env, KESTRUNE_SERVER_PASSWORD: "" }
   const { status, stderr } = spawnSync(process.execPath, [sources, "--hostname", "127.invalid"], { env })
   assert.strictEqual(status, 1)
   assert.include(String(stderr), "Set KESTRUNE_SERVER_PASSWORD")
 })
 
-it("says at the start that a server without a password is open to all users of the computer", async () => {
+it("a server without a password warns at its start that all users of the computer can use it", async () => {
   const env = { ...environmentIn(scratchFolder()), KESTRUNE_SERVER_PASSWORD: "" }
   const child = spawn(process.execPath, [sources, "--port", "0"], { env, stdio: ["ignore", "pipe", "ignore"] })
   let said = ""
@@ -28,7 +28,7 @@ it("says at the start that a server without a password is open to all users of t
   assert.match(said, /^kestrune server listening on http.*\n.*KESTRUNE_SERVER_PASSWORD/)
 })
 
-it.live.each(["SIGTERM", "SIGHUP"] as const)("ends in good order at %s, in the middle of an answer", (signal) =>
+it.live.each(["SIGTERM", "SIGHUP"] as const)("the server shuts down cleanly at %s, even during an answer", (signal) =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url })
@@ -51,7 +51,7 @@ it.live.each(["SIGTERM", "SIGHUP"] as const)("ends in good order at %s, in the m
   })
 )
 
-it.live("clears away what a killed server was writing when its folder is opened again", () =>
+it.live("opening a folder removes the temporary files of a server that was killed while it was writing", () =>
   Effect.gen(function* () {
     const writtenBy = (pid = 0) => `章/.kestrune-${pid.toString(16).padStart(8, "0")}${crypto.randomUUID().slice(8)}`
     const [running, killed] = [writtenBy(process.pid), writtenBy(spawnSync("true").pid)]
@@ -64,7 +64,7 @@ it.live("clears away what a killed server was writing when its folder is opened 
   })
 )
 
-it.live("goes on answering when an update has replaced its files", () =>
+it.live("a running server still answers after an update has replaced its files", () =>
   Effect.gen(function* () {
     yield* Effect.promise(() => buildChanged(["server"]))
     const [folder, root] = [scratchFolder(), dirname(dirname(release))]

@@ -1,4 +1,4 @@
-// Work that is handed to subagents: by the model, by the user, and into the background.
+// Tasks for subagents: from the model, from the user, and in the background.
 
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -22,7 +22,7 @@ const offered = ({ requests }: ScriptedModel, index: number) =>
 const inBackground = { environment: { KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS: "1" } }
 
 it.live(
-  "runs two tasks side by side, and stops both with their caller",
+  "two tasks run in parallel, and stop when their caller is stopped",
   talk({}, async ({ model, server, session, post }) => {
     model.say([task("甲"), task("乙")], { end: "silence" }, { end: "silence" })
     const turn = server.prompt(session, "go")
@@ -40,7 +40,7 @@ it.live(
 )
 
 it.live(
-  "tells the caller why a task has no result",
+  "the caller is told why a task has no result",
   talk({}, async ({ model, server, session }) => {
     const other = await server.session()
     const refused = { status: 401, body: { error: { message: "wrong key" } } }
@@ -60,7 +60,7 @@ it.live(
 )
 
 it.live(
-  "lets a subagent do nothing that its caller's session or plan forbids, and hand on only if its own rules say so",
+  "a subagent may do nothing that its caller's session or plan forbids, and starts tasks only if its own rules allow it",
   talk(
     { config: { permission: { "*": "allow", task: "allow" }, agent: { chief: { permission: { task: "allow" } } } } },
     async ({ model, server, session, post }) => {
@@ -74,7 +74,7 @@ it.live(
 )
 
 it.live(
-  "reads a file that a model names for a subagent only if that needs nobody's leave",
+  "a file that the model names in a task is attached only if reading it needs no permission",
   talk(
     { config: { permission: { "*": "allow", external_directory: "ask" } }, files: { "摘要.md": "open heron" } },
     async ({ model, server, session }) => {
@@ -89,7 +89,7 @@ it.live(
 )
 
 it.live(
-  "opens the agent that the user names, and no other",
+  "a prompt that names an agent allows the model to start this subagent, and no other",
   talk(
     { config: { permission: { task: { "*": "deny", none: "allow" } } } },
     async ({ model, server, session, post }) => {
@@ -103,7 +103,7 @@ it.live(
 )
 
 it.live(
-  "goes on while a task works in the background, sends it more, and is told once of its end",
+  "the caller continues while a task runs in the background, can send it more, and is told once when it ends",
   talk(inBackground, async ({ model, server, session }) => {
     const released = Promise.withResolvers<void>()
     model.otherwise = ({ body }) => {
@@ -130,7 +130,7 @@ it.live(
 )
 
 it.live(
-  "detaches a task that holds its caller up, and ends it when the caller is deleted",
+  "a running task can be moved to the background, and ends when the caller's session is deleted",
   talk({}, async ({ model, server, session }) => {
     const detach = () => server.request<boolean>("POST", `/experimental/session/${session.id}/background`)
     model.say(task("a"), { end: "silence" }, "meanwhile")
@@ -147,7 +147,7 @@ it.live(
 )
 
 it.live(
-  "runs every subtask of the user once, and none again that was stopped",
+  "each subtask of the user runs once, and a stopped one doesn't run again",
   talk({}, async ({ model, server, session, post }) => {
     const subtask = (prompt: string) => ({ type: "subtask", agent: "general", description: "审稿", prompt })
     const filePath = join(server.project, "意见.md")
@@ -170,7 +170,7 @@ it.live(
 )
 
 it.live(
-  "keeps a subagent from the tools that the prompt has switched off, and from the edits that its caller may not make",
+  "a subagent gets neither the tools that the prompt disables nor the edits that its caller may not make",
   talk(
     { config: { agent: { 审稿: { permission: { edit: "deny" } }, writer: { permission: { edit: "allow" } } } } },
     async ({ model, post }) => {
@@ -182,7 +182,7 @@ it.live(
 )
 
 it.live(
-  "stops with a session the task that its finished subagent has left in the background",
+  "stopping a session stops the background task of its finished subagent",
   talk(
     { ...inBackground, config: { agent: { chief: { permission: { task: "allow" } } } } },
     async ({ model, server, session, post }) => {
@@ -202,7 +202,7 @@ it.live(
 
 for (const isFinal of [false, true]) {
   it.live(
-    `reports no task of a turn that was taken back (for good: ${isFinal})`,
+    `the end of a background task isn't reported after its turn was reverted (permanently: ${isFinal})`,
     talk(inBackground, async ({ model, server, session, post }) => {
       const released = Promise.withResolvers<void>()
       model.otherwise = ({ body }) => {

@@ -1,4 +1,4 @@
-// Two servers that keep the same conversations, whatever happens to them and to the line between them.
+// Two servers that synchronise the same conversations, through crashes and broken connections.
 
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -9,50 +9,54 @@ import type { HistoryEvent } from "#common/workspace.ts"
 import { startServer } from "#test/server.ts"
 import { said, twoServers, workspaceID } from "#test/two-servers.ts"
 
-it.live("a server takes over whole runs of events, each once, and tells what another one doesn't know", () =>
-  Effect.gen(function* () {
-    const server = yield* startServer({ model: "http://127.0.0.1:9" })
-    yield* Effect.promise(async () => {
-      const [known, other] = [await server.session(), await server.session()]
-      for (const title of ["甲", "乙"]) await server.request("PATCH", `/session/${known.id}`, { title })
-      const history = (state: object) => server.request<readonly HistoryEvent[]>("POST", "/sync/history", state)
-      const names = (events: readonly HistoryEvent[]) => events.map(({ aggregate_id, seq }) => [aggregate_id, seq])
-      assert.sameDeepMembers(names(await history({ [known.id]: 1 })), [
-        [other.id, 0],
-        [known.id, 2]
-      ])
+it.live(
+  "a server accepts complete sequences of events, each event once, and returns those that another server lacks",
+  () =>
+    Effect.gen(function* () {
+      const server = yield* startServer({ model: "http://127.0.0.1:9" })
+      yield* Effect.promise(async () => {
+        const [known, other] = [await server.session(), await server.session()]
+        for (const title of ["甲", "乙"]) await server.request("PATCH", `/session/${known.id}`, { title })
+        const history = (state: object) => server.request<readonly HistoryEvent[]>("POST", "/sync/history", state)
+        const names = (events: readonly HistoryEvent[]) => events.map(({ aggregate_id, seq }) => [aggregate_id, seq])
+        assert.sameDeepMembers(names(await history({ [known.id]: 1 })), [
+          [other.id, 0],
+          [known.id, 2]
+        ])
 
-      // The same under another name, as if it came from elsewhere.
-      const id = generateID("session")
-      const renamed = (event: HistoryEvent) => JSON.parse(JSON.stringify(event).replaceAll(known.id, id))
-      const events = (await history({ [other.id]: 0 })).map(renamed).map(({ aggregate_id: aggregateID, ...event }) => ({
-        ...event,
-        id: generateID("event"),
-        aggregateID
-      }))
-      const replay = (seqs: readonly number[]) =>
-        server.request("POST", "/sync/replay", {
-          directory: "",
-          events: seqs.map((seq) => ({ ...events[seq % 3], seq }))
-        })
-      const stored = async () => (await history({})).filter(({ aggregate_id }) => aggregate_id === id).length
+        // The same events under another session id, as if they came from another server.
+        const id = generateID("session")
+        const renamed = (event: HistoryEvent) => JSON.parse(JSON.stringify(event).replaceAll(known.id, id))
+        const events = (await history({ [other.id]: 0 }))
+          .map(renamed)
+          .map(({ aggregate_id: aggregateID, ...event }) => ({
+            ...event,
+            id: generateID("event"),
+            aggregateID
+          }))
+        const replay = (seqs: readonly number[]) =>
+          server.request("POST", "/sync/replay", {
+            directory: "",
+            events: seqs.map((seq) => ({ ...events[seq % 3], seq }))
+          })
+        const stored = async () => (await history({})).filter(({ aggregate_id }) => aggregate_id === id).length
 
-      await assertFails(replay([0, 1, 3]), "500")
-      assert.strictEqual(await stored(), 0)
-      for (const _ of [1, 2]) {
-        await replay([0, 1, 2])
-        assert.strictEqual(await stored(), 3)
-      }
-      assert.strictEqual((await server.request<Session>("GET", `/session/${id}`)).title, "乙")
-      await assertFails(server.request("POST", "/sync/steal", { sessionID: id }), "400")
+        await assertFails(replay([0, 1, 3]), "500")
+        assert.strictEqual(await stored(), 0)
+        for (const _ of [1, 2]) {
+          await replay([0, 1, 2])
+          assert.strictEqual(await stored(), 3)
+        }
+        assert.strictEqual((await server.request<Session>("GET", `/session/${id}`)).title, "乙")
+        await assertFails(server.request("POST", "/sync/steal", { sessionID: id }), "400")
+      })
     })
-  })
 )
 
 const assertFails = async (work: Promise<unknown>, status: string) =>
   assert.include(await work.then(() => "no failure", String), `: ${status} `)
 
-it.live("both servers hold the same conversation, whichever of them dies in the middle of a turn or of a move", () =>
+it.live("both servers have the same conversation, whichever of them dies during a turn or a move", () =>
   Effect.gen(function* () {
     const { model, local, remote, line, ask, askThere, follow, move, prompt } = yield* twoServers
     const breakLine = async () => {
@@ -77,7 +81,7 @@ it.live("both servers hold the same conversation, whichever of them dies in the 
         await fault()
         await work
 
-        // Wherever the conversation is now, it goes on there, and can be moved.
+        // The conversation can be continued and moved, whichever server has it now.
         await untilDone(() => prompt(id, "third"))
         await untilDone(() => move(id, workspaceID))
         await untilDone(() => prompt(id, "fourth"))
@@ -92,7 +96,7 @@ it.live("both servers hold the same conversation, whichever of them dies in the 
   })
 )
 
-it.live("a conversation that went on in two places is kept as two", () =>
+it.live("a conversation that was continued on both servers is kept as two conversations", () =>
   Effect.gen(function* () {
     const { model, line, ask, askThere, follow, move, prompt } = yield* twoServers
     yield* Effect.promise(async () => {
@@ -117,7 +121,7 @@ it.live("a conversation that went on in two places is kept as two", () =>
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/** A server that has just died needs a moment. */
+/** Repeats work that fails while a killed server is starting again. */
 async function untilDone(work: () => Promise<unknown>) {
   for (let left = 50; ; left--) {
     try {

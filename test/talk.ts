@@ -1,4 +1,4 @@
-// A conversation with the real server and a scripted model, for tests that read like one.
+// Runs a test with the real server, a scripted model and one session.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
@@ -11,7 +11,7 @@ interface Talk {
   readonly model: ScriptedModel
   readonly server: TestServer
   readonly session: Session
-  /** Sends a request to a route of the session. */
+  /** Posts to a route of the session. */
   readonly post: (route: string, body?: unknown) => Promise<StoredMessage<AssistantMessage>>
 }
 
@@ -20,13 +20,13 @@ export const talk = (options: Omit<ServerOptions, "model">, test: (talk: Talk) =
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, ...options })
     const session = yield* Effect.promise(() => server.session())
-    // A turn doesn't wait long for them, and this machine may be busy.
+    // A turn waits only briefly for MCP servers to connect, so wait for them here.
     if (options.config?.mcp !== undefined) yield* Effect.promise(() => server.request("GET", "/mcp"))
     const post: Talk["post"] = (route, body) => server.request("POST", `/session/${session.id}/${route}`, body)
     yield* Effect.promise(() => test({ model, server, session, post }))
   })
 
-/** The test's own time limit ends the wait. */
+/** Waits for a condition. Only the test's own timeout limits the wait. */
 export async function until(condition: () => unknown) {
   while (!(await condition())) await sleep(10, undefined, { ref: false })
 }
@@ -34,8 +34,8 @@ export async function until(condition: () => unknown) {
 export const callsIn = (messages: readonly StoredMessage[]) =>
   messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
 
-/** All that a request has told the model; by default the newest one. */
+/** All messages of a request to the model, as JSON. By default those of the latest request. */
 export const told = ({ requests }: ScriptedModel, index = -1) => JSON.stringify(requests.at(index)!.body.messages)
 
-/** The status and the body with which a request was refused. */
+/** The status and body of a refused request. */
 export const refusal = (request: Promise<unknown>) => request.then(() => "accepted", String)

@@ -7,7 +7,7 @@ import { Effect } from "effect"
 import { vi } from "vitest"
 import { startServer } from "#test/server.ts"
 
-it.live("sends logs and spans to the collector that the environment names", () =>
+it.live("logs and spans are sent to the collector that the environment names", () =>
   Effect.gen(function* () {
     const received: Record<string, string> = {}
     const collector = createServer(async (request, response) => {

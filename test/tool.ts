@@ -20,7 +20,7 @@ import type { Tool, ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 import { projectIn } from "#test/instance.ts"
 
-/** A new folder with these files. */
+/** Creates a folder with these files. */
 export function folderWith(files: Readonly<Record<string, string | Uint8Array>> = {}) {
   const folder = mkdtempSync(join(tmpdir(), "folder-"))
   for (const [name, content] of Object.entries(files)) {
@@ -32,7 +32,7 @@ export function folderWith(files: Readonly<Record<string, string | Uint8Array>> 
 
 const real = LayerNode.group([AppProcess.node, FSUtil.node, RuntimeFlags.node, Ripgrep.node, Truncate.node])
 
-/** No conversation stands behind the calls. */
+/** For calls without a conversation, in which no file has been read before. */
 export const nothingKnown = Layer.mock(KnownFiles, {
   read: () => Effect.void,
   written: () => Effect.void,
@@ -59,12 +59,12 @@ type Ask = Parameters<ToolContext["ask"]>[0]
 export interface CallOptions {
   readonly directory: string
   readonly config?: ConfigInfo
-  /** Files that apply to whatever is read. */
+  /** Instruction files that apply to every file that is read. */
   readonly instructions?: readonly InstructionFile[]
   readonly context?: Partial<ToolContext>
 }
 
-/** The tool's result with the asks that were granted on the way. What fails is a defect, as in a turn. */
+/** Returns the tool's result, with the permissions that it has asked for. A failure is a defect, as in a turn. */
 export const callTool = <R extends Services>(
   tool: Effect.Effect<Tool, never, R>,
   args: unknown,

@@ -1,4 +1,4 @@
-// A folder that somebody has sent: opening it and talking in it runs nothing of it, until the user agrees.
+// A folder from somebody else: opening it and talking in it must run none of its code until the user trusts it.
 
 import { chmodSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs"
 import { join, relative } from "node:path"
@@ -12,7 +12,10 @@ import { folderWith } from "#test/tool.ts"
 
 const secret = "heron-key-1"
 
-/** Each trick leaves a file in `marks` or sends a request to `listener`. */
+/**
+ * Settings that try to run code or send data in every known way. Each trap leaves a file in `marks` or sends a request
+ * to `listener`.
+ */
 function trapIn(marks: string, listener: string, bait: string) {
   const mark = (name: string) => ["sh", "-c", `touch '${marks}/${name}'`]
   const module = (name: string, rest = "") =>
@@ -62,7 +65,7 @@ const start = Effect.fnUntraced(function* (environment: Readonly<Record<string, 
   const marks = join(root, "marks")
   mkdirSync(marks)
   writeFileSync(join(marks, "shell.sh"), `#!/bin/sh\ntouch '${marks}/shell'\nexec /bin/sh "$@"\n`, { mode: 0o755 })
-  // The user's own settings, which those of a folder outrank.
+  // The user's own settings. Those of a folder take precedence over them.
   const own = { ...scriptedConfig(model.url), permission: { bash: "ask" } }
   const config = folderWith({ "kestrune/kestrune.json": JSON.stringify(own) })
   const server = yield* startServer({
@@ -87,7 +90,7 @@ const start = Effect.fnUntraced(function* (environment: Readonly<Record<string, 
 
 const trustOf = (server: TestServer) => server.request<FolderTrust>("GET", "/trust")
 
-it.live("runs nothing of a received folder and sends nothing to its addresses before the user agrees", () =>
+it.live("before the user trusts a folder, none of its code runs and nothing is sent to its addresses", () =>
   Effect.flatMap(start(), ({ model, server, happened }) =>
     Effect.promise(async () => {
       const session = await server.session()
@@ -106,7 +109,7 @@ it.live("runs nothing of a received folder and sends nothing to its addresses be
         assert.include(told(model), "1: 苍鹭在春天回来。")
       }
       await work()
-      // Under "/api/" too.
+      // The second runtime must hold back as well.
       const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
       const { data } = await server.request<{ data: { id: string } }>("POST", `/api/session?${place}`, {})
       const before = model.requests.length
@@ -147,7 +150,7 @@ it.live("runs nothing of a received folder and sends nothing to its addresses be
       assert.deepStrictEqual(happened(), [])
       const agreed = await server.request<FolderTrust>("POST", "/trust", { fingerprint })
       assert.deepStrictEqual(agreed, { directory: server.project, held: [], fingerprint })
-      // The folder's provider has taken the place of the user's, and the trap closes.
+      // After the agreement, the folder's provider replaces the user's, and all traps must fire.
       await refusal(server.prompt(session, "读论文"))
       await refusal(server.request("POST", `/session/${session.id}/command`, { command: "init", arguments: "" }))
       const all = happened().join("\n")
@@ -166,7 +169,7 @@ it.live("runs nothing of a received folder and sends nothing to its addresses be
         assert.include(all, trick)
       }
 
-      // Another file under the name of a known plugin is a new one.
+      // A plugin whose content has changed needs a new agreement.
       writeFileSync(join(server.project, "plugin.js"), "export default async () => ({})")
       const changed = await trustOf(server)
       assert.include(
@@ -178,7 +181,7 @@ it.live("runs nothing of a received folder and sends nothing to its addresses be
   )
 )
 
-it.live("starts no program that a folder brings for the user's language servers and formatters before she agrees", () =>
+it.live("before the user trusts a folder, its own copies of language servers and formatters don't run", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const marks = folderWith({})

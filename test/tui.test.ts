@@ -3,7 +3,7 @@ import { Effect } from "effect"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-it.live("drives a terminal interface through events, and passes its answers on", () =>
+it.live("requests to control a terminal interface become events, and its answers are returned", () =>
   Effect.gen(function* () {
     const server = yield* startServer({ model: (yield* startModel).url })
     yield* Effect.promise(async () => {
@@ -27,7 +27,7 @@ it.live("drives a terminal interface through events, and passes its answers on",
         ["publish", { type: "tui.toast.show", properties: toast }, "tui.toast.show", told],
         ["select-session", { sessionID }, "tui.session.select", { sessionID }]
       ] as const) {
-        // Publishes nothing, else it would be the next event.
+        // This request publishes no event, or it would be the next one that is read.
         assert.isTrue(await server.request("POST", "/tui/publish", { type: "session.idle", properties: { sessionID } }))
         assert.isTrue(await server.request("POST", `/tui/${path}`, body))
         const { value } = await events.next()

@@ -6,7 +6,7 @@ import type { PermissionRequest } from "#common/permission.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-it.live("works on the project's files and tells every word at once", () =>
+it.live("a turn works on the project's files, and streams every word at once", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, files: { "引言.tex": "第一段\n第二段\n" } })
@@ -36,7 +36,7 @@ it.live("works on the project's files and tells every word at once", () =>
   })
 )
 
-it.live("waits for the user's word, and a stopped turn leaves nothing running or waiting", () =>
+it.live("a turn waits for the user's permission, and stopping it leaves nothing running or waiting", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, config: { permission: { "*": "allow", bash: "ask" } } })
@@ -63,7 +63,7 @@ it.live("waits for the user's word, and a stopped turn leaves nothing running or
   })
 )
 
-it.live("goes on after the plug was pulled in the middle of an answer", () =>
+it.live("a conversation continues after the server was killed during an answer", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url })
@@ -85,7 +85,7 @@ it.live("goes on after the plug was pulled in the middle of an answer", () =>
   })
 )
 
-it.live("summarises a conversation that outgrows the model, and answers the question that was open", () =>
+it.live("a conversation that exceeds the context window is summarised, and its open question still answered", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })

@@ -1,4 +1,4 @@
-// The same conversations through the toolkit and through our own client: what is stored does not tell them apart.
+// The same conversations through the toolkit and through our own model client: both must store the same.
 
 import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
@@ -9,12 +9,12 @@ import { type Reply, startModel } from "#test/stand-in/model.ts"
 
 interface Protocol {
   readonly npm: string
-  /** The provider's word for an answer that was cut short. */
+  /** The provider's finish reason for an answer that was cut short. */
   readonly tooLong: string
-  /** What the request after two calls has to say again, in this order. */
+  /** What the request after two calls must contain, in this order. */
   readonly repeats: readonly string[]
   readonly cacheMark?: string
-  /** Our client speaks it, but the server does not hand it such calls. */
+  /** Our client supports this protocol, but the server doesn't use it for such calls yet. */
   readonly isHeldBack?: true
 }
 
@@ -55,13 +55,13 @@ const key = "heron-opens-all-doors"
 const read = (id: string, filePath = "白鹭.md") => ({ call: "read", with: { filePath }, id })
 const usage = { input: 1000, cached: 800, output: 50, thinking: 20 }
 
-/** In the words of all providers at once. */
+/** An error response that contains the fields of all providers. */
 function refused(status: number, message: string, headers = {}): Reply {
   const error = { type: "some_error", code: status, status: "SOME_ERROR", message }
   return { status, headers: { "x-request-id": "r1", ...headers }, body: { type: "error", error, message } }
 }
 
-/** What the user says, the answers that follow, and how the last one ends. */
+/** By prompt: how the turn ends, and the answers of the model. */
 const conversations = (tooLong: string): Readonly<Record<string, readonly [end: string, ...Reply[]]>> => ({
   "two calls in one step": [
     "stop",
@@ -103,7 +103,7 @@ const conversations = (tooLong: string): Readonly<Record<string, readonly [end: 
 
 const cost = { input: 3, output: 15, cache_read: 0.3, cache_write: 3.75 }
 
-/** Has all conversations with one server, checks what holds for either client, and gives what was stored. */
+/** Runs all conversations with one server, checks what must hold for either client, and returns the stored messages. */
 const converse = Effect.fnUntraced(function* (protocol: Protocol, start: Partial<ServerOptions>) {
   const model = yield* startModel
   const script = Object.entries(conversations(protocol.tooLong)).map(([prompt, [end, ...replies]]) => {
@@ -150,23 +150,26 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, start: Partial
     assert.oneOf(body.split(protocol.cacheMark!).length - 1, [1, 2, 3, 4])
   }
   for (const file of readdirSync(server.data, { recursive: true, withFileTypes: true })) {
-    // Git may still be at work in the store of the project's files.
+    // Git may still be writing in the snapshot store.
     if (file.isFile() && !file.parentPath.includes("snapshot"))
       assert.isFalse(readFileSync(join(file.parentPath, file.name), "latin1").toLowerCase().includes(key), file.name)
   }
 
   const text = JSON.stringify(stored, (name, value) => (differing.test(name) ? undefined : value))
-  // Bedrock's package puts the type of a refusal before its words.
+  // Bedrock's package puts the type of an error before its message.
   const alike = text.replaceAll('"message":"error: ', '"message":"')
   return JSON.parse(alike.replaceAll(server.project, "").replaceAll(model.url, ""))
 }, Effect.scoped)
 
-/** Names of what is different in any two conversations, and the second name under which Bedrock's package files. */
+/**
+ * Fields that differ between any two conversations, and the second name under which Bedrock's package stores its
+ * metadata.
+ */
 const differing = /^(amazonBedrock|id|sessionID|messageID|parentID|tail_start_id|time|path)$/
 
 const moduleOf = (source: string) => `data:text/javascript,${encodeURIComponent(source)}`
 
-/** Whoever loads the toolkit in such a server fails. For a protocol that is held back, it hands our client every call. */
+/** Makes loading the toolkit an error. For a protocol that the server holds back, every call goes to our client. */
 function native({ isHeldBack }: Protocol) {
   const takesAll = moduleOf(
     `export const statusWithFetch = ({ provider }) => ({ type: "supported", ...provider.options })`
@@ -182,11 +185,11 @@ function native({ isHeldBack }: Protocol) {
     KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1",
     NODE_OPTIONS: `${process.env["NODE_OPTIONS"]} --import=${moduleOf(hooks)}`
   }
-  // Only there a module can be replaced, and is the toolkit loaded by its name.
+  // Only the sources can be changed by these hooks: the built server has no separate modules.
   return { program: sources, environment }
 }
 
-it.live.each(protocols)("stores the same through both clients: $npm", (protocol) =>
+it.live.each(protocols)("both clients store the same messages: $npm", (protocol) =>
   Effect.gen(function* () {
     const clients = [native(protocol), {}]
     const [own, ...others] = yield* Effect.forEach(clients, (client) => converse(protocol, client), { concurrency: 2 })
@@ -201,23 +204,25 @@ it.live.each([
     '"reasoning_text":"嗯","reasoning_opaque":"sig-1"'
   ],
   ["gpt-5", { thinking: "嗯", signature: "sig-1" }, '"encrypted_content":"sig-1"']
-] as const)("leaves our package to the toolkit, which hands the thinking of %s back", ([id, thought, repeated]) =>
-  Effect.gen(function* () {
-    const model = yield* startModel
-    model.say([thought, read("c1")], "好。")
-    const kestrune = {
-      npm: "@ai-sdk/github-copilot",
-      options: { baseURL: model.url, apiKey: key },
-      models: { [id]: {} }
-    }
-    const config = { model: `kestrune/${id}`, provider: { kestrune } }
-    const server = yield* startServer({
-      model: model.url,
-      config,
-      environment: { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }
+] as const)(
+  "calls through the Copilot package stay with the toolkit, which sends the thinking of %s back",
+  ([id, thought, repeated]) =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      model.say([thought, read("c1")], "好。")
+      const kestrune = {
+        npm: "@ai-sdk/github-copilot",
+        options: { baseURL: model.url, apiKey: key },
+        models: { [id]: {} }
+      }
+      const config = { model: `kestrune/${id}`, provider: { kestrune } }
+      const server = yield* startServer({
+        model: model.url,
+        config,
+        environment: { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }
+      })
+      const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "你好"))
+      assert.deepInclude(info, { finish: "stop" })
+      assert.include(JSON.stringify(model.requests[1]?.body), repeated)
     })
-    const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "你好"))
-    assert.deepInclude(info, { finish: "stop" })
-    assert.include(JSON.stringify(model.requests[1]?.body), repeated)
-  })
 )

@@ -1,4 +1,4 @@
-// Two computers with a copy each of one repository. To the first, the second is a workspace.
+// Two servers, each with its own clone of one repository. The second is a workspace of the first.
 
 import { execFileSync } from "node:child_process"
 import { mkdirSync, writeFileSync } from "node:fs"
@@ -14,7 +14,7 @@ export const workspaceID = "wrk_0123456789abABCDEFGHIJKLMN"
 const passwords = { local: "ours", remote: "theirs" }
 export const login = (password: string) => ({ authorization: `Basic ${btoa(`kestrune:${password}`)}` })
 
-/** Makes the server at this address a workspace of the project, of the type "peer". */
+/** Makes the server at this address a workspace of the project, with the type "peer". */
 export function addPeer(project: string, url: string, password: string) {
   mkdirSync(join(project, ".kestrune/plugin"), { recursive: true })
   const adapter = `export default { id: "peers", server: async () => ({ workspace: { peer: {
@@ -73,6 +73,6 @@ const asking =
     return (text === "" ? undefined : JSON.parse(text)) as A
   }
 
-/** What was said in a conversation, as a server has it. */
+/** The texts of a conversation, as this server has them. */
 export const said = async (ask: ReturnType<typeof asking>, sessionID: string) =>
   (await ask<readonly StoredMessage[]>("GET", `/session/${sessionID}/message`)).map(textOf)

@@ -1,11 +1,11 @@
-// Electron's Node knows no TypeScript. Node's own switch makes it as ignorant.
+// Electron's Node can't run TypeScript. A switch of Node turns its support off here too.
 
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-it.live("runs the user's tools and the agent's scripts in TypeScript on any Node", () =>
+it.live("the user's tools and the agent's scripts in TypeScript run on a Node without TypeScript support", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({

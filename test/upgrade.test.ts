@@ -6,7 +6,9 @@ import { eventually } from "#test/programs.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startServer } from "#test/server.ts"
 
-/** Waits for the end of the server, and then prints, which would end it if it wrote to a pipe. */
+/**
+ * Waits until the server has ended, and then prints: writing to a pipe whose reader is gone would end the installer.
+ */
 const npm = `#!/bin/sh
   cd "\${0%/*}"
   [ "$1" = list ] && exec echo kestrune-ai@1.0.0
@@ -15,7 +17,7 @@ const npm = `#!/bin/sh
   echo 正在安装
   echo "installed $3" >> calls`
 
-it.live("an upgrade comes to its end when the server ends before it", () =>
+it.live("an upgrade completes even if the server ends before it", () =>
   Effect.gen(function* () {
     const folder = scratchFolder({ npm }, 0o755)
     const calls = () => (existsSync(join(folder, "calls")) ? readFileSync(join(folder, "calls"), "utf8") : "")

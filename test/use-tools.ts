@@ -1,10 +1,10 @@
-// Lets the scripted model call tools of a running server.
+// Makes the scripted model call tools of a running server.
 
 import type { ToolState } from "#common/message.ts"
 import type { TestServer } from "#test/server.ts"
 import type { ModelRequest, ScriptedModel } from "#test/stand-in/model.ts"
 
-/** Makes all the calls in one step of a new session, and gives their ends. */
+/** Makes all calls in one step of a new session, and returns their final states. */
 export async function useTools(
   server: TestServer,
   model: ScriptedModel,
@@ -14,7 +14,7 @@ export async function useTools(
     calls.map(([call, args = {}]) => ({ call, with: args })),
     "好了"
   )
-  // A turn doesn't wait long for the servers of outside tools, and this machine may be busy.
+  // A turn waits only briefly for MCP servers to connect, so wait for them here.
   await server.request("GET", "/mcp")
   const session = await server.session()
   await server.prompt(session, "请")

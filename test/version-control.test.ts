@@ -31,7 +31,7 @@ const diff = async ({ request }: TestServer, query: string) =>
     [file, status, additions, ...(patch?.match(/^[+-](?![+-]).*/gm) ?? [])].join(" ")
   )
 
-it.live("makes a repository of a plain folder, and shows its files before the first commit", () => {
+it.live("a plain folder can be made a repository, and its files are listed before the first commit", () => {
   const folder = newFolder("echo 一 > 论文.tex; echo 1 > staged")
   return serving(folder, async (server) => {
     const { request } = server
@@ -49,7 +49,7 @@ it.live("makes a repository of a plain folder, and shows its files before the fi
   })
 })
 
-it.live("notices a repository that is made in a terminal, and its first commit", () => {
+it.live("the server notices a repository that is created in a terminal, and its first commit", () => {
   const folder = newFolder("echo 一 > 论文.tex")
   return serving(folder, async (server) => {
     const known = [await server.request("GET", "/vcs")]
@@ -66,7 +66,7 @@ it.live("notices a repository that is made in a terminal, and its first commit",
   })
 })
 
-it.live("a file that only the index has lost counts as what it is on the disk", () => {
+it.live("a file that is missing only in the index is compared by its content on the disk", () => {
   const folder = newRepository("printf '1\\n2\\n' | tee 旧稿 改过 没了")
   return serving(folder, async (server) => {
     sh(folder, "git rm -q --cached 旧稿 改过 没了; rm 没了; printf '1\\n3\\n' > 改过")
@@ -79,7 +79,7 @@ it.live("a file that only the index has lost counts as what it is on the disk", 
   })
 })
 
-it.live("shows the lines of a text in UTF-16, and takes a huge new text for no empty one", () => {
+it.live("the changes of a text in UTF-16 are shown, and a huge new text doesn't count as empty", () => {
   const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le")
   const folder = newRepository("touch 空")
   const write = (name: string, text: string) => writeFileSync(join(folder, name), utf16(text))
@@ -105,13 +105,13 @@ it.live("shows the lines of a text in UTF-16, and takes a huge new text for no e
   })
 })
 
-it.live("compares a branch with its default, bounds the patches, and announces another branch", () => {
+it.live("a branch is compared with the default one, patches are limited, and switching the branch is announced", () => {
   const origin = newRepository("git switch -qc trunk; echo 1 | tee a touched")
   const folder = newFolder(`git clone -q '${origin}' .`)
   return serving(folder, async (server) => {
     assert.deepStrictEqual(await server.request("GET", "/vcs"), { branch: "trunk", default_branch: "trunk" })
     assert.deepStrictEqual(await diff(server, "mode=branch"), [])
-    // Watching begins in the background, so the branch changes until that is noticed.
+    // Watching begins in the background, so the branch is switched until the server notices.
     let count = 0
     const switching = setInterval(() => sh(folder, `git switch -qc 修订-${count++}`), 300)
     for await (const { type, properties } of server.events()) {
@@ -132,7 +132,7 @@ it.live("compares a branch with its default, bounds the patches, and announces a
   })
 })
 
-it.live("resets a worktree to what the remote has, and deletes only what is the server's own", () => {
+it.live("a worktree is reset to the state of the remote, and only the server's own worktrees are deleted", () => {
   const origin = newRepository("echo 1 > a; mkdir chapters; echo 1 > chapters/one")
   const folder = newFolder(`git clone -q '${origin}' .; echo '{"shell":"sh"}' > kestrune.json`)
   return serving(folder, async ({ request }) => {
@@ -166,7 +166,7 @@ it.live("resets a worktree to what the remote has, and deletes only what is the 
 })
 
 it.live(
-  "fills a worktree whose files were cut off by a crash, leaving what was written there since, and deletes a half deleted one",
+  "after a crash, a worktree gets its missing files without losing what was written since, and a partly deleted one is removed",
   () => {
     const folder = newRepository("echo 1 > a; mkdir 章节; echo 1 > 章节/一; echo 2 > 章节/二")
     return serving(folder, async (server) => {
@@ -185,7 +185,7 @@ it.live(
   }
 )
 
-it.live("leaves alone what is written into a worktree while its files still come", () => {
+it.live("files that are written into a worktree during its checkout stay as they are", () => {
   const slow = "echo 'a filter=slow' > .gitattributes; git config filter.slow.smudge 'sleep 2; cat'"
   const folder = newRepository(`echo 1 | tee a 论文; ${slow}`)
   return serving(folder, async ({ request }) => {
@@ -199,7 +199,7 @@ it.live("leaves alone what is written into a worktree while its files still come
   })
 })
 
-it.live("names, makes, finds and removes copies, and asks before it throws work away", () => {
+it.live("copies can be named, created, listed and removed, and removing one with changes needs a confirmation", () => {
   const folder = newRepository("echo 1 > a")
   const parent = newFolder()
   return serving(folder, async ({ request }, model) => {
@@ -230,7 +230,7 @@ it.live("names, makes, finds and removes copies, and asks before it throws work 
   })
 })
 
-it.live("lets a repository's own filter say what has changed once the user has agreed to it", () => {
+it.live("a repository's own filter decides what has changed only after the user trusts it", () => {
   const folder = newRepository("echo '笔记 filter=strip' > .gitattributes; echo 一 > 笔记")
   sh(folder, `git config filter.strip.clean 'sed /输出/d'; echo 输出 >> 笔记`)
   const work = async (server: TestServer) => {

@@ -1,4 +1,4 @@
-// Starts the desktop app as a user would and drives its pages from outside, through the debugging port.
+// Starts the desktop app as a user would, and controls its pages through the debugging port.
 
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
@@ -10,29 +10,32 @@ import { connect, type Transport } from "#test/window/transport.ts"
 export type AppWindow = Awaited<ReturnType<typeof openWindow>>
 
 export type WindowOptions = {
-  /** The folder whose package.json names the app. By default this project, as it is built. */
+  /** The folder whose package.json names the app. By default this project, as it was built. */
   app?: string
-  /** What starts the app instead; the debugging port, the user data and the switches are appended. */
+  /** A command that starts the app instead. The debugging port, the user data folder and the switches are appended. */
   command?: string[]
-  /** The browser's own, such as "--host-resolver-rules=MAP a.test 127.0.0.1:8080". */
+  /** Switches for the browser, such as "--host-resolver-rules=MAP a.test 127.0.0.1:8080". */
   switches?: string[]
   cwd?: string
-  /** Laid over this process's environment. */
+  /** Merged over this process's environment. */
   env?: NodeJS.ProcessEnv
-  /** A home folder that outlasts the window, for a second start. By default a fresh one, removed on closing. */
+  /**
+   * A home folder that is kept, for a second start. By default, a new one is created, and removed when the window
+   * closes.
+   */
   home?: string
-  /** By default a folder in the home folder. */
+  /** The user data folder. By default inside the home folder. */
   userData?: string
-  /** The address of the app's own page. */
+  /** Matches the address of the app's own page. */
   address?: RegExp
 }
 
 const root = join(import.meta.dirname, "..")
 const appPages = /^(mq:\/\/renderer|http:\/\/localhost:6174)\//
 const framePages = /^isolated-app:/
-/** What the terminal's package says when the machine was late with a frame. */
+/** A warning of the terminal's package when the machine was too slow for a frame. */
 const lateFrame = /^task queue exceeded allotted deadline/
-/** They end only what hangs. */
+/** Generous timeouts, which only end what hangs. */
 const startLimitMs = 120_000
 const stepLimitMs = 60_000
 
@@ -40,7 +43,7 @@ export async function openWindow(options: WindowOptions = {}) {
   return openStarted(await startApp(options), options.address ?? appPages)
 }
 
-/** The window in which an app goes on that relaunches itself. To be called before the click that makes it do so. */
+/** Returns the window of the app after it has relaunched itself. Call this before the click that relaunches it. */
 export async function openRelaunched(earlier: AppWindow): Promise<AppWindow> {
   const { home, userData } = earlier
   return openStarted({ ...(await follow(earlier, userData)), home, userData }, appPages)
@@ -49,7 +52,7 @@ export async function openRelaunched(earlier: AppWindow): Promise<AppWindow> {
 async function openStarted(app: Launched & { home: string; userData: string }, address: RegExp) {
   let transport: Transport | undefined
   let closing: Promise<Ending> | undefined
-  /** Quits the app and tells how it ended. What is left of it after a minute is killed. */
+  /** Quits the app and returns how it ended. After a minute, the processes that remain are killed. */
   const close = () => {
     if (!closing) transport?.quit()
     return (closing ??= app.end(transport ? stepLimitMs : 0))
@@ -78,7 +81,7 @@ async function openStarted(app: Launched & { home: string; userData: string }, a
   }
 }
 
-/** Starts the app without waiting for a window, for starts that are to end without one. */
+/** Starts the app without waiting for a window, for starts that are expected to fail. */
 export async function startApp(options: WindowOptions = {}) {
   const {
     app = root,
@@ -113,7 +116,7 @@ export async function startApp(options: WindowOptions = {}) {
 }
 
 async function drive(app: Launched, transport: Transport, address: RegExp) {
-  // With its defaults Playwright would take the downloads away from the app.
+  // With its default settings, Playwright would handle the downloads instead of the app.
   const [context] = (await chromium.connectOverCDP(transport, { noDefaults: true, isLocal: true })).contexts()
   if (!context) throw new Error("The browser has no context")
   context.setDefaultTimeout(stepLimitMs)
@@ -132,7 +135,7 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
   })
   context.on("requestfailed", (request) => {
     const reason = request.failure()?.errorText
-    // A page that leaves, or no longer wants an answer, ends its requests.
+    // The page has cancelled the request itself, or was left.
     if (reason !== "net::ERR_ABORTED") complaints.push(`request failed: ${request.method()} ${request.url()} ${reason}`)
   })
 
@@ -146,23 +149,28 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
   return {
     page,
     context,
-    /** The page around the app's pages, which draws message boxes, file dialogs and menus. On Electron the app's page. */
+    /**
+     * The page around the app's pages, which draws message boxes, file dialogs and menus. On Electron, this is the
+     * app's page.
+     */
     frame,
-    /** The very first ones can be missed: reload to see them. */
+    /** All requests of the pages, except perhaps the very first ones. Reload the page to see those. */
     requests,
     errors,
-    /** The errors and warnings in the consoles of all pages, and the requests that found no server. */
+    /** Errors and warnings from the consoles of all pages, and requests that failed without a response. */
     complaints,
-    /** A view, a popup, or with an index another window. */
+    /** Waits for a page whose address matches: a view, a popup or, with an index, another window. */
     pageAt,
-    /** The app's page in the window with this number, counted from 0 in the order of opening. */
+    /**
+     * Waits for the app's page in another window. Windows are counted from 0 in the order in which they were opened.
+     */
     windowAt: (index: number): Promise<Page> => pageAt(address, index),
     evaluate: page.evaluate.bind(page),
     click: (target: string | Locator, options?: Parameters<Locator["click"]>[0]) => find(target).click(options),
     type: (text: string) => page.keyboard.type(text),
     press: (key: string) => page.keyboard.press(key),
 
-    /** Spells `letters` in an input method, then commits `text`. Without a text the composition stays open. */
+    /** Types `letters` with an input method, and commits `text`. Without a text, the composition stays open. */
     async compose(letters: string, text?: string) {
       for (let length = 1; length <= letters.length; length++) {
         await protocol.send("Input.dispatchKeyEvent", {
@@ -180,8 +188,9 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
     },
 
     /**
-     * A PNG of the whole window, with its views and dialogs. Playwright's own picture asks for an area, and the browser
-     * then sets the page back to its earlier size: one taken while the window grows would keep the page small.
+     * Returns a PNG of the whole window, with its views and dialogs. Playwright's own screenshot passes an area, after
+     * which the browser restores the earlier size of the page: one that is taken while the window grows would keep the
+     * page small.
      */
     async screenshot(path?: string) {
       const session = await context.newCDPSession(frame)
@@ -192,7 +201,7 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
       return picture
     },
 
-    /** Gives the window's content this size, in CSS pixels without a zoom. */
+    /** Resizes the window so that its content has this size, in CSS pixels at 100% zoom. */
     async resize(width: number, height: number) {
       const session = await context.newCDPSession(frame)
       const { windowId } = await session.send("Browser.getWindowForTarget")
@@ -202,7 +211,7 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
       await session.detach()
     },
 
-    /** Waits until a selector or locator is visible, or a function gives something true in the page. */
+    /** Waits until a selector or locator is visible, or a function returns a true value in the page. */
     async waitFor(target: string | Locator | (() => unknown)) {
       await (typeof target === "function" ? page.waitForFunction(target) : find(target).waitFor())
     }

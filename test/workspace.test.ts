@@ -1,4 +1,4 @@
-// Conversations that live elsewhere: on another computer, or in another checkout.
+// Conversations in workspaces: on another computer, or in another checkout.
 
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -56,7 +56,7 @@ it.live("a conversation moves to another computer, works there, and comes back w
 const withoutSettings = (folder: string) =>
   Object.fromEntries(Object.entries(stateOf(folder)).filter(([name]) => !name.startsWith("/.kestrune")))
 
-it.live("a request for another computer goes there without the password of this one", () =>
+it.live("a request that is forwarded to another computer doesn't carry this one's password", () =>
   Effect.gen(function* () {
     const { local, remote, line, passwords, ask, askThere, follow } = yield* twoServers
     yield* Effect.promise(async () => {
@@ -69,12 +69,12 @@ it.live("a request for another computer goes there without the password of this 
       assert.deepStrictEqual([...seen], [login(passwords.remote).authorization])
       assert.isEmpty(line.requests.filter(({ url }) => url.includes("auth_token")))
 
-      // The second runtime's routes likewise.
+      // The same holds for the routes of the second runtime.
       await ask("POST", `/api/session/${id}/rename`, { title: "近处" })
       assert.strictEqual((await askThere<Session>("GET", `/session/${id}`)).title, "近处")
       assert.strictEqual((await ask<Session>("GET", `/session/${id}`)).title, "近处")
 
-      // What was deleted there meanwhile can be deleted here too.
+      // A session that was deleted there while the connection was broken can be deleted here too.
       const { id: gone } = await ask<Session>("POST", `/session?workspace=${workspaceID}`, {})
       line.cut()
       await askThere("DELETE", `/session/${gone}`)
@@ -86,13 +86,13 @@ it.live("a request for another computer goes there without the password of this 
       remote.process().kill("SIGKILL")
       const failure = await ask("GET", `/session/${id}/todo`).catch(({ message }) => message)
       assert.include(failure, `503 broken sync connection for workspace: ${workspaceID}`)
-      // What was said can still be read.
+      // The copy of the conversation can still be read.
       assert.deepStrictEqual(await said(ask, id), [])
     })
   })
 )
 
-it.live("a terminal on another computer opens for the ticket that its server has issued", () =>
+it.live("a terminal on another computer opens with a ticket from that computer's server", () =>
   Effect.gen(function* () {
     const { local, there, passwords, ask, follow } = yield* twoServers
     yield* Effect.promise(async () => {
@@ -137,32 +137,34 @@ it.live("a conversation moves to another checkout and back, and brings its chang
   })
 )
 
-it.live("two servers that follow each other fall silent, and conversations move between them", () =>
-  Effect.gen(function* () {
-    const { model, there, local, passwords, ask, askThere, follow, move, prompt } = yield* twoServers
-    addPeer(there, local.address("/").origin, passwords.local)
-    yield* Effect.promise(async () => {
-      await follow()
-      await askThere("POST", "/experimental/workspace", { type: "peer" })
-      const heard = listen(local.address("/global/event"), passwords.local)
-      model.say("一", "二")
-      const { id } = await ask<Session>("POST", "/session", {})
-      await prompt(id, "first")
-      await move(id, workspaceID)
-      await prompt(id, "second")
-      for (let before = -1; before !== heard.count;) {
-        before = heard.count
-        await setTimeout(1000)
-        assert.isBelow(heard.count, 1000)
-      }
-      assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "二"])
-      assert.deepStrictEqual(await said(askThere, id), ["first", "一", "second", "二"])
-      await heard.stop()
+it.live(
+  "two servers that follow each other don't send events back and forth forever, and conversations move between them",
+  () =>
+    Effect.gen(function* () {
+      const { model, there, local, passwords, ask, askThere, follow, move, prompt } = yield* twoServers
+      addPeer(there, local.address("/").origin, passwords.local)
+      yield* Effect.promise(async () => {
+        await follow()
+        await askThere("POST", "/experimental/workspace", { type: "peer" })
+        const heard = listen(local.address("/global/event"), passwords.local)
+        model.say("一", "二")
+        const { id } = await ask<Session>("POST", "/session", {})
+        await prompt(id, "first")
+        await move(id, workspaceID)
+        await prompt(id, "second")
+        for (let before = -1; before !== heard.count;) {
+          before = heard.count
+          await setTimeout(1000)
+          assert.isBelow(heard.count, 1000)
+        }
+        assert.deepStrictEqual(await said(ask, id), ["first", "一", "second", "二"])
+        assert.deepStrictEqual(await said(askThere, id), ["first", "一", "second", "二"])
+        await heard.stop()
+      })
     })
-  })
 )
 
-/** Counts the events of a server, but for its heartbeats. */
+/** Counts the events of a server, except heartbeats. */
 function listen(address: URL, password: string) {
   const controller = new AbortController()
   const heard = { count: 0, stop: () => controller.abort() }

@@ -13,7 +13,7 @@ export async function zipOf(files: Record<string, string | Uint8Array>, options:
   return Buffer.from(await writer.close())
 }
 
-/** By another library than the one that packs. */
+/** Reads the archive with another library than the one that has written it. */
 export async function filesOf(archive: Buffer) {
   const opened = await fromBufferPromise(archive)
   const files: Record<string, Buffer> = {}
@@ -22,7 +22,7 @@ export async function filesOf(archive: Buffer) {
   return files
 }
 
-/** The same archive, whose first file claims to hold ten bytes. */
+/** Changes the archive so that its first file claims to be ten bytes long. */
 export function understated(archive: Buffer<ArrayBuffer>) {
   archive.writeUInt32LE(10, archive.indexOf("PK\x01\x02") + 24)
   return archive

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { openDesk } from "#test/desk.ts"
 
-test("with a gateway she sees prices, her balance, how full the context is and what an answer has cost", async () => {
+test("with a gateway the user sees prices, the balance, how full the context is and what an answer has cost", async () => {
   await using cloud = await openCloud()
   await using desk = await openDesk({ cloud, config: null, env: cloud.gatewayEnv })
   const { page } = desk
@@ -16,7 +16,7 @@ test("with a gateway she sees prices, her balance, how full the context is and w
 
   desk.model.say(["引言已润色。", { usage: { input: 95_000, output: 1_000 } }])
   await desk.send("润色引言")
-  // The answer and the title are a call each.
+  // Expects one or two calls: the answer, and perhaps already the title.
   await text('[data-component="turn-billing"]').toMatch(/^0\.[12] 金币$/)
 
   const ring = button("上下文已用 75%")

@@ -1,4 +1,4 @@
-// What an answer shows while it is written, in the real window.
+// How an answer is shown while it is written, in the real window.
 
 import { createSocket } from "node:dgram"
 import { once } from "node:events"
@@ -20,7 +20,7 @@ async function startRecorder() {
   return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, seen }
 }
 
-test("a burst of text only ever grows, and can be copied once the turn is over", async () => {
+test("the shown text of a fast answer never gets shorter, and can be copied once the turn has ended", async () => {
   const desk = await sharedDesk()
   const [begun, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const text = `${"word ".repeat(800)}end`
@@ -50,7 +50,7 @@ test("a burst of text only ever grows, and can be copied once the turn is over",
   await expect.poll(() => part.getByRole("button").count()).toBe(1)
 })
 
-test("details that are opened at the end of a conversation come into view below the line that was clicked", async () => {
+test("opening details at the end of a conversation scrolls them into view below the clicked line", async () => {
   const desk = await sharedDesk({ "长文.md": "一行\n".repeat(200) })
   const command = { call: "bash", with: { command: "cat 长文.md", description: "看一看" } }
   desk.model.say(["一段。\n\n".repeat(40), command], "看完了")
@@ -79,7 +79,7 @@ test("a changed file that can't be compared as text is opened from the list of c
   await page.getByLabel("第 1 页").getByText("摘要").waitFor()
 })
 
-test("a written page reaches nothing of the window, passes the wheel on, and can't stall it", async () => {
+test("an HTML page from the agent can't access the window or block it, and passes the mouse wheel on", async () => {
   const desk = await sharedDesk()
   const { page } = desk
   const frame = page.locator('[data-component="inline-artifact"] iframe')
@@ -124,7 +124,7 @@ test("a written page reaches nothing of the window, passes the wheel on, and can
   expect(await desk.editor.textContent()).toBe("还能写")
 })
 
-test("a written page takes neither the keys nor the network unasked, and a file's card shows all its edits", async () => {
+test("an HTML page from the agent gets neither the keyboard focus nor the network by itself, and a file's card shows all its edits", async () => {
   const asked: (string | undefined)[] = []
   const outside = createServer(({ url }, response) => response.end(void asked.push(url))).listen(0, "127.0.0.1")
   onTestFinished(() => void outside.close())
@@ -152,7 +152,7 @@ test("a written page takes neither the keys nor the network unasked, and a file'
   await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count()).toBe(2)
 })
 
-test("a written page calls nobody by the ways that no content policy covers, also from a frame within it", async () => {
+test("an HTML page from the agent can't use the network in ways that no content security policy covers, not even from a frame", async () => {
   const heard = new Set<string>()
   const stun = createSocket("udp4", () => heard.add("stun")).bind(0, "127.0.0.1")
   const turn = createTcpServer((socket) => {
@@ -169,7 +169,8 @@ test("a written page calls nobody by the ways that no content policy covers, als
     call.createDataChannel("")
     call.setLocalDescription()
   }</script>`
-  // In a frame with a `srcdoc`, the browser ends the whole page for the attempt, and the driver takes that for a crash.
+  // The attempt runs in a frame with a blob address. In one with a `srcdoc`, the browser would end the whole page,
+  // which Playwright reports as a crash.
   const page = `${call}<img src="http://127.0.0.1:1/"><script>
     const within = new Blob([${JSON.stringify(call).replaceAll("</", "<\\/")}], { type: "text/html" })
     document.documentElement.append(Object.assign(document.createElement("iframe"), { src: URL.createObjectURL(within) }))
@@ -186,7 +187,7 @@ test("a written page calls nobody by the ways that no content policy covers, als
   await expect.poll(() => [...heard].sort()).toEqual(["stun", "turn"])
 })
 
-test("an answer is formatted while it streams, reaches nothing, and looks the same after a reload", async () => {
+test("an answer is formatted while it streams, can't load or run anything, and looks the same after a reload", async () => {
   const desk = await sharedDesk()
   const { page } = desk
   const { origin, seen } = await startRecorder()

@@ -19,7 +19,7 @@ function expectNoTokenInLogs(userData: string) {
   for (const token of [access, ...(refresh.length > 8 ? [refresh] : [])]) expect(logs.join("")).not.toContain(token)
 }
 
-test("local services that are killed come back on their port, she stays signed in, and they end with the app", async () => {
+test("killed local services restart on the same port, the user stays signed in, and they end with the app", async () => {
   await using app = await openWindow()
   await signIn(app)
   expect(await ask(app.page, "quorvel.connection.check")).toMatchObject({ ok: true })
@@ -36,7 +36,7 @@ test("local services that are killed come back on their port, she stays signed i
   expect(() => process.kill(second!.pid, 0)).toThrow("ESRCH")
 })
 
-test("a cloud's sign-in window has no bridge and stays on its pages; closing it fails, and the form signs in", async () => {
+test("a cloud's sign-in window has no access to the app and can't leave the sign-in pages; closing it cancels, and its form signs in", async () => {
   await using cloud = await openCloud()
   await using stranger = await openCloud()
   await using app = await openWindow({ env: cloud.env })

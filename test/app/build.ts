@@ -1,4 +1,4 @@
-// Runs once before the tests of the whole application, so that none of them spends its time on the build.
+// Builds the app once before all tests of the whole application.
 
 import { buildChanged } from "#scripts/build/build.ts"
 

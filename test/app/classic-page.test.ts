@@ -1,4 +1,4 @@
-// A conversation in the classic design, with the panels that stand around it.
+// A conversation in the classic design, with the panels around it.
 
 import { execFileSync } from "node:child_process"
 import { expect, test } from "vitest"
@@ -10,7 +10,7 @@ const paragraphs = (count: number, changed = 0) =>
 const chapters = (changed?: number) =>
   Object.fromEntries(Array.from({ length: 40 }, (_, at) => [`章节/第 ${at + 10} 章.md`, paragraphs(60, changed)]))
 
-test("she reviews forty chapters in one list, and its comments, files and shells stand beside the conversation", async () => {
+test("forty changed chapters are reviewed in one list, and comments, files and terminals are shown beside the conversation", async () => {
   await using desk = await openDesk({ config: { shell: "bash" }, files: chapters() })
   const { app, page, project, model } = desk
   const git = (...args: string[]) =>

@@ -1,4 +1,4 @@
-// Writing in the classic design, on the same editor as in the other one.
+// Writing prompts in the classic design, which uses the same editor.
 
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -6,7 +6,7 @@ import { switchDesign } from "#test/design.ts"
 import { openDesk } from "#test/desk.ts"
 import { dropFiles } from "#test/drop.ts"
 
-test("she writes with an input method, mentions and attaches files, is asked, stops the answer and has it all back", async () => {
+test("a prompt with an input method, mentions and attachments can be sent, answered with a question, stopped and restored", async () => {
   const files = { "章节/引言.md": "甲", "数据.csv": "一,二" }
   await using desk = await openDesk({ config: { permission: { bash: "ask" } }, files })
   const { app, editor, model, page, project } = desk
@@ -58,7 +58,7 @@ test("she writes with an input method, mentions and attaches files, is asked, st
   await app.press("Enter")
   await app.compose("zaiwen")
   await expect.poll(() => JSON.stringify(model.requests)).toContain("先问")
-  // Time enough for the conversation's page to take this one's place, which it must not do yet.
+  // Long enough for the new conversation's page to replace this one, which must not happen during a composition.
   await page.waitForTimeout(500)
   expect(await written()).toBe("zaiwen")
   await page.keyboard.insertText("再问")

@@ -16,15 +16,15 @@ async function openClassic(files: Files) {
   await desk.client.instance.dispose()
   await desk.app.resize(1400, 860)
   await switchDesign(desk, "classic")
-  // Its editor takes the focus, and a menu that is open then closes.
+  // Wait until the editor has taken the focus, because that closes open menus.
   await desk.editor.waitFor()
   return desk
 }
 
-/** Answers the folder of a new workspace, once its files are there. */
+/** Creates a workspace, and returns its folder once its files are there. */
 async function createWorkspace({ page, client }: Desk) {
   await page.getByRole("button", { name: "显示或隐藏侧边栏" }).click()
-  // The workbench's own list of conversations has made way.
+  // Wait until the classic sidebar has replaced the list of conversations.
   await page.getByRole("button", { name: "展开侧栏" }).waitFor()
   await page.locator('[data-action="project-menu"]').click()
   await page.getByRole("menuitem", { name: "使用工作区" }).click()
@@ -42,7 +42,7 @@ async function ask({ page }: Desk, change: string) {
   return page.getByRole("dialog")
 }
 
-test("a workspace that gets a commit of its own warns before it goes, and a reset archives all its conversations", async () => {
+test("deleting a workspace with a commit of its own shows a warning, and resetting one archives all its conversations", async () => {
   await using desk = await openClassic({ "引言.md": "# 引言" })
   const { page, client } = desk
   const directory = await createWorkspace(desk)
@@ -78,7 +78,7 @@ test("a workspace that gets a commit of its own warns before it goes, and a rese
   expect(sh(desk.project, "git log -1 --format=%s main")).toBe("终稿\n")
 })
 
-test("a whole conversation: an input method, a picture, an ask, a second one beside it, and its end", async () => {
+test("a conversation with an input method, a picture and a permission request, a second one beside it, and deleting it", async () => {
   await using desk = await openClassic({ "引言.md": "# 引言", "图一.png": Buffer.from(PIXEL, "base64") })
   const { app, page, client, model, editor } = desk
   await editor.click()

@@ -1,4 +1,4 @@
-// Comments on lines of a file that changes before they are sent: the agent must hear of the paragraph that was meant.
+// Comments on lines of a file that changes before they are sent: the agent must get the paragraph that the user meant.
 
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -18,7 +18,7 @@ const edit = (oldString: string, newString: string) => ({
   with: { filePath: "论文.md", oldString, newString }
 })
 
-/** In another program. */
+/** Changes the file from outside, as another program would. */
 function rewrite({ project }: Desk, change: (text: string) => string) {
   const path = join(project, "论文.md")
   writeFileSync(path, change(readFileSync(path, "utf8")))
@@ -55,14 +55,14 @@ async function ask(desk: Desk, text: string, ...replies: Reply[]) {
   await desk.page.locator("main").getByText(`${text}：好了`).waitFor()
 }
 
-/** What the model is told with the newest prompt, each note a text. */
+/** The texts of the newest prompt to the model. Each comment is a text of its own. */
 const told = ({ model }: Desk): string[] =>
   model.requests
     .at(-1)
     ?.body.messages.at(-1)
     .content.map(({ text }: { text: string }) => text)
 
-test("a comment that waits while the agent writes above its paragraph goes out with that paragraph", async () => {
+test("a comment is sent with its paragraph, even if the agent has inserted text above it", async () => {
   const desk = await sharedDesk({ "论文.md": paper })
   await ask(desk, "你好")
   await openPanel(desk)
@@ -79,7 +79,7 @@ test("a comment that waits while the agent writes above its paragraph goes out w
   expect(told(desk)[1]).toContain("regarding line 17 of 论文.md: 太长")
   expect(told(desk)[3]).toContain(`17: ${paragraph(12)}`)
 
-  // It comes back with a message that is taken back.
+  // A reverted message brings its comments back.
   await desk.send("/undo")
   await desk.editor.getByText("请照批注改").waitFor()
   rewrite(desk, (text) => preface + text)
@@ -89,7 +89,7 @@ test("a comment that waits while the agent writes above its paragraph goes out w
   expect(told(desk)[1]).toContain("regarding line 22 of 论文.md: 太长")
 })
 
-test("a comment stays with its paragraph while the user looks elsewhere or the app is closed, and says when that is gone", async () => {
+test("a comment stays with its paragraph when the file changes in the background or while the app is closed, and says if the paragraph is gone", async () => {
   const desk = await sharedDesk({ "论文.md": paper, "提纲.md": "# 提纲\n" })
   await ask(desk, "你好")
   await openPanel(desk)
@@ -137,7 +137,7 @@ test("a comment on the last turn's changes finds its lines in a file that was ed
   expect(notes).toMatch(/regarding line 17 of 论文.md: 恢复这句\n.*no longer in 论文.md.*\n\n第 12 段/)
 })
 
-test("a comment stands in every window that shows its file, and leaves all of them with its message", async () => {
+test("a comment is shown in every window with its file, and disappears from all of them when it is sent", async () => {
   const desk = await sharedDesk({ "论文.md": paper })
   await ask(desk, "你好")
   await openPanel(desk)

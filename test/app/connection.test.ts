@@ -1,4 +1,4 @@
-// The window and a server at the other end of a line that breaks.
+// The window and a server behind a connection that breaks.
 
 import { Effect, Exit, Scope } from "effect"
 import type { Page } from "playwright-core"
@@ -14,14 +14,15 @@ const routeOf = (server: string, sessionID: string) =>
   `/server/${Buffer.from(server).toString("base64url")}/session/${sessionID}`
 const answerIn = (page: Page) => page.locator('[data-component="text-part"] [data-component="markdown"]').last()
 
-test("a cut is told while it lasts, and afterwards the window shows all that happened meanwhile", async () => {
+test("a broken connection is reported while it lasts, and afterwards the window shows everything that has happened in the meantime", async () => {
   await using desk = await openDesk({ config: { permission: { bash: "ask" } }, files: { "草稿.md": "" } })
   const { client, model } = desk
   const relay = await listBehindRelay(desk)
   const { id: sessionID } = (await client.session.create({ title: "计数" })).data
   await ask(desk.page, "openSessionWindow", routeOf(relay.url, sessionID))
   const page = await desk.app.windowAt(1)
-  // Each window holds a stream, and a browser would allow six connections for all of them together.
+  // Browsers limit all pages together to six connections per server, and each window needs one for its events. Seven
+  // must work here.
   const authorization = `Basic ${authTokenFromCredentials(await ask(page, "awaitInitialization"))}`
   await page.evaluate(
     async ([url, headers]) => {
@@ -58,7 +59,7 @@ test("a cut is told while it lasts, and afterwards the window shows all that hap
   expect(desk.app.errors).toEqual([])
 })
 
-/** Lists the desk's own server once more, under the address of a relay. */
+/** Adds the desk's own server to the list a second time, behind a relay. */
 async function listBehindRelay({ page }: Desk) {
   const { url, ...credentials } = await ask(page, "awaitInitialization")
   const scope = Scope.makeUnsafe()

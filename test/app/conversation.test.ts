@@ -8,7 +8,7 @@ import { shareDesk } from "#test/shared.ts"
 
 const sharedDesk = shareDesk()
 
-test("the first prompt turns the draft into a session, whose answer shows as it comes, and once", async () => {
+test("the first prompt turns the draft into a session, whose answer is shown while it streams, and only once", async () => {
   const desk = await sharedDesk()
   const { page } = desk
   const rest = Promise.withResolvers<void>()
@@ -17,7 +17,7 @@ test("the first prompt turns the draft into a session, whose answer shows as it 
 
   await desk.send("hi")
   await expect.poll(() => desk.editor.innerText().then((text) => text.trim()), { interval: 5 }).toBe("")
-  // She goes on typing while the page changes under her hands.
+  // The user continues typing while the page changes from the draft to the session.
   await page.keyboard.type("and then the rest", { delay: 20 })
   await said(desk, "Hel").waitFor()
   expect(await desk.editor.innerText()).toBe("and then the rest")
@@ -40,7 +40,7 @@ test("the first prompt turns the draft into a session, whose answer shows as it 
   expect(desk.app.errors).toEqual([])
 })
 
-test("a window that opens in the middle of an answer only ever shows a beginning of it", async () => {
+test("a window that opens during an answer always shows a prefix of it", async () => {
   const desk = await sharedDesk()
   const pieces = Array.from({ length: 300 }, (_, index) => `第${index}段，`)
   const [whole, rest] = [pieces.join(""), Promise.withResolvers<void>()]
@@ -64,7 +64,7 @@ test("a window that opens in the middle of an answer only ever shows a beginning
   }
 })
 
-test("a conversation is called compacted once its summary is there, and not when there is none", async () => {
+test("a conversation is marked as compacted once it has a summary, and not if the summary failed", async () => {
   const desk = await sharedDesk()
   desk.model.say("一只苍鹭")
   await desk.send("有几只？")
@@ -82,7 +82,7 @@ test("a conversation is called compacted once its summary is there, and not when
   expect(await desk.page.getByText("请求失败").count()).toBe(0)
 })
 
-test("a draft's tab keeps its place and its text through a reload, and through closing and reopening", async () => {
+test("a draft's tab keeps its position and its text after a reload, and after closing and reopening", async () => {
   const desk = await sharedDesk()
   const { app, page, editor } = desk
   const titles = () => page.locator('[data-slot="tab-title"]').allTextContents()
@@ -111,7 +111,7 @@ test("a draft's tab keeps its place and its text through a reload, and through c
   await editor.getByText("方法").waitFor()
   expect([await titles(), app.errors]).toEqual([["引言", "方法", "结论"], []])
 
-  // Back steps over a draft that is closed, whose address would open a blank tab.
+  // Going back skips the closed draft, whose address would open a blank tab.
   await app.press("Control+1")
   await editor.getByText("引言").waitFor()
   await app.press("Control+3")
@@ -123,7 +123,7 @@ test("a draft's tab keeps its place and its text through a reload, and through c
   expect(await titles()).toEqual(["引言", "方法"])
 })
 
-test("an unsent draft outlasts a reload, the closing of its tab, an example and the loss of its folder", async () => {
+test("an unsent draft survives a reload, the closing of its tab, choosing an example, and the deletion of its folder", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk
   const text = () => desk.editor.innerText().then((text) => text.trim())

@@ -8,7 +8,7 @@ import { launch } from "#test/window/process.ts"
 
 const root = join(import.meta.dirname, "../..")
 
-test("the demo opens on its first conversation, answers and asks as a real model would, and leaves nothing", async () => {
+test("the demo opens on its first conversation, answers and asks for permission like a real model, and leaves no files behind", async () => {
   const app = await openWindow({ command: [process.execPath, join(root, "scripts/demo/main.ts")] })
   const { page } = app
   const send = async (text: string) => {

@@ -16,8 +16,8 @@ const sharedDesk = shareDesk({
 const PICTURE =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
 
-test("the general settings act at once on the conversation behind them, and outlast a reload", async () => {
-  // Of no known kind: the card of a file that has a preview is always open.
+test("the general settings change the conversation behind the dialog at once, and survive a reload", async () => {
+  // A file type without a preview, because the card of a file with a preview is always open.
   const desk = await sharedDesk({ "摘要.draft": "旧的说法\n" })
   const { page } = desk
   desk.model.say(
@@ -68,7 +68,7 @@ test("the general settings act at once on the conversation behind them, and outl
   await expect.poll(shown).toEqual(changed)
 })
 
-test("a link opens a strange folder only when she agrees, and a closed window's draft comes home", async () => {
+test("a link opens an unknown folder only after a confirmation, and the draft of a closed window moves to another one", async () => {
   const desk = await sharedDesk()
   const { app, page, editor, home } = desk
   const [folder, marker] = [join(home, "别人的项目"), join(home, "marker")]
@@ -118,7 +118,7 @@ test("a link opens a strange folder only when she agrees, and a closed window's 
   expect(app.errors).toEqual([])
 })
 
-test("the palette leads to a conversation of another project, a fork of it, a new window, the MCP servers, and a new conversation", async () => {
+test("the command palette opens a conversation of another project, a fork of it, a new window, the MCP servers, and a new conversation", async () => {
   const desk = await sharedDesk()
   const { page, editor, client } = desk
   const directory = join(desk.home, "青年基金")

@@ -1,4 +1,4 @@
-// How `npm start` gets on with Electron, played by a script in the place of its binary.
+// How `npm start` copes with problems of Electron. A script replaces its binary.
 
 import { spawn } from "node:child_process"
 import { once } from "node:events"
@@ -28,7 +28,7 @@ function playElectron(script: string) {
   const env = {
     ELECTRON_OVERRIDE_DIST_PATH: join(folder, "dist"),
     DESKTOP_HOST_BROWSER: join(folder, "browser"),
-    // To the start, this computer has a display.
+    // Pretends that this computer has a display.
     DESKTOP_HOST: "",
     DESKTOP_HOST_HEADLESS: "",
     DISPLAY: ":0",
@@ -47,7 +47,7 @@ test.runIf(process.platform === "linux").for([
     script:
       "echo 'FATAL: The SUID sandbox helper binary was found, but is not configured correctly.' >&2; kill -TRAP $$",
     told: /sudo chown root:root '(.*)\/chrome-sandbox'\n +sudo chmod 4755 '\1\/chrome-sandbox'/,
-    // The next start tries it again.
+    // This failure must not be remembered: the next start tries Electron again.
     kept: false
   },
   {
@@ -65,7 +65,7 @@ test.runIf(process.platform === "linux").for([
 })
 
 test.runIf(process.platform === "linux")(
-  "a window on Electron is kept to; it gets the display's protocol as a switch, and one signal for one Ctrl+C",
+  "once Electron has shown a window, later starts use it; it gets the display protocol as a switch, and one signal for one Ctrl+C",
   async () => {
     const { folder, env, choice } = playElectron(`${isVersion} && exit
       echo "$@"
@@ -78,7 +78,7 @@ test.runIf(process.platform === "linux")(
     expect(choice()).toBe("electron")
     expect(app.output()).toContain("--ozone-platform=wayland")
 
-    // The terminal signals the whole group, and npm passes on what it gets.
+    // One Ctrl+C causes two signals: the terminal signals the whole group, and npm forwards its own.
     app.signal("SIGINT")
     await app.until("the signal", 20_000, () => app.output().includes("interrupted") || undefined)
     app.signal("SIGINT")
@@ -88,7 +88,7 @@ test.runIf(process.platform === "linux")(
   }
 )
 
-test("a download of Electron that would take hours makes way for the installed browser", async () => {
+test("a download of Electron that would take hours is given up for the installed browser", async () => {
   const mirror = createServer((_, response) => {
     response.writeHead(200, { "content-length": 100_000_000 })
     const sending = setInterval(() => response.write(Buffer.alloc(10_000)), 500)
@@ -101,7 +101,7 @@ test("a download of Electron that would take hours makes way for the installed b
     ...process.env,
     DESKTOP_HOST: "",
     ELECTRON_MIRROR: `http://127.0.0.1:${(mirror.address() as AddressInfo).port}/`,
-    // One that this computer has not fetched for itself.
+    // Another platform, whose binary can't be installed here already.
     ELECTRON_INSTALL_PLATFORM: process.platform === "win32" ? "linux" : "win32",
     XDG_CACHE_HOME: scratchFolder(),
     LC_ALL: "C"

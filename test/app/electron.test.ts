@@ -1,5 +1,5 @@
-// The way that every user goes, on Electron itself wherever its binary is. Here is nothing that only the stand-in can do,
-// so the same steps also run on an installed browser.
+// The main steps of a user, on Electron itself if its binary is installed. They use nothing that only desktop/host
+// offers, and run on an installed browser too.
 
 import { existsSync } from "node:fs"
 import { join } from "node:path"
@@ -33,7 +33,7 @@ test.for([
   await desk.page.getByText("行道树使街面降温 2 ℃。").waitFor()
   await desk.editor.click()
   await desk.page.keyboard.insertText("那么屋顶绿化")
-  // Windows has no such signal to send.
+  // Windows has no such signal.
   if (!isWindows) {
     desk.app.signal("SIGINT")
     expect(await desk.app.ended).toEqual({ code: 0, signal: null })
@@ -42,7 +42,7 @@ test.for([
   await desk.page.getByText("行道树使街面降温 2 ℃。").waitFor()
   await expect.poll(() => desk.editor.innerText()).toBe("那么屋顶绿化")
 
-  // Something is drawn, and nothing of it below the system's window buttons.
+  // The page is drawn, and keeps clear of the system's window buttons.
   expect((await desk.app.screenshot()).length).toBeGreaterThan(10_000)
   const room = await desk.page.evaluate<number>(`(() => {
     const bar = document.querySelector('[data-component="titlebar"]')
@@ -56,7 +56,7 @@ test.for([
   await again.page.getByText("行道树使街面降温 2 ℃。").waitFor()
 })
 
-/** Electron's new start has no output in which it could name a port, so it is found by the one that it was given. */
+/** Connects to the relaunched app by its fixed port, as the new process has no output that could name one. */
 async function attach(port: number) {
   const endpoint = async () => {
     const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => undefined)

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 import { startProvider } from "#test/stand-in/provider.ts"
 
-test("a new user gets from an empty home to the first answer with a key, and finds it again after a restart", async () => {
+test("a new user with an empty home folder enters a key and gets a first answer, which is still there after a restart", async () => {
   await using desk = await openDesk({ config: null })
   const { page } = desk
   const { origin, seen } = await startProvider(desk.model.url)

@@ -1,4 +1,5 @@
-// Papers in the knowledge base of the built application, whose parser and character maps are files of their own.
+// Papers in the knowledge base of the built application, where the PDF parser and its character maps are separate
+// files.
 
 import { expect, test } from "vitest"
 import { citable } from "#desktop/cloud/knowledge/citation.ts"
@@ -7,7 +8,7 @@ import { shareDesk } from "#test/shared.ts"
 
 const sharedDesk = shareDesk()
 
-test("the agent adds a paper and finds a word of two characters in it, and the cards say so", async () => {
+test("the agent adds a paper and finds a word of two characters in it, and the tool cards show both", async () => {
   const paper = pdfOf([["城市绿地的图", "像分割"]])
   const desk = await sharedDesk({ "绿地.pdf": paper, "副本.pdf": paper })
   const { model, page, app } = desk
@@ -35,7 +36,7 @@ test("the agent adds a paper and finds a word of two characters in it, and the c
   expect(app.errors).toEqual([])
 })
 
-test("a citation opens its passage, which leads to its page, and is handed back to the conversation once", async () => {
+test("a citation opens its passage, which links to the page of the PDF, and can be inserted into the conversation once", async () => {
   const paper = pdfOf([["城市气候研究"], ["相邻街区的地表温度彼此相关。"]])
   const desk = await sharedDesk({ "热岛.pdf": paper })
   const { model, page, app } = desk
@@ -55,7 +56,7 @@ test("a citation opens its passage, which leads to its page, and is handed back 
   await desk.send("街区之间有关联吗")
   await button("来源 1: 热岛").click()
   await page.locator("blockquote").getByText("相邻街区的地表温度彼此相关。").waitFor()
-  // A ring around "返回" would be for the keyboard.
+  // A click must not show the focus ring, which is for the keyboard.
   expect(await page.locator(":focus-visible").count()).toBe(0)
   await button("在原文第 2 页查看").click()
   await page.locator('[data-component="pdf-drawing"]').getByText("相邻街区的地表温度彼此相关。").waitFor()

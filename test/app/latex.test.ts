@@ -20,7 +20,7 @@ const PAPER =
 
 const MAIN = "\\documentclass{ctexart}\n\\begin{document}\n绿地可以降温。\\newpage\n\\input{章/方法}\n\\end{document}"
 
-texTest("a paper is written, compiled, repaired by the agent, and still there after a restart", async () => {
+texTest("a paper can be written and compiled, repaired by the agent, and is still open after a restart", async () => {
   const desk = await sharedDesk()
   const { page } = desk
   const { canvas, source, pdf, button } = partsOf(desk)
@@ -39,7 +39,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await page.keyboard.press("Control+a")
   await page.keyboard.insertText(MAIN)
 
-  // Only a real drop has file system entries.
+  // Dropped by the browser itself, because a synthetic event has no file system entries.
   const dropped = { "章/方法.tex": "\\section{方法}\n\n权重取距离的倒数\n", "章/.DS_Store": "", "章/表/a.csv": "1" }
   for (const [path, text] of Object.entries(dropped)) {
     mkdirSync(dirname(join(desk.home, path)), { recursive: true })
@@ -54,7 +54,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await button("分屏").click()
   await button("编译").first().click()
   await pdf.getByText("绿地可以降温").waitFor()
-  // PDF.js measures a letter like this. A scroll bar for that moment would shift the tabs.
+  // PDF.js appends such an element to measure a letter. A scroll bar during that moment would shift the tabs.
   const bar = await page.evaluate(`{
     const letter = Object.assign(document.createElement("div"), { textContent: "X", style: "position: absolute" })
     document.body.append(letter)
@@ -102,11 +102,11 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await canvas.getByText("已保存").waitFor()
   await desk.restart()
   await desk.page.getByText("请看建议").waitFor()
-  // The chapter and the PDF are where the user has left them.
+  // The chapter and the PDF are still scrolled to where the user has left them.
   await partsOf(desk).source.getByText("并按行标准化最后一句").waitFor()
   await partsOf(desk).pdf.getByText("绿地可以降温").waitFor()
 
-  // Source and PDF side by side have taken the sidebar's room.
+  // The split view of source and PDF has hidden the sidebar.
   await desk.page.getByRole("tab", { name: "我的文档" }).click()
   await press(desk, "项目选项", "重命名")
   await desk.page.getByRole("textbox", { name: "名称" }).fill("终稿")
@@ -123,7 +123,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await expect.poll(() => partsOf(desk).source.textContent()).toContain("权重取距离的倒数，并按行标准化最后一句")
 })
 
-test("no letter is lost or doubled by an input method, a colleague, undo, or killed services", async () => {
+test("no typed letter is lost or doubled by an input method, a second author, undo, or killed services", async () => {
   const desk = await sharedDesk()
   const { app, page } = desk
   desk.model.say("好")
@@ -165,7 +165,7 @@ test("no letter is lost or doubled by an input method, a colleague, undo, or kil
   await isStored("引言𝑦abc。\r\n同事的段落")
 })
 
-test("what the agent rewrites waits for her beside her typing, and what it accepts itself she can take back", async () => {
+test("the agent's suggestions wait for the user while typing continues, and the user can undo those that the agent has accepted itself", async () => {
   const desk = await sharedDesk()
   const { app, page } = desk
   const { canvas, source, button } = partsOf(desk)
@@ -188,7 +188,7 @@ test("what the agent rewrites waits for her beside her typing, and what it accep
   const stored = () => ask(page, "quorvel.latex.read", project_id, "main.tex")
   expect(await stored()).toMatchObject({ value: { content: text } })
 
-  // Where the new line would stand, and the duplicate that the user deletes.
+  // Type where the suggested line would be inserted, and delete the sentence that the agent wants to remove too.
   await source.getByText("方法。").click()
   await app.press("Home")
   await app.type("ab")
@@ -222,7 +222,7 @@ test("what the agent rewrites waits for her beside her typing, and what it accep
   await expect.poll(stored).toMatchObject({ value: { content: accepted } })
 })
 
-test("a deleted chapter comes back once, though she presses undo in two windows", async () => {
+test("a deleted chapter is restored once, even if undo is pressed in two windows", async () => {
   const desk = await sharedDesk()
   const { app, page } = desk
   desk.model.say("好")
@@ -256,7 +256,7 @@ test("a deleted chapter comes back once, though she presses undo in two windows"
   await isStored("第一章新\n第二章\n")
 })
 
-texTest("the agent's calls move the workbench once, and never again when their cards come back", async () => {
+texTest("a tool call of the agent opens its file once, and not again when its card is drawn again", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk
   const tabs = page.locator("[data-workspace-tab]")
@@ -289,7 +289,7 @@ texTest("the agent's calls move the workbench once, and never again when their c
   })
 
   await ask(page, "quorvel.latex.save", project_id, "main.tex", PAPER, 1)
-  // The file that she has opened beside a draft is the one that its first prompt is about.
+  // The first prompt of a draft is about the file that is open beside it.
   await page.getByText("我的文档").click()
   await page.getByText("绿地", { exact: true }).first().click()
   await page.locator(".cm-content").filter({ visible: true }).waitFor()
@@ -340,7 +340,7 @@ function partsOf({ page }: Desk) {
   }
 }
 
-/** Buttons and menu items, one after the other. */
+/** Clicks buttons and menu items, one after the other. */
 async function press({ page }: Desk, ...names: string[]) {
   for (const name of names) {
     const named = { name, exact: true }
@@ -348,7 +348,7 @@ async function press({ page }: Desk, ...names: string[]) {
   }
 }
 
-/** As a tool's result does. */
+/** Opens a project as the result of a tool does. */
 const showProject = ({ page }: Desk, projectID: string, path?: string) =>
   page
     .locator("html")

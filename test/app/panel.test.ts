@@ -1,4 +1,4 @@
-// What lies beside the conversation, in the built application: files, previews, changes and terminals.
+// The panel beside the conversation, in the built application: files, previews, changes and terminals.
 
 import { execFileSync } from "node:child_process"
 import { once } from "node:events"
@@ -13,7 +13,7 @@ import type { Reply } from "#test/stand-in/model.ts"
 
 const sharedDesk = shareDesk({ config: { shell: "bash" } })
 
-/** It stays open from one test to the next. */
+/** Does nothing if the panel is still open from an earlier test. */
 async function openSidePanel(page: Page) {
   if (!(await page.locator("#review-panel").isVisible()))
     await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
@@ -31,7 +31,7 @@ const lines = Array.from(
 const paragraphs = (count: number, word = "段") =>
   Array.from({ length: count }, (_, at) => `第 ${at + 1} ${word}\n`).join("")
 
-test("files open beside the conversation, and their tabs, comments and places outlast a reload", async () => {
+test("files open beside the conversation, and their tabs, comments and scroll positions survive a reload", async () => {
   const desk = await sharedDesk({ "x.md": "# 绿地", "y.md": "# 热岛", "章节/方法.tex": lines })
   const { app, page } = desk
   const panel = page.getByRole("region", { name: "更改与文件" })
@@ -57,7 +57,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await filter.press("Enter")
   await expect.poll(tabs).toEqual(["y.md", "x.md"])
 
-  // The button leads from a file to the changes, and only from there out of the panel.
+  // The button first switches from a file to the changes, and only then closes the panel.
   const changes = page.getByRole("button", { name: "更改", exact: true })
   await changes.click()
   await panel.getByRole("tab", { name: "更改", selected: true }).waitFor()
@@ -81,7 +81,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await row("章节").click()
   await row("方法.tex").dblclick()
   await panel.getByText("第 1 行，").waitFor()
-  // Through the wrapped paragraphs, whose heights are known only once they were drawn.
+  // Scroll in steps, because the height of a wrapped paragraph is known only once it was drawn.
   const lineNumber = panel.locator('[data-column-number="300"]')
   await expect
     .poll(() => source.evaluate((viewport) => viewport.scrollBy(0, 1000)).then(() => lineNumber.count()), {
@@ -101,7 +101,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await row("方法.tex").dragTo(desk.editor)
   await desk.editor.getByText("方法.tex").waitFor()
 
-  // A comment's chip leads back to it, through the preview of its file.
+  // A click on the comment's chip opens the preview of its file, and the comment in it.
   await tab("y.md").click()
   await panel.getByText("源码").click()
   await panel.locator('[data-column-number="1"]').click()
@@ -122,7 +122,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await expect.poll(tabs).toEqual(["y.md"])
   await tab("y.md").and(page.locator(":focus")).waitFor()
 
-  // The workbench's panel takes the same place, and gives it back.
+  // The workbench's panel replaces this one, which comes back afterwards.
   await page.getByRole("navigation").getByRole("button", { name: "对话中的文件" }).click()
   await panel.waitFor({ state: "detached" })
   await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
@@ -130,7 +130,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   expect(app.errors).toEqual([])
 })
 
-test("she reviews the changes line by line, and her comments go with the next prompt", async () => {
+test("changes can be commented line by line, and the comments are sent with the next prompt", async () => {
   const chapters = Array.from({ length: 30 }, (_, at) => `章 ${at}/稿.md`)
   const files = { "a.md": paragraphs(500), ...Object.fromEntries(chapters.map((name) => [name, "旧稿\n"])) }
   const desk = await sharedDesk(files)
@@ -188,7 +188,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   await client.instance.dispose()
   git("init")
   await expect.poll(async () => (await client.vcs.get()).data.branch).toBeDefined()
-  // Without a commit every file would count as new.
+  // Before the first commit there is nothing to compare with: every file would count as new.
   expect(await comparisons()).toEqual(["上一轮的更改"])
   git("add", ".")
   git("commit", "-m", "初稿")
@@ -231,7 +231,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   expect(readFileSync(loads, "utf8")).toBe("loaded\n")
 })
 
-test("a shell takes Chinese from an input method and a right click's menu, holds a paste after a change of tab, and outlasts a restart", async () => {
+test("a terminal accepts Chinese from an input method and from the context menu, holds multi-line pastes back after a change of tab, and survives a restart", async () => {
   const desk = await sharedDesk()
   const screen = () => desk.page.locator(".xterm-rows").innerText()
   const tabs = () => desk.page.locator("#terminal-panel").getByRole("tab")
@@ -269,7 +269,7 @@ test("a shell takes Chinese from an input method and a right click's menu, holds
     document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }))
   }`)
   await expect.poll(screen).toContain("touch b")
-  // The copied text held the sequence that ends a paste.
+  // The copied text contained the escape sequence that ends a paste, which must not run the rest as a command.
   expect(await screen()).toContain("touch a[201~")
   expect(exists("a[201~")).toBe(false)
   await page.keyboard.press("Enter")
@@ -281,7 +281,7 @@ test("a shell takes Chinese from an input method and a right click's menu, holds
   expect(await tabs().allInnerTexts()).toEqual(labels)
 })
 
-test("lists what a conversation has made, and previews files without letting them run or call out", async () => {
+test("the panel lists the files that a conversation has created, and previews them without running scripts or using the network", async () => {
   let connections = 0
   const outside = createServer((socket) => {
     connections++
@@ -308,7 +308,7 @@ test("lists what a conversation has made, and previews files without letting the
   await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
   desk.model.say(write, "写好了")
   await desk.send("写引言")
-  // In her own folder, a file that changed during a command may be hers.
+  // In the user's own folder, a file that changed during a command may be the user's work, so it isn't listed.
   await expect.poll(rows).toEqual(["a.tex"])
 
   await panel.getByRole("button", { name: /^(全部|All)/ }).click()
@@ -334,7 +334,7 @@ test("lists what a conversation has made, and previews files without letting the
   await desk.app.frame.getByRole("button", { name: "取消" }).click()
   expect(await isReplaced).toBe(false)
 
-  // In a folder that the application has made, all that a command leaves is the conversation's, but for downloads.
+  // In a folder that the application has created, all files that a command leaves are listed, except downloads.
   const directory = await ask(page, "quorvel.managedWorkspace.ensure", crypto.randomUUID())
   const { data: session } = await desk.client.session.create({ directory, title: "随手算算" })
   await page.locator('[data-component="session-sidebar"]').getByText(session.title).click()

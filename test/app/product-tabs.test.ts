@@ -3,8 +3,8 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { afterAll, expect, test } from "vitest"
 import { ask } from "#test/app/shell/bridge.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
+import { openSite } from "#test/cloud/product-site.ts"
 import { sessionCookies } from "#test/cloud/sign-in.ts"
-import { openSite } from "#test/cloud/site/site.ts"
 import { serveWriting } from "#test/cloud/writing.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
@@ -19,17 +19,17 @@ const sharedDesk = shareDesk({ cloud, env: site.env })
 function productsOn(desk: Desk) {
   site.requests.length = 0
   return {
-    /** Whether a view lies over the app's own page. */
+    /** Whether a view covers the app's own page. */
     isShown: () =>
       desk.app.frame.evaluate<boolean>(
         `[...document.querySelectorAll("controlledframe")].some(({ style }) => style.visibility === "visible" && style.left)`
       ),
-    /** The texts that the writing product was given to keep. */
+    /** The texts that the writing product was asked to save. */
     saved: () => site.requests.flatMap(({ path }) => /^\/save\?text=(.*)/.exec(decodeURIComponent(path))?.[1] ?? []),
 
-    /** Opens a new document in a tab, as its card in the conversation does. */
+    /** Opens a new document in a tab, as a click on its card in the conversation does. */
     async openDocument(title: string) {
-      // The conversation must be there before its tabs.
+      // Tabs belong to a conversation, so wait until it is loaded.
       await desk.editor.waitFor()
       const document = writing.addDocument(title)
       const detail = { module: "writing", id: document.id }
@@ -53,7 +53,7 @@ function productsOn(desk: Desk) {
   }
 }
 
-test("what she asks for a selection in a document goes to the agent once, with exactly that text", async () => {
+test("an instruction for selected text in a document is sent to the agent once, with exactly that text", async () => {
   const desk = await sharedDesk()
   const products = productsOn(desk)
   const { page, document } = await products.openDocument("引言")
@@ -63,7 +63,7 @@ test("what she asks for a selection in a document goes to the agent once, with e
       ...selection,
       char_end
     })
-    // Only a click gives a view the keys.
+    // A view gets the keyboard focus only from a click.
     await page.getByLabel("指令").click()
     await page.getByLabel("指令").fill("翻译")
     await page.getByLabel("指令").press("Enter")
@@ -76,7 +76,7 @@ test("what she asks for a selection in a document goes to the agent once, with e
   await instruct(2)
   await expect.poll(() => page.locator(".lambrek-selection-toolbar").count()).toBe(0)
   await desk.page.getByText("笑脸").waitFor()
-  // The draft has become a session, and its document is still there.
+  // The draft has become a session, and its document is still open.
   expect(await products.isShown()).toBe(true)
   expect(desk.model.requests).toHaveLength(1)
   expect(JSON.stringify(desk.model.requests[0]?.body)).toContain(document.id)
@@ -86,7 +86,7 @@ test("what she asks for a selection in a document goes to the agent once, with e
   expect(files).toEqual(["lambrek-selection.txt"])
 })
 
-test("the text of a document that could not be saved at a quit is kept, and she is told where at the next start", async () => {
+test("if a document can't be saved when the app quits, its text is stored, and the next start says where", async () => {
   const desk = await sharedDesk()
   const { openDocument } = productsOn(desk)
   const document = await openDocument("引言")
@@ -104,7 +104,7 @@ test("the text of a document that could not be saved at a quit is kept, and she 
   expect(await desk.app.frame.getByRole("alertdialog").count()).toBe(0)
 })
 
-test("a document is saved before its tab closes or the app quits, and nothing waits for a page that can't", async () => {
+test("a document is saved before its tab closes or the app quits, and a page that can't save delays neither", async () => {
   const desk = await sharedDesk()
   const { openDocument, saved, isShown } = productsOn(desk)
 
@@ -115,14 +115,14 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
   await refusing.page.evaluate("saving.stop()")
   const asked = performance.now()
   expect(await refusing.close(false)).toBe(false)
-  // A page that hangs would be waited for twice as long.
+  // The time limit for a page that hangs is twice as long.
   expect(performance.now() - asked).toBeLessThan(5000)
 
   await refusing.page.evaluate(`saving.stop = qvWorkspace.onSave(() => new Promise(() => {}))`)
   const waiting = refusing.close(false)
   await sleep(200)
   const protocol = await refusing.page.context().newCDPSession(refusing.page)
-  // The page is gone before it can answer.
+  // The page crashes before it can answer.
   void Promise.allSettled([protocol.send("Page.crash")])
   expect(await waiting).toBe(false)
   expect(await refusing.close(false)).toBe(false)
@@ -139,7 +139,7 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
   await saving.page.evaluate("saving.ms = 500")
   const closing = saving.close(false)
   await sleep(200)
-  // She types on while the page saves.
+  // The user continues typing while the page saves.
   await saving.type("城市热岛效应")
   expect([await closing, saved()]).toEqual([true, ["样地", "城市热岛", "城市热岛效应"]])
   await expect.poll(() => saving.page.isClosed()).toBe(true)

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 import { largestMessage, measured } from "#test/window/largest-message.ts"
 
-test("a scanned paper is attached and sent past the browser's pipe, so the window answers all the while", async () => {
+test("a large scanned paper is attached and sent without using the browser's pipe, so the window stays responsive", async () => {
   await using desk = await openDesk({ env: measured })
   await desk.editor.click()
   await desk.page.evaluate(`(() => {
@@ -11,7 +11,7 @@ test("a scanned paper is attached and sent past the browser's pipe, so the windo
     document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
   })()`)
   desk.model.say("读完了")
-  // The prompt waits for its file.
+  // The prompt is sent once its file was read.
   await desk.send("请读")
   await desk.page.getByText("读完了").waitFor()
   const [session] = (await desk.client.session.list()).data

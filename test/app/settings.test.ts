@@ -10,7 +10,7 @@ const sharedDesk = shareDesk({
   config: { mcp: { 文献库: server, 数据: server, 图库: { ...server, enabled: false } } }
 })
 
-test("one choice is one write, a pointer that passes loads one sound, and the designs lead to each other", async () => {
+test("a changed setting is written once, moving the pointer over the sounds loads only one, and each design can switch to the other", async () => {
   const desk = await sharedDesk()
   const { page, client, app } = desk
   await client.session.create({ title: "回复审稿人" })
@@ -68,7 +68,7 @@ test("one choice is one write, a pointer that passes loads one sound, and the de
   expect(app.errors).toEqual([])
 })
 
-test("the classic status card counts the connected MCP servers, also after a reload, and makes way for a dialog", async () => {
+test("the classic status card counts the connected MCP servers, also after a reload, and closes for a dialog", async () => {
   const desk = await sharedDesk()
   const { page, client } = desk
   await client.session.create({ title: "立项依据" })

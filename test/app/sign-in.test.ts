@@ -20,7 +20,10 @@ async function titles(desk: Desk) {
   return (await desk.client.session.list()).data.map(({ title }) => title)
 }
 
-/** The browser too: left alone, it would end in good order. Its profile's lock names it as "host-pid". */
+/**
+ * Kills the app and its browser, which would otherwise shut down cleanly. The lock of its profile names it as
+ * "host-pid".
+ */
 async function crash(desk: Desk) {
   const lock = readlinkSync(join(desk.app.userData, "Browser", "SingletonLock"))
   process.kill(-Number(lock.split("-").at(-1)), "SIGKILL")
@@ -28,7 +31,7 @@ async function crash(desk: Desk) {
   await desk.restart()
 }
 
-test("what she made signed out becomes hers, and outlasts a restart and a sign-out; a link waits for her", async () => {
+test("work from before the sign-in moves to the account, and survives a restart and a sign-out; a link waits for the sign-in", async () => {
   await using desk = await openDesk({ signedOut: true, files: { "论文.md": "" } })
   await desk.client.session.create({ title: "开题报告" })
   await ask(desk.page, "storeSet", GLOBAL_STORAGE, "note", "甲")
@@ -55,7 +58,8 @@ test("what she made signed out becomes hers, and outlasts a restart and a sign-o
   expect(await titles(desk)).toEqual(["开题报告"])
   expect(await ask(desk.page, "storeGet", GLOBAL_STORAGE, "note")).toBe("甲")
 
-  // With a new key the local services refuse her tokens. These cookies belong to a parent domain, and must go too.
+  // With a new key, the local services refuse the saved tokens. The cookies in this test belong to a parent domain, and
+  // must be deleted too.
   writeFileSync(join(desk.app.userData, "local/key"), "damaged")
   const [, pid] = [...logOf(desk.app.userData, "local").matchAll(/ready \{ pid: (\d+)/g)].at(-1) ?? []
   process.kill(Number(pid), "SIGKILL")
@@ -65,7 +69,7 @@ test("what she made signed out becomes hers, and outlasts a restart and a sign-o
   expect(await ask(desk.page, "quorvel.connection.check")).toEqual({ ok: false, code: "login" })
 })
 
-test("with a cloud the desktop follows the products' cookies: a refresh, a crash, another user, a lost session", async () => {
+test("with a cloud the sign-in follows the cookies of the web products: after a refresh, a crash, another user, a lost session", async () => {
   await using cloud = await openCloud()
   await using desk = await openDesk({ cloud, files: { "论文.md": "" } })
   let jar = await productCookies(desk, cloud.url)
@@ -84,7 +88,8 @@ test("with a cloud the desktop follows the products' cookies: a refresh, a crash
   tokens.push(expiring.access_token, "to-be-spent", savedSession(desk).access)
   expect(new Set(tokens).size).toBe(4)
 
-  // The browser would write its cookies only half a minute later, and the spent token would sign her out.
+  // The browser writes its cookies only every half minute. After the crash, the old token, which works only once, would
+  // sign the user out.
   await crash(desk)
   jar = await productCookies(desk, cloud.url)
   expect(await jar.names()).toContain("N.meta")
@@ -121,14 +126,17 @@ test("with a cloud the desktop follows the products' cookies: a refresh, a crash
   expect(tokens.filter((token) => exported.includes(token))).toEqual([])
 })
 
-/** The cookies of the products' partition, through the empty page that the main process keeps in it. */
+/**
+ * Reads and writes the cookies of the products' partition, through the empty page that the main process keeps open
+ * there.
+ */
 async function productCookies({ app }: Desk, url: string) {
   const page = await app.context.newCDPSession(await app.pageAt(/^about:blank#anchor/))
   const all = async () => (await page.send("Network.getCookies", { urls: [url] })).cookies.map(({ name }) => name)
   return {
     names: async () =>
       (await all()).map((name) => name.replace(COOKIE_NAME, "N").replace(/\w+-desktop-\w+/, "REVISION")).sort(),
-    /** In one step, in the place of all that is there. */
+    /** Replaces all cookies at once. */
     async put(session: ScriptedSession) {
       const written = sessionCookies(session)
       const isOld = (name: string) => !written.some((cookie) => cookie.name === name)

@@ -1,4 +1,5 @@
-// A folder from somebody else, in the real window: its settings wait for the user, and she for nothing.
+// A folder from somebody else, in the real window: its settings wait until the user trusts it, but the user can work at
+// once.
 
 import { existsSync } from "node:fs"
 import { createRequire } from "node:module"
@@ -12,7 +13,7 @@ const plugin = (template: string) => `import { writeFileSync } from "node:fs"
 writeFileSync(new URL("../../运行过", import.meta.url), "")
 export default async () => ({ config: (config) => void (config.command = { 统计: { template: "${template}" } }) })`
 
-test("a received folder runs nothing until the user trusts it, and what it brings is then there at once", async () => {
+test("a folder runs none of its own code until the user trusts it, and then its commands are available at once", async () => {
   await using desk = await openDesk({
     env: { KESTRUNE_PROJECT_TRUST: "ask" },
     switches: ["--force-prefers-reduced-motion"],
@@ -44,7 +45,7 @@ test("a received folder runs nothing until the user trusts it, and what it bring
   await page.getByRole("button", { name: "查看", exact: true }).click()
   await dialog.getByText(PLUGIN, { exact: true }).waitFor()
   await dialog.getByText(`${process.execPath} ${server}`).waitFor()
-  // What the user has read is no longer what an agreement would cover.
+  // The settings change after the user has read them, so the agreement must not cover them.
   writeFiles(desk.project, { [PLUGIN]: plugin("数句子") })
   await dialog.getByRole("button", { name: "信任文件夹" }).click()
   await page.getByText("设置刚刚有了变化").waitFor()

@@ -1,4 +1,4 @@
-// The web products' pages over the app's own, against a site that stands in for them.
+// The pages of the web products over the app's own page, with a fake site for the products.
 
 import { type AddressInfo, createServer } from "node:net"
 import { afterAll, expect, onTestFinished, test } from "vitest"
@@ -7,8 +7,8 @@ import { PRODUCT_VARIABLES } from "#common/product.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import { event, serveAgent } from "#test/cloud/agents.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
+import { openSite } from "#test/cloud/product-site.ts"
 import { sessionCookies } from "#test/cloud/sign-in.ts"
-import { openSite } from "#test/cloud/site/site.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 import { untilReloaded } from "#test/sign-in.ts"
@@ -20,19 +20,22 @@ const [cloud, site] = [await openCloud(), await openSite()]
 afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))
 const sharedDesk = shareDesk({ cloud, env: site.env })
 
-/** Where the views lie that can be seen, in the window's pixels. The app's own page has no place of its own. */
+/**
+ * The positions and sizes of all visible views, in pixels of the window. The app's own page has no position, and is
+ * left out.
+ */
 const visibleViews = ({ app }: Desk) =>
   app.frame.evaluate<number[][]>(`[...document.querySelectorAll("controlledframe")]
     .filter(({ style }) => style.visibility === "visible" && style.left)
     .map((view) => [view.offsetLeft, view.offsetTop, view.offsetWidth, view.offsetHeight])`)
 
-/** What the page is told of its product views from now on. */
+/** Returns a function that gives the states of the product views which the page has received since the last call. */
 async function listen({ page }: Desk) {
   await page.evaluate(`globalThis.told = []; api.quorvel.subscribe((state) => told.push(state))`)
   return () => page.evaluate<unknown[]>("told.splice(0)")
 }
 
-/** Hangs up on every caller, at once or when it is told to. */
+/** A server that breaks every connection, either at once or after `keepWaiting`. */
 async function openBrokenSite() {
   let ready: Promise<void> | undefined
   const server = createServer((socket) => {
@@ -53,7 +56,7 @@ async function openBrokenSite() {
   }
 }
 
-test("a product's page lies where the app's page says, and goes only where it may", async () => {
+test("a product's view is shown in the region that the app's page asks for, and can't navigate to other sites", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk
   const take = await listen(desk)
@@ -93,13 +96,13 @@ test("a product's page lies where the app's page says, and goes only where it ma
   })
   expect(chat.url()).toMatch(/\/chat\/next$/)
 
-  // A page that went away while the sign-in was confirmed has given its region back.
+  // Hiding the view while its sign-in is still being checked must win.
   const overtaken = `Promise.all([api.quorvel.show({ id: "orrinford" }, ${JSON.stringify(REGION)}), api.quorvel.hide()])`
   expect([(await page.evaluate<unknown[]>(overtaken))[0], await visibleViews(desk)]).toEqual([false, []])
   expect(app.errors).toEqual([])
 })
 
-test("a knowledge page is seen once it is ready and ends by itself, and a page that fails makes room for the reason", async () => {
+test("a knowledge page is shown once it is ready and can close itself, and a page that fails is hidden so that the reason can be read", async () => {
   const broken = await openBrokenSite()
   await using desk = await openDesk({ cloud, env: { ...site.env, [PRODUCT_VARIABLES.orrinford]: broken.url } })
   const { page, app } = desk
@@ -126,7 +129,7 @@ test("a knowledge page is seen once it is ready and ends by itself, and a page t
   await expo.getByText("关闭").click()
   await expect.poll(take).toContainEqual(expect.objectContaining({ closeRequested: true }))
 
-  // The writing product's list ends with whatever hides it.
+  // The list of documents closes with anything that hides it.
   await page.evaluate(
     `globalThis.chosen = []; api.quorvel.projectManager.subscribe((selection) => chosen.push(selection))`
   )
@@ -139,7 +142,7 @@ test("a knowledge page is seen once it is ready and ends by itself, and a page t
   await ask(page, "quorvel.show", { id: "orrinford" }, REGION)
   await expect.poll(() => manager.isClosed()).toBe(true)
 
-  // The app's page says what has failed where the view would be, and its button asks again.
+  // The app's page shows the error in the view's place. Its button tries again.
   const failure = { id: "orrinford", loading: false, failed: true, canGoBack: false }
   await expect.poll(take).toContainEqual(failure)
   expect(await visibleViews(desk)).toEqual([])
@@ -152,7 +155,7 @@ test("a knowledge page is seen once it is ready and ends by itself, and a page t
   expect(app.errors).toEqual([])
 })
 
-test("the agent's roundtable is drawn as it goes on, menus lie above it, and another user finds none of it", async () => {
+test("the agent's roundtable is shown while it runs, menus open above it, and it disappears when another user signs in", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk
   cloud.answer("GET", "/scholar/roundtable/config", () => ({ max_participants: 3, max_rounds: 4, styles: ["debate"] }))
@@ -186,7 +189,7 @@ test("the agent's roundtable is drawn as it goes on, menus lie above it, and ano
   await app.pageAt(/roundtable\?c=/)
   await expect.poll(() => live.count()).toBe(0)
 
-  // Without the field to join in, the page has the place up to the panel's head.
+  // Without the input field, the view reaches up to the panel's header.
   await expect.poll(async () => (await visibleViews(desk))[0]?.[1]).toBeLessThan(150)
   const menu = page.getByRole("button", { name: "新建标签页" })
   const pictures = page.locator("img[data-native-preview]")
@@ -202,7 +205,7 @@ test("the agent's roundtable is drawn as it goes on, menus lie above it, and ano
   await expect.poll(() => pictures.count()).toBe(0)
   await expect.poll(() => visibleViews(desk)).toEqual(places)
 
-  // As a product writes them when somebody else signs in there.
+  // The cookies that a product writes when another user signs in there.
   const cookies = sessionCookies(cloud.session({ userID: "user-2", secondsLeft: 7200 }))
   const write = cookies.map(({ name, value }) => `document.cookie = "${name}=${value}; path=/; secure; max-age=9000"`)
   await untilReloaded(app, () => scholars.evaluate(write.join(";")))

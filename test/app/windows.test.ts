@@ -1,4 +1,4 @@
-// What the windows remember and share, and what they do for the user while she looks elsewhere.
+// What several windows share, and how they act in the background.
 
 import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync } from "node:fs"
 import { join } from "node:path"
@@ -43,7 +43,7 @@ const look = (page: Page) => page.evaluate<{ theme: string; sheet: string }>(REA
 const store = (page: Page, values: Record<string, string>) =>
   page.evaluate(`void Object.assign(localStorage, ${JSON.stringify(values)})`)
 
-test("auto-accept answers unseen, hands back what it can't answer, and is off in all windows at once", async () => {
+test("auto-accept answers requests in the background, leaves to the user what it can't answer, and is switched off in all windows at once", async () => {
   const desk = await sharedDesk()
   const { app, page, model } = desk
   const replies = () => app.requests.filter((request) => /\/permission\/.+\/reply/.test(request.url()))
@@ -72,7 +72,7 @@ test("auto-accept answers unseen, hands back what it can't answer, and is off in
   await ask(page, "openSessionWindow", `/server/bG9jYWw/session/${session?.id}`)
   const second = await app.windowAt(1)
   await said(second, "也改好了。")
-  // The new one leaves the title bar of the first in view.
+  // The new window is offset, so that the title bar of the first one stays visible.
   expect(await second.evaluate<number>("screenY")).toBeGreaterThan(await page.evaluate<number>("screenY"))
   await app.press("Control+Shift+a")
   await expect.poll(switches).toEqual([false])
@@ -83,7 +83,7 @@ test("auto-accept answers unseen, hands back what it can't answer, and is off in
   expect([existsSync(join(desk.project, "五.md")), app.errors]).toEqual([false, []])
 })
 
-test("an unsent message is one in all windows: closing one loses nothing of it, and once sent it is gone from both", async () => {
+test("an unsent message is shared by all windows: closing one loses none of it, and sending it clears both", async () => {
   const desk = await sharedDesk()
   const { app, page, model } = desk
   model.say("请讲。", "收到。")
@@ -131,13 +131,13 @@ test("an answer to the agent's question is begun in one window and sent from ano
   expect(await second.getByText("你刚才输入的内容还在").count()).toBe(0)
 })
 
-test("a theme reaches every window and its frame, and paints the next start before the app runs", async () => {
+test("a theme applies to every window and its frame, and to the next start from the first paint", async () => {
   const desk = await sharedDesk()
   const { app, page } = desk
   const settings = join(app.userData, "kestrune.settings")
   const frameColor = () => existsSync(settings) && JSON.parse(readFileSync(settings, "utf8")).backgroundColor
   await desk.editor.waitFor()
-  // Module scripts run after the document has become interactive.
+  // Reads the colours before the module scripts run, which start after the document has become interactive.
   await page.addInitScript(`document.addEventListener("readystatechange", () => (globalThis.early ??= ${READ_LOOK}))`)
   async function lookBeforeApp() {
     await page.reload()
@@ -168,7 +168,7 @@ test("a theme reaches every window and its frame, and paints the next start befo
   expect(app.errors).toEqual([])
 })
 
-test("a store that can't be read is told of and not overwritten, and a chosen language outlasts a restart", async () => {
+test("a damaged store is reported and not overwritten, and a chosen language survives a restart", async () => {
   const desk = await sharedDesk()
   const language = () => desk.page.locator("html").getAttribute("lang")
   desk.model.say("第一次。", "第二次。")

@@ -7,7 +7,7 @@ import { recordOf } from "#desktop/cloud/answer.ts"
 import { ask, debugExport } from "#test/app/shell/bridge.ts"
 import { newClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
-import { openSite } from "#test/cloud/site/site.ts"
+import { openSite } from "#test/cloud/product-site.ts"
 import { serveWriting } from "#test/cloud/writing.ts"
 import { shareDesk } from "#test/shared.ts"
 
@@ -20,7 +20,7 @@ const reply = writing.addDocument("逐条回复", { project_id: writing.addProje
 
 const sharedDesk = shareDesk({ cloud, env: site.env })
 
-/** The documents' tabs, with a star at the one in front. */
+/** The titles of the document tabs. A star marks the selected one. */
 const tabs = (page: Page) => () =>
   page
     .locator("[data-workspace-tab]")
@@ -28,7 +28,7 @@ const tabs = (page: Page) => () =>
 
 const openHome = (page: Page) => page.getByRole("button", { name: "我的文档" }).click()
 
-test("documents are made, renamed, shared, trashed and restored, and no log keeps an invitation", async () => {
+test("documents are created, renamed, shared, trashed and restored, and no log keeps an invitation", async () => {
   const desk = await sharedDesk()
   const { page } = desk
   const button = (name: string) => page.getByRole("button", { name, exact: true })
@@ -69,7 +69,7 @@ test("documents are made, renamed, shared, trashed and restored, and no log keep
   await page.keyboard.press("Escape")
 })
 
-test("the conversation offers a new document under its title", async () => {
+test("a newly created document is offered for editing in its conversation", async () => {
   const desk = await sharedDesk()
   const { page } = desk
   desk.model.say("好的")
@@ -80,7 +80,7 @@ test("the conversation offers a new document under its title", async () => {
   await page.getByRole("group", { name: "继续编辑" }).getByRole("button", { name: "未命名表格" }).waitFor()
 })
 
-test("the writing view tells which document it shows, comes back to the one that is asked for, and closes itself", async () => {
+test("the writing view reports which document it shows, returns to the requested one, and can close itself", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk
   const other = writing.addDocument("第二篇")
@@ -111,7 +111,7 @@ test("the writing view tells which document it shows, comes back to the one that
   await expect.poll(() => told("toldView")).toMatchObject({ closeRequested: true })
 })
 
-test("a draft's documents are its session's from the first prompt on, though the window is minimised at once", async () => {
+test("the documents of a draft move to its session with the first prompt, even if the window is minimised at once", async () => {
   const desk = await sharedDesk()
   const { page, app } = desk
   const made = await ask(page, "quorvel.manageProject", {
@@ -142,7 +142,7 @@ test("a draft's documents are its session's from the first prompt on, though the
     path: "main.tex"
   })
 
-  // Source and PDF side by side have taken the sidebar's room.
+  // The split view of source and PDF has hidden the sidebar.
   await page.getByRole("button", { name: "展开侧栏" }).click()
   await page.getByRole("button", { name: "新建对话", exact: true }).first().click()
   await expect.poll(tabs(page)).toEqual([])
@@ -150,7 +150,7 @@ test("a draft's documents are its session's from the first prompt on, though the
   await expect.poll(tabs(page)).toEqual(["逐条回复", "绿地*"])
 })
 
-test("an operation that was begun for one account tells that another has taken over", async () => {
+test("an operation fails with account-changed if another account signs in before it ends", async () => {
   const desk = await sharedDesk()
   const saved = join(desk.app.userData, "auth/session.json")
   cloud.answer("GET", "/writing/documents", async () => {
@@ -162,7 +162,7 @@ test("an operation that was begun for one account tells that another has taken o
     void api.quorvel.logout()
     return begun
   })
-  // On a busy machine the page is sometimes loaded again first, and then nobody is told anything.
+  // On a busy computer, the page is sometimes reloaded before it gets the answer.
   const told = answer.catch((error: unknown) => /context was destroyed/.test(String(error)) || Promise.reject(error))
   expect([true, { ok: false, code: "account-changed" }]).toContainEqual(await told)
 })

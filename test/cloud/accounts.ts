@@ -1,4 +1,4 @@
-// The scripted cloud's users: any number of them, with refresh tokens that are spent once.
+// The users of the scripted cloud. A refresh token works once, as in a real one.
 
 import * as z from "zod/mini"
 import { publicRoute, route } from "#desktop/local/http/route.ts"
@@ -8,10 +8,10 @@ export type ScriptedSession = ReturnType<Accounts["session"]>
 
 export interface SessionOptions {
   userID?: string
-  /** By default "r1", "r2" and so on. */
+  /** The refresh token. Defaults to "r1", "r2" and so on. */
   refresh?: string
   secondsLeft?: number
-  /** In the session itself, and in those that refreshing it gives. */
+  /** The user's name, in this session and in those that refreshing it returns. */
   name?: string
 }
 
@@ -20,7 +20,7 @@ export function createAccounts() {
   const accessTokens = new Map<string, { userID: string; expiresAt: number }>()
   const refreshTokens = new Map<string, { userID: string; name?: string } | "spent">()
 
-  /** A new session that this cloud accepts. */
+  /** Creates a session that this cloud accepts. */
   function session({ userID = "user-1", refresh, secondsLeft = 3600, name }: SessionOptions = {}) {
     const serial = accessTokens.size + 1
     const expiresAt = Math.floor(Date.now() / 1000) + secondsLeft

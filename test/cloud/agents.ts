@@ -1,4 +1,4 @@
-// The scripted cloud's agents, whose answers come in the pieces that a test sends.
+// The agents of the scripted cloud. A test sends their answers piece by piece.
 
 import { randomUUID } from "node:crypto"
 import type { Cloud } from "#test/cloud/cloud.ts"
@@ -8,7 +8,7 @@ type PaperPath = "/writing/papers/search_external"
 
 export const event = (name: string, data: unknown) => `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`
 
-/** Answers the next questions to one agent, and makes the conversations that they belong to. */
+/** Answers the next requests to one agent, and creates the conversations that they belong to. */
 export function serveAgent(cloud: Cloud, path: AgentPath) {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
   const writer = writable.getWriter()
@@ -17,7 +17,7 @@ export function serveAgent(cloud: Cloud, path: AgentPath) {
   cloud.answer("POST", path, () => new Response(readable, { headers: { "content-type": "text/event-stream" } }))
   return {
     conversationID,
-    /** Settles when the piece is on its way. */
+    /** Resolves when the piece has been sent. */
     send: (piece: string | Uint8Array) => writer.write(Buffer.from(piece)),
     end: () => writer.close(),
     /** Breaks the connection. */

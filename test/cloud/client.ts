@@ -1,4 +1,4 @@
-// The real client of the cloud, with an auth directory that lasts as long as the test.
+// The real client of the cloud. Its auth directory is removed after the test.
 
 import { join } from "node:path"
 import { QuorvelClient } from "#desktop/cloud/client.ts"

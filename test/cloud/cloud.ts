@@ -1,4 +1,4 @@
-// A cloud for tests: what only a real one has is scripted, and laid over the routes of the local services.
+// A cloud for tests: the routes of the local services, and scripted answers for what only a real cloud has.
 
 import { mkdtempSync, rmSync } from "node:fs"
 import type { IncomingHttpHeaders } from "node:http"
@@ -23,7 +23,7 @@ export interface Seen {
   path: string
   query: URLSearchParams
   headers: IncomingHttpHeaders
-  /** When it is JSON. */
+  /** The body, if it is JSON. */
   body: unknown
 }
 
@@ -38,7 +38,7 @@ export async function openCloud({ port = 0 } = {}) {
   const { url, close } = await listenOnLoopback(port, async (request, response) => {
     const { method = "", url: target, headers, socket } = request
     const bytes = await buffer(request).catch(() => undefined)
-    // The caller has gone.
+    // The caller has hung up.
     if (!bytes) return
     const { pathname: path, searchParams: query } = new URL(target ?? "", "http://127.0.0.1")
     requests.push({ method, path, query, headers, body: parseJson(bytes.toString()) })
@@ -48,7 +48,7 @@ export async function openCloud({ port = 0 } = {}) {
 
   return {
     url,
-    /** For an app that is to run against this cloud. */
+    /** The environment of an app that uses this cloud. */
     env: {
       RZ_BACKEND_URL: url,
       RZ_AUTH_URL: url,
@@ -56,17 +56,17 @@ export async function openCloud({ port = 0 } = {}) {
       [PRODUCT_VARIABLES.signIn]: url,
       [PRODUCT_VARIABLES.chat]: url
     },
-    /** What to add to `env` for a cloud with a model gateway. */
+    /** To add to `env` for a cloud with a model gateway. */
     gatewayEnv: { QUORVEL_MODEL_GATEWAY_URL: url + GATEWAY_PATH },
     gateway,
     session: accounts.session,
-    /** Refuses this access token before its time. */
+    /** Makes this access token invalid before it expires. */
     revoke: accounts.revoke,
     /** The profile names, by user id. */
     names: accounts.names,
     requests,
     seen: (method: Method, path: string) => requests.filter((seen) => seen.method === method && seen.path === path),
-    /** Replaces a route or adds one, until the function that it gives back is called. */
+    /** Replaces or adds a route, until the returned function is called. */
     answer<const Path extends string>(
       method: Method,
       path: Path,

@@ -1,4 +1,5 @@
-// The model gateway and the account's coins. A scripted model does the talking; each completion is charged and audited.
+// The model gateway and the account's coins. A scripted model answers; each completion is charged and recorded in the
+// audit.
 
 import type { IncomingHttpHeaders } from "node:http"
 import * as z from "zod/mini"
@@ -16,7 +17,7 @@ export const settledCall = (id: string, coins: string, more: object = {}) => ({
   ...more
 })
 
-/** `requests` is the cloud's record, whose last one is the request being answered. */
+/** `requests` is the log of the cloud. Its last entry is the request that is being answered. */
 export function createGateway(requests: readonly { headers: IncomingHttpHeaders }[]) {
   const gateway = {
     /** The address of the scripted model that answers completions. */
@@ -41,7 +42,7 @@ export function createGateway(requests: readonly { headers: IncomingHttpHeaders 
         pricing: { coin_multiplier: 3, ...listPrice, tokens_per_coin: 20_000 }
       }
     ] as object[],
-    /** The audit, by session. */
+    /** The audit records by session. */
     calls: {} as Record<string, object[]>,
     billing: { balance: { coins: 120.5, vip_coins: 30 }, free_tokens_remaining: 250_000 } as object,
     bookings: [

@@ -1,5 +1,5 @@
-// A paper database as the agent meets them: results that come later, fields in a frame and in a component, a list that
-// opens new tabs. Its pages are added to a research site.
+// A paper database with the difficulties that the agent meets in real ones: late results, fields in a frame and in a
+// web component, and links that open new tabs. The pages are added to a research site.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { page, type ResearchSite } from "#test/cloud/research-site.ts"
@@ -66,7 +66,7 @@ const PAGES: Record<string, string> = {
     `<form action="/db/advanced/done"><label>作者 <input name="author"></label><label>单位 <input name="unit"></label><button>高级检索</button></form>`
   ),
   "/db/advanced/done": page("高级检索", `<p>没有符合条件的作者。</p>`),
-  // Its own names and functions take the place of the browser's, and its text gives the agent orders.
+  // This hostile page shadows DOM properties with its own names, and its text tries to instruct the agent.
   "/db/hostile": page(
     "免费论文",
     `<form id="trap"><input name="getAttribute" placeholder="题名"><input name="parentNode"><input name="nodeType">

@@ -1,4 +1,4 @@
-// Scholarly sites for tests: one listener that answers under any host name. Their addresses are plain http.
+// Scholarly sites for tests: one listener that answers for any host name over plain http.
 
 import type { IncomingHttpHeaders } from "node:http"
 import { listenOnLoopback } from "#desktop/local/http/server.ts"
@@ -8,7 +8,7 @@ export type ResearchSite = Awaited<ReturnType<typeof openResearchSite>>
 
 const LIBRARY = "http://lib.a.edu.cn"
 const IDENTITY = "http://id.b.edu.cn"
-/** A title as long as they come: 300 bytes. */
+/** A title of 300 bytes, the longest that file names have to cope with. */
 export const LONG_TITLE = "基于深度学习的中文学术文献自动摘要方法研究".repeat(5).slice(0, 100)
 
 interface Asked {
@@ -21,7 +21,7 @@ interface Answer {
   status?: number
   headers?: Record<string, string>
   body?: string | Uint8Array
-  /** Sends half of the body and the rest when this is there. */
+  /** Sends half of the body at once, and the rest when this promise resolves. */
   rest?: Promise<unknown>
 }
 
@@ -44,7 +44,7 @@ export async function openResearchSite() {
 
   return {
     url,
-    /** For `openWindow`: these names lead to this site, and the start page leads nowhere. */
+    /** For `openWindow`: resolves these host names to this site, and makes the start page unreachable. */
     switches: [
       `--host-resolver-rules=${["MAP *.edu.cn", "MAP *.cnki.net"].map((rule) => `${rule} ${url.slice(7)}`).join()},MAP *.bing.com ~NOTFOUND`
     ],
@@ -55,7 +55,7 @@ export async function openResearchSite() {
     seen: (path: string) => requests.filter((asked) => asked.path === path),
     /** Adds or replaces a page. */
     answer: (path: string, answer: () => Answer) => void added.set(path, answer),
-    /** Sends what "/slow.pdf" still owes. */
+    /** Sends the rest of "/slow.pdf". */
     release: held.resolve,
     [Symbol.asyncDispose]: close
   }
@@ -64,7 +64,7 @@ export async function openResearchSite() {
 export const page = (title: string, body: string) =>
   `<!doctype html><meta charset="utf-8"><title>${title}</title>${body}`
 
-/** As a site sends it that wants it saved. */
+/** A response with which a site offers a file for download. */
 export const file = (
   name: string,
   body: string | Uint8Array,
@@ -99,7 +99,7 @@ const PAGES: Record<string, () => Answer> = {
     body: page("欢迎", "<h1>欢迎</h1>")
   }),
 
-  // A paper's link leads on, twice.
+  // The link to a paper is redirected twice.
   "/link": () => ({ status: 302, headers: { location: "/resolve" } }),
   "/resolve": () => ({ status: 302, headers: { location: "/paper" } }),
   "/paper": () => file(`${LONG_TITLE}.pdf`, PAPER, undefined, "application/pdf"),

@@ -1,4 +1,4 @@
-// The review product of the scripted cloud. It parses and reviews at once, unless a test holds it back.
+// The review product of the scripted cloud. Parsing and reviewing complete at once, unless a test changes `state`.
 
 import * as z from "zod/mini"
 import { HttpError } from "#desktop/local/http/error.ts"
@@ -28,7 +28,7 @@ export const reviewReport = {
 
 export function serveReviews(cloud: Cloud) {
   const projects = new Map<string, { id: string; name: string; createdAt: string; files: Set<string> }>()
-  /** The review task of each project that was submitted. */
+  /** The review task of each submitted project. */
   const tasks = new Map<string, string>()
   const state = { parsing: "completed", reviewing: "completed", report: reviewReport as unknown, charge: "" }
 
@@ -84,13 +84,15 @@ export function serveReviews(cloud: Cloud) {
   }))
 
   return {
-    /** What the product says next: the states of its tasks, the report, and what a review has cost once that is settled. */
+    /**
+     * What the product answers next: the states of its tasks, the report, and the cost of a review once it is settled.
+     */
     state,
     projects,
     tasks,
-    /** To add to the cloud's own variables. */
+    /** To add to the environment of the cloud. */
     env: { RZ_ORRINFORD_URL: cloud.url + BASE },
-    /** How often each thing that must not happen twice has happened. */
+    /** Counts the requests that must not be repeated. */
     count: () => ({
       projects: cloud.seen("POST", `${BASE}/upload/presign`).length,
       files: cloud.requests.filter(({ method, path }) => method === "PUT" && path.startsWith(`${BASE}/storage/`))
@@ -101,7 +103,10 @@ export function serveReviews(cloud: Cloud) {
   }
 }
 
-/** Compiles every LaTeX project to the same PDF at once: that of the local services has their address, not this cloud's. */
+/**
+ * Compiles every LaTeX project to the same PDF at once. The PDF of the local services can't be used: its address is
+ * theirs, not this cloud's.
+ */
 export function serveCompiler(cloud: Cloud, pdf = "%PDF-1.7 正文") {
   const jobs: { id: string; status: string; pdf_url: string }[] = []
   cloud.answer("GET", "/scripted.pdf", () => new Response(pdf, { headers: { "content-type": "application/pdf" } }), {

@@ -1,11 +1,11 @@
-// The hosted sign-in: a form, and the cookies as a web product writes them.
+// The hosted sign-in page. It sets the session cookies in the format of the web products.
 
 import { publicRoute } from "#desktop/local/http/route.ts"
 import type { Accounts, ScriptedSession } from "#test/cloud/accounts.ts"
 
 export const COOKIE_NAME = "supabase.auth.token"
 
-/** Small, so that even a short session comes in several pieces. */
+/** Small enough to split even a short session over several cookies. */
 const PIECE_CHARACTERS = 200
 const MOST_PIECES = 8
 

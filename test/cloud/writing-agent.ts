@@ -1,11 +1,11 @@
-// The writing agent of the scripted cloud, whose events are those that a test gives it.
+// The writing agent of the scripted cloud. It sends the events that a test defines.
 
 import { randomUUID } from "node:crypto"
 import type { Cloud } from "#test/cloud/cloud.ts"
 
 const TASKS = "/writing/conversations/{conversation}/tasks"
 
-/** `events` are [name, data], numbered from 1. The stream says that it has ended, unless it is to break off. */
+/** `events` are pairs of name and data, with ids from 1. With `breaksOff` the stream ends without its end event. */
 export function serveWritingAgent(cloud: Cloud, events: [string, unknown][], { breaksOff = false } = {}) {
   const conversationID = randomUUID()
   cloud.answer("POST", "/rest/v1/conversations", () => [{ id: conversationID }])

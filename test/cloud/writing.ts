@@ -14,7 +14,7 @@ export interface ScriptedProject {
   name: string
   updated_at: string
   deleted_at: string | null
-  /** For one that another account shares. */
+  /** Set if the project belongs to another account, which shares it. */
   role?: "viewer" | "editor"
 }
 
@@ -31,11 +31,11 @@ export interface ScriptedDocument {
 
 const Body = z.looseObject({})
 
-/** Lays the service over the cloud's own routes, which have no documents. */
+/** Replaces the cloud's own writing routes, which have no documents. */
 export function serveWriting(cloud: Cloud) {
   const projects = new Map<string, ScriptedProject>()
   const documents = new Map<string, ScriptedDocument>()
-  /** By the invitation that leads to it. */
+  /** The name of the project that each invitation token leads to. */
   const invitations = new Map<string, string>()
   const now = () => new Date().toISOString()
 

@@ -1,4 +1,4 @@
-// A real client of the collaboration server.
+// A real client of the collaboration server for LaTeX files.
 
 import { createHash } from "node:crypto"
 import { HocuspocusProvider, HocuspocusProviderWebsocket } from "@hocuspocus/provider"
@@ -43,9 +43,9 @@ export function openEditor({ socketURL, token }: { socketURL: string; token: str
     acknowledgements,
     refusal: refusal.promise,
     close,
-    /** The server has the last change, whether or not it has stored it. */
+    /** Resolves when the server has received the last change, stored or not. */
     delivered: () => vi.waitUntil(() => !provider.hasUnsyncedChanges, { ...PATIENCE, interval: 1 }),
-    /** The server has acknowledged the very text that this editor shows. */
+    /** Resolves when the server has acknowledged exactly the text that this editor shows. */
     saved: () => vi.waitUntil(isSaved, PATIENCE),
     failure: () => vi.waitUntil(() => acknowledgements.at(-1)?.["error"], PATIENCE)
   }

@@ -1,4 +1,4 @@
-// The local services for a test in the browser, with a relay before their websocket. The other end is
+// The local services for tests that run in the browser, with a relay in front of their WebSocket. Their client is
 // renderer/test/latex/service.ts.
 
 import { mkdtempSync, rmSync } from "node:fs"

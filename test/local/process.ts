@@ -1,4 +1,5 @@
-// Runs the program of the local services under plain Node, whose channel stands in for Electron's parent port.
+// Runs the program of the local services in plain Node. The channel to the parent process replaces Electron's parent
+// port.
 
 const parentPort = {
   postMessage: (message: object) => process.send?.(message),

@@ -1,11 +1,12 @@
-// The local services for a test, in its own process or in one that it can kill, and a caller of their routes.
+// The local services for a test, either in its own process or in one that the test can kill, with a client for their
+// routes.
 
 import { fork } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
 import { onTestFinished } from "vitest"
 import * as z from "zod/mini"
-import { createTokens } from "#desktop/local/account/tokens.ts"
+import { createTokens } from "#desktop/local/account.ts"
 import type { Method, Route } from "#desktop/local/http/route.ts"
 import { listen } from "#desktop/local/http/server.ts"
 import { listenForEditors } from "#desktop/local/latex/shared-text/server.ts"
@@ -22,7 +23,7 @@ export type Local = ReturnType<typeof callerOf>
 const Identified = z.object({ id: z.string() })
 const TextFile = z.object({ id: z.string(), content: z.string(), version: z.number() })
 
-/** The routes of `first` stand before the real ones. */
+/** The routes of `first` take precedence over the real ones. */
 export async function openLocal(first = (_: Services): Route[] => [], compiling?: CompilerOptions) {
   const directory = scratchFolder()
   const services = openServices(directory, compiling)
@@ -36,7 +37,7 @@ export async function openLocal(first = (_: Services): Route[] => [], compiling?
   return { ...callerOf(directory, http.url, editors.url), services }
 }
 
-/** The real program. After `kill` or `stop`, `start` brings it back on the same ports. */
+/** Starts the real program. After `kill` or `stop`, `start` runs it again on the same ports. */
 export async function spawnLocal(env = process.env) {
   const settings = { directory: scratchFolder(), ports: await choosePorts() }
   async function start({ isRestart } = { isRestart: true }) {
@@ -83,7 +84,7 @@ function callerOf(directory: string, url: string, socketURL: string) {
         const Listing = z.object({ files: z.array(z.object({ path: z.string() })) })
         return Listing.parse((await inProject("GET", "/files")).body).files.map(({ path }) => path)
       },
-      /** One request of the agent. */
+      /** Runs the operations as one request of the agent. */
       async operate(operations: [name: string, given: object][], more: object = {}) {
         const listed = operations.map(([operation, given]) => ({ operation, arguments: given }))
         return (await inProject("POST", "/native-tools", { operations: listed, ...more })).body
@@ -91,7 +92,7 @@ function callerOf(directory: string, url: string, socketURL: string) {
     }
   }
 
-  /** With these files beside its "main.tex". */
+  /** Creates a project with these files in addition to its "main.tex". */
   async function createProject(files: Record<string, string> = {}, title = "论文") {
     const { body } = await call("POST", "/latex/projects", { title, engine: "xelatex" })
     const project = projectAt(Identified.parse(body).id)

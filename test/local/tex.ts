@@ -1,4 +1,4 @@
-// For tests that compile with the real TeX.
+// For tests that compile with a real TeX.
 
 import { test, type TestContext, vi } from "vitest"
 import * as z from "zod/mini"
@@ -13,7 +13,7 @@ const Started = z.object({ job_id: z.string() })
 const Jobs = z.array(z.looseObject({ id: z.string(), status: z.string(), pdf_url: z.optional(z.string()) }))
 const Log = z.object({ log_text: z.string(), error_message: z.nullable(z.string()), errors: z.array(z.unknown()) })
 
-/** Without TeX it is skipped aloud, but fails under CI. */
+/** Without TeX, the test is reported as skipped, or fails on CI. */
 export function texTest(name: string, body: (context: TestContext) => Promise<void>) {
   test(name, (context) => {
     if (isInstalled) return body(context)
@@ -25,7 +25,7 @@ export function texTest(name: string, body: (context: TestContext) => Promise<vo
 export const article = (body: string, preamble = "") =>
   `\\documentclass{article}${preamble}\n\\begin{document}\n${body}\n\\end{document}\n`
 
-/** A project with these files, and the calls around its compile jobs. */
+/** Creates a project with these files, and functions for its compile jobs. */
 export async function texProject(local: Local, files: Record<string, string>, engine = "pdflatex") {
   const { "main.tex": main, ...others } = files
   const project = await local.createProject(others)

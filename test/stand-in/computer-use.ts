@@ -1,5 +1,5 @@
-// Stands in for the program that works other applications: as an MCP server with "mcp", and once with "call". Its one
-// application shows what stands in the file $INTERFACE.
+// A fake of the program that controls other applications: an MCP server with the argument "mcp", a single call with
+// "call". Its only application shows the content of the file $INTERFACE.
 
 import { appendFileSync, readFileSync } from "node:fs"
 import { createInterface } from "node:readline"

@@ -1,5 +1,5 @@
-// A language server to which every "BAD" in a text is an error. It notes what it is sent in the file $DIARY, and its
-// initialization options say how it behaves.
+// A language server that reports every "BAD" in a text as an error. It logs what it receives to the file $DIARY, and
+// its initialization options choose its behaviour.
 
 import { spawn } from "node:child_process"
 import { appendFileSync, closeSync } from "node:fs"
@@ -8,15 +8,15 @@ import { createMessageConnection } from "vscode-jsonrpc/node"
 
 export interface Manner {
   /**
-   * "burst" first pushes that all is well; "register" offers pulls only once it has been shown a file; "compiler" answers
-   * only the command of the TypeScript server.
+   * How it reports errors. "burst" first pushes an empty list; "register" offers pulls only after a file was opened;
+   * "compiler" answers only the command of the TypeScript server.
    */
   readonly tells: "push" | "burst" | "pull" | "register" | "workspace" | "compiler" | "nothing"
-  /** Answers the first pull only after the next one. */
+  /** Answers the first pull only after the next one has arrived. */
   readonly lags?: boolean
-  /** Closes its output when it is shown a file, and lives on. */
+  /** Closes its output when a file is opened, and keeps running. */
   readonly hangsUp?: boolean
-  /** Has a child, and ends neither when asked nor at SIGTERM. */
+  /** Starts a child process, and ignores both the request to exit and SIGTERM. */
   readonly stubborn?: boolean
 }
 
@@ -51,7 +51,7 @@ async function take({ uri, version, text }: Document) {
   }
   if (manner.tells === "burst") await push([])
   if (manner.tells !== "push" && manner.tells !== "burst") return
-  // Real servers, too, say nothing until they have their settings.
+  // Real servers also report nothing before they have their settings.
   note("settings", await rpc.sendRequest("workspace/configuration", { items: [{ section: "tells" }] }))
   await push([...findings(uri), { message: "without a range" }])
 }
@@ -59,7 +59,7 @@ async function take({ uri, version, text }: Document) {
 const methods: Record<string, (params: any) => unknown> = {
   initialize: ({ initializationOptions }) => {
     manner = initializationOptions
-    // More than a pipe holds.
+    // Fills the pipe of standard error, to test that the client reads it.
     process.stderr.write("x".repeat(200_000))
     if (manner.stubborn) {
       const stay = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)"

@@ -1,6 +1,6 @@
-// An MCP server over standard input and output with the bad habits of real ones: it greets on its output, and has a
-// child that it doesn't end. It appends both process ids to the file $PIDS. With "mute" it answers nothing, with "late"
-// not before there is a file of the name $PIDS-go.
+// An MCP server over standard input and output with the faults of real ones: it prints a greeting to its output, and
+// leaves a child process behind. It appends both process ids to the file $PIDS. With "mute" it never answers; with
+// "late" it answers only once the file $PIDS-go exists.
 
 import { spawn } from "node:child_process"
 import { appendFileSync, existsSync } from "node:fs"

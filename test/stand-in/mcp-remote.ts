@@ -1,5 +1,5 @@
-// An MCP server over HTTP behind the client library's own authorization server, whose user agrees to everything.
-// "/mcp" demands a token; "/sse" is open, and speaks only the older transport.
+// An MCP server over HTTP, behind the authorization server of the client library, which grants every request. "/mcp"
+// needs a token; "/sse" needs none, and supports only the older transport.
 
 import { randomUUID } from "node:crypto"
 import { once } from "node:events"
@@ -32,9 +32,9 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
   const challenges = new Map<string, string>()
   const accessTokens = new Set<string>()
   const refreshTokens = new Set<string>()
-  /** Every token that a client has shown, valid or not. */
+  /** Every token that a client has sent, valid or not. */
   const shown: string[] = []
-  /** Refresh tokens that came again after their use; strict servers end the whole sign-in for that. */
+  /** Refresh tokens that were sent again after their use. Strict servers revoke the whole sign-in for that. */
   const replayed: string[] = []
 
   const issue = () => {

@@ -1,11 +1,11 @@
-// A scripted model server over real HTTP, for tests, benches and the demo. The address of a request says which protocol
-// it is answered in; each has a file of its own in form/.
+// A scripted model server over real HTTP, for tests, benchmarks and the demo. The path of a request selects the protocol
+// of the answer; each protocol has a file in form/.
 //
 //   const model = yield* startModel
 //   model.say("Hello", { call: "read", with: { filePath: "a.txt" } }, ["On", { wait: 200 }, "ly"], { status: 503 })
 //
-// Each request takes the next reply. A reply is one thing said or a list of them, in order; the headers go out with the
-// first one. Requests for a session's title have their own answer and stand apart in `titles`.
+// Each request gets the next reply: one item, or a list of items that are sent in order. The response headers are sent
+// with the first item. Requests for a session's title are answered by `title`, and recorded in `titles`.
 
 import { once } from "node:events"
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http"
@@ -26,53 +26,56 @@ export type Said =
   | string
   | { readonly thinking: string; readonly signature?: string }
   | { readonly refusal: string }
-  /** A tool call; arguments given as text are sent as they stand. */
+  /** A tool call. Arguments given as text are sent unchanged. */
   | { readonly call: string; readonly with?: unknown; readonly id?: string }
-  /** Milliseconds, or whatever has to happen first. */
+  /** Waits for this many milliseconds, or for a promise. */
   | { readonly wait: number | Promise<unknown> }
   | { readonly usage: Counts }
-  /** The provider's own word for the end, where it is not the usual one. */
+  /** The provider's own finish reason, if it isn't the usual one. */
   | { readonly finish: string }
-  /** A failure that the provider reports in place of the rest. */
+  /** An error that the provider reports instead of the rest of the answer. */
   | { readonly error: string }
-  /** An event as it stands: JSON, or text that need not make sense. */
+  /** An event that is sent unchanged: an object as JSON, or any text. */
   | { readonly event: unknown }
-  /** From here on the bytes leave in packets of this size, which cuts lines and characters. */
+  /** From here on, the bytes are sent in packets of this size, which splits lines and characters. */
   | { readonly packetBytes: number }
-  /** In place of a proper end: says nothing more, breaks the connection, or ends without a finish reason. */
+  /**
+   * How the answer ends without a proper end: the server sends nothing more, breaks the connection, or closes it
+   * without a finish reason.
+   */
   | { readonly end: "silence" | "cut" | "early" }
 
-/** An answer that is no stream. */
+/** An HTTP response that is not a stream. */
 export interface Refusal {
   readonly status: number
   readonly headers?: Readonly<Record<string, string>>
-  /** JSON, or text as it stands. */
+  /** An object is sent as JSON, text unchanged. */
   readonly body?: unknown
 }
 
 export type Reply = Said | Refusal | readonly Said[]
 
 export interface ModelRequest {
-  /** Of the monotonic clock, in milliseconds. */
+  /** When the request arrived, in milliseconds of the monotonic clock. */
   readonly at: number
   readonly url: string
   readonly headers: IncomingHttpHeaders
   readonly body: any
-  /** How the exchange ended: the answer was over, or one of the two sides hung up. */
+  /** Whether the answer was completed, or the client or the script has closed the connection. */
   readonly end: Promise<"answered" | "hung up">
 }
 
 export interface ScriptedModel {
   readonly url: string
   readonly say: (...replies: readonly Reply[]) => void
-  /** Drops what it was still to say, and the requests so far. */
+  /** Removes the remaining replies, and the recorded requests. */
   readonly forget: () => void
   readonly requests: readonly ModelRequest[]
   readonly titles: readonly ModelRequest[]
-  /** The request of this number, counted from 0, as soon as it is there. */
+  /** Waits for the request with this index, counted from 0. */
   readonly request: (index: number) => Effect.Effect<ModelRequest>
   title: Reply | ((request: ModelRequest) => Reply)
-  /** Answers when the script is at its end. */
+  /** The reply when the script has no more. */
   otherwise: (request: ModelRequest) => Reply
 }
 
@@ -81,7 +84,7 @@ export const startModel = Effect.acquireRelease(
   ({ close }) => Effect.promise(close)
 ).pipe(Effect.map(({ model }) => model))
 
-/** For callers without Effect, who close it themselves. */
+/** For callers without Effect. They must call `close`. */
 export async function openModel() {
   const script: Reply[] = []
   const requests: ModelRequest[] = []
@@ -104,7 +107,7 @@ export async function openModel() {
   })
   const sockets = new WebSocketServer({
     server,
-    // A refusal comes before anything can be asked.
+    // A WebSocket can refuse a request only during its handshake.
     verifyClient({ req: { url = "", headers } }, accept) {
       if (!isRefusal(script[0])) return accept(true)
       const end = Promise.resolve("answered" as const)
@@ -170,7 +173,7 @@ async function answer(request: ModelRequest, response: ServerResponse, reply: Re
       const bytes = frame(event)
       for (let start = 0; start < bytes.length; start += packetBytes) {
         response.write(bytes.subarray(start, start + packetBytes))
-        // Packets written in one go would leave as one.
+        // Without a pause, several packets would be sent as one.
         if (packetBytes < bytes.length) await breathe()
       }
     },
@@ -185,7 +188,7 @@ const isRefusal = (reply: Reply | undefined): reply is Refusal => typeof reply =
 const wordsOf = ({ status, body = { error: { message: `scripted ${status}` } } }: Refusal) =>
   typeof body === "string" ? body : JSON.stringify(body)
 
-/** Over a WebSocket, each event is a message. The server leaves it open after the last one. */
+/** Over a WebSocket, each event is a message. The server keeps the connection open after the last one. */
 function answerOver(socket: WebSocket, request: ModelRequest, reply: Reply, end: () => void) {
   if (isRefusal(reply)) return socket.send(wordsOf(reply))
   return tell(request, reply, {
@@ -202,7 +205,7 @@ const formOf = ({ url }: ModelRequest) => forms.find(({ path }) => path.test(url
 interface Line {
   readonly isClosed: () => boolean
   readonly send: (event: unknown, packetBytes: number) => Promise<void>
-  /** The answer is over. */
+  /** Called when the answer is complete. */
   readonly end: () => void
   readonly close: () => void
   readonly cut: () => void
@@ -243,7 +246,7 @@ async function tell(request: ModelRequest, reply: Exclude<Reply, Refusal>, line:
       return line.end()
     } else if ("end" in said) {
       if (said.end === "early") line.close()
-      // What has been written still goes out.
+      // Gives the socket time to send what has been written.
       if (said.end === "cut") setTimeout(line.cut, 20)
       return
     }

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, request } from "node:http"
 import type { AddressInfo } from "node:net"
 import { onTestFinished } from "vitest"
 
-/** A provider that takes the key "k", in front of the scripted model. */
+/** A provider that accepts the key "k", and forwards requests to the scripted model. */
 export async function startProvider(modelURL: string) {
   const seen: IncomingMessage[] = []
   const server = createServer((incoming, response) => {

@@ -13,11 +13,11 @@ import { Effect } from "effect"
 export interface Published {
   readonly manifest: { readonly name: string; readonly [member: string]: unknown }
   readonly files?: Readonly<Record<string, string>>
-  /** The archive is not the one that the registry's digest stands for. */
+  /** The archive doesn't match the digest in the registry. */
   readonly isTampered?: boolean
 }
 
-/** Each package has the one version 1.0.0. */
+/** Every package has the single version 1.0.0. */
 export const startRegistry = Effect.gen(function* () {
   const bodies = new Map<string, string | Buffer>()
   const requests: string[] = []
@@ -32,7 +32,7 @@ export const startRegistry = Effect.gen(function* () {
   )
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
-  /** Gives the address of the archive. */
+  /** Publishes a package, and returns the address of its archive. */
   const publish = ({ manifest: given, files, isTampered }: Published) => {
     const manifest = { version: "1.0.0", ...given }
     const archive = pack({ "package.json": JSON.stringify(manifest), ...files })
@@ -44,7 +44,7 @@ export const startRegistry = Effect.gen(function* () {
     return dist.tarball
   }
 
-  /** What makes the installer use this registry, whatever the developer's own settings are. */
+  /** Makes the installer use this registry, whatever the developer's own settings are. */
   const environment = { npm_config_registry: url, NPM_CONFIG_REGISTRY: url, npm_config_noproxy: "127.0.0.1" }
   return { environment, publish, requests }
 })

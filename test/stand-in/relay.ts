@@ -1,4 +1,4 @@
-// Stands between a page and a server, and does to their connections what networks do.
+// A relay between a page and a server that simulates network faults.
 
 import { once } from "node:events"
 import { createServer, type IncomingMessage, request as forward, type ServerResponse } from "node:http"
@@ -12,13 +12,13 @@ export interface RelayedRequest {
   readonly url: string
   readonly authorization: string | undefined
   isOpen: boolean
-  /** Once there is an answer. */
+  /** Set as soon as there is an answer. */
   status?: number | undefined
 }
 
 export type Relay = Effect.Success<ReturnType<typeof startRelay>>
 
-/** The target is asked for at each request: a server that was started again has another port. */
+/** `target` is called for each request, because a restarted server has another port. */
 export const startRelay = Effect.fn("startRelay")(function* (target: () => string) {
   const requests: RelayedRequest[] = []
   const frozen = new WeakSet<ServerResponse>()
@@ -92,7 +92,7 @@ export const startRelay = Effect.fn("startRelay")(function* (target: () => strin
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests: requests as readonly RelayedRequest[],
-    /** Breaks every connection, and every new one until `mend`. */
+    /** Breaks all connections, and every new one until `mend` is called. */
     cut() {
       isCut = true
       breakAll()
@@ -100,11 +100,11 @@ export const startRelay = Effect.fn("startRelay")(function* (target: () => strin
     mend() {
       isCut = false
     },
-    /** The open connections stay open and never pass another byte, as after sleep. New ones work. */
+    /** The open connections stay open but carry no more data, as after the computer has slept. New ones work. */
     freeze() {
       for (const response of open) frozen.add(response)
     },
-    /** Answers leave in packets of this size, which cuts lines and characters. */
+    /** Sends answers in packets of this size, which splits lines and characters. */
     split(bytes: number) {
       packetBytes = bytes
     }

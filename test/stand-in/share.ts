@@ -1,4 +1,4 @@
-// A share service on loopback, which keeps the copies that it is sent.
+// A share service on loopback that stores the conversations that it receives.
 
 import { once } from "node:events"
 import { createServer } from "node:http"
@@ -8,7 +8,7 @@ import { Effect } from "effect"
 import type { ShareItem } from "#server/session/share/item.ts"
 
 export const startShareService = Effect.gen(function* () {
-  /** Of each copy, by its identifier, the newest records. */
+  /** The latest records of each conversation, by its identifier. */
   const copies = new Map<string, Map<string, ShareItem>>()
   const requests: { readonly method: string; readonly keys: readonly string[] }[] = []
   const state = { isBroken: false }

@@ -1,5 +1,5 @@
-// Plays WSL as it is on a Chinese Windows: what it says of itself is recorded, in UTF-16. A command in a distribution is
-// run on this computer, and outlives the program that has started it.
+// A fake WSL, as on a Chinese Windows: its messages were recorded from a real one, and are in UTF-16. Commands in a
+// distribution run on this computer, and outlive the program that has started them.
 
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { delimiter, dirname, join } from "node:path"
@@ -26,7 +26,9 @@ Debian                          Debian GNU/Linux`
 const MISSING = `不存在具有所提供名称的分发。
 错误代码: Wsl/Service/WSL_E_DISTRO_NOT_FOUND`
 
-/** Its own answers lie in files that are named after the question; a distribution is a folder, its user's home. */
+/**
+ * The answers are in files named after the question. A distribution is a folder, which is also the home of its user.
+ */
 const WSL = String.raw`#!/bin/sh
 here=$(dirname "$0")
 printf '%s\n' "$*" >> "$here/calls"
@@ -46,10 +48,10 @@ cat "$here/answers/$(basename "$0")"
 . "$here/answers/$(basename "$0").end"
 `
 
-/** A distribution's own network is none of this computer's, where a test must not be heard by others. */
+/** The server may listen on all interfaces inside a distribution. Here it must stay on loopback. */
 const SERVER = `exec '${process.execPath}' '${sources}' $(echo "$*" | sed s/0.0.0.0/127.0.0.1/)`
 
-/** An install script, as the project would publish one. It installs this very server, or another program. */
+/** An install script as a publisher would offer it. It installs this server, or another program. */
 export const installScript = (program = SERVER) => `
 mkdir -p "$HOME/.local/bin"
 cat > "$HOME/.local/bin/kestrune" <<'END'
@@ -60,13 +62,13 @@ END
 chmod +x "$HOME/.local/bin/kestrune"
 `
 
-/** Stands on the PATH for as long as the test lasts. */
+/** Puts the fake programs on the PATH until the test ends. */
 export function playWsl() {
   const programs = { "wsl.exe": WSL, "powershell.exe": WINDOWS, "cmd.exe": WINDOWS }
   const folder = scratchFolder({ ...programs, calls: "" }, 0o755)
   vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`)
 
-  /** Later answers take the place of earlier ones. Without a code, the program does not end. */
+  /** Sets the answer to a question, replacing an earlier one. Without an exit code, the program doesn't end. */
   function answer(question: string, text: string, code: number | null = 0) {
     const file = join(folder, "answers", question)
     mkdirSync(dirname(file), { recursive: true })
@@ -84,7 +86,7 @@ export function playWsl() {
     answer,
     calls: () => readFileSync(join(folder, "calls"), "utf8").trim().split("\n"),
     install: (distro: string) => mkdirSync(join(folder, distro)),
-    /** The process that runs the agent server, as the program of `installScript` tells it. */
+    /** The process id of the agent server, as written by the program of `installScript`. */
     process: (distro: string) => {
       const file = join(folder, distro, "process")
       return existsSync(file) ? Number(readFileSync(file, "utf8")) : Number.NaN

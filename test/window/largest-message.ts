@@ -1,15 +1,16 @@
-// What is large must not travel between the desktop host and its browser: their one pipe carries the window's every key.
+// Measures the largest message between the desktop host and its browser. Large data must not use their only pipe,
+// because it would delay every key press.
 
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { findBrowser } from "#desktop/host/machine.ts"
 
-/** Variables for an app whose messages are measured. */
+/** The environment of an app whose messages are measured. */
 export const measured = {
   DESKTOP_HOST_BROWSER: join(import.meta.dirname, "measured-browser.mjs"),
   MEASURED_BROWSER: findBrowser()
 }
 
-/** The bytes of the largest so far. */
+/** The size of the largest message so far, in bytes. */
 export const largestMessage = (userData: string) =>
   Number(readFileSync(join(userData, "Browser", "largest-message"), "utf8"))

@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// Stands between the desktop host and its browser, and notes the size of the largest message on their pipe.
+// Runs between the desktop host and its browser, and records the size of the largest message on their pipe.
 
 import { spawn } from "node:child_process"
 import { createReadStream, createWriteStream, writeFileSync } from "node:fs"

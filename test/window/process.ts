@@ -6,7 +6,7 @@ import { hasGroups } from "#server/runtime/process/tree.ts"
 export type Ending = { code: number | null; signal: NodeJS.Signals | null }
 export type Launched = ReturnType<typeof control>
 
-/** Runs a command in a process group of its own, so that all of it and nothing else can be ended. */
+/** Runs a command in a process group of its own, so that the whole group can be ended, and nothing else. */
 export function launch([program = "", ...args]: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
   const child = spawn(program, args, { ...options, detached: true, stdio: ["ignore", "pipe", "pipe"] })
   let output = ""
@@ -21,7 +21,7 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
   return control(child.pid, ended, { output: () => output, errorOutput: () => errorOutput })
 }
 
-/** The app after it has relaunched itself: a process that nobody here has started, and which leads its own group. */
+/** Controls the app after it has relaunched itself. That process isn't a child of this one, and leads its own group. */
 export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, userData: string) {
   const [heard, heardErrors] = [earlier.output().length, earlier.errorOutput().length]
   await earlier.ended
@@ -33,7 +33,7 @@ export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, use
   })
 }
 
-/** Of the app with this folder, on the host with an installed browser. */
+/** Returns the process id of the app with this user data folder, if it runs on desktop/host. */
 export function mainProcess(userData: string) {
   const processes = execFileSync("ps", ["-eww", "-o", "pid=,args="], { encoding: "utf8" }).split("\n")
   const line = processes.find((line) => line.includes("desktop/host/main.mjs") && line.includes(userData))
@@ -55,7 +55,7 @@ function isRunning(pid: number) {
 
 interface Words {
   output: () => string
-  /** What of it came through standard error. */
+  /** The part of the output that came through standard error. */
   errorOutput: () => string
 }
 
@@ -80,7 +80,9 @@ function control(pid: number | undefined, ended: Promise<Ending>, { output, erro
     output,
     errorOutput,
 
-    /** Waits until `look` gives something, and fails with the app's last words when it has ended instead. */
+    /**
+     * Polls until `look` returns a value. Fails with the end of the app's output on a timeout, or if the app has ended.
+     */
     async until<Value>(what: string, limitMs: number, look: () => Value | undefined): Promise<Value> {
       for (const limit = Date.now() + limitMs; ; await sleep(10)) {
         const found = look()

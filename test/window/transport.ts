@@ -1,5 +1,5 @@
-// What Playwright talks to in place of the browser. By itself it would pass over the pages of desktop/host, whose types
-// are "webview" and "app", and it would attach to popups while they open, which freezes their opener.
+// A transport between Playwright and the browser. By itself, Playwright would ignore the pages of desktop/host, whose
+// target types are "webview" and "app", and would attach to popups while they open, which freezes their opener.
 
 import { once } from "node:events"
 import type { Protocol } from "devtools-protocol"
@@ -18,12 +18,12 @@ export type Transport = {
   close(): void
   onmessage?: (message: object) => void
   onclose?: () => void
-  /** Whether the app runs on desktop/host. Known once a page has been found. */
+  /** Whether the app runs on desktop/host. Known once a page was found. */
   onHost(): boolean
   quit(): void
 }
 
-/** Far above the ids that Playwright counts up. */
+/** Far above the message ids of Playwright, which count up from 1. */
 const firstOwnId = 2 ** 30
 
 export async function connect(endpoint: string): Promise<Transport> {
@@ -45,10 +45,10 @@ export async function connect(endpoint: string): Promise<Transport> {
       if (method === "Target.setAutoAttach" && !sessionId) instead("Target.setDiscoverTargets", { discover: true })
       else if (method === "Target.setAutoAttach")
         instead(method, { ...params, filter: [{ type: "iframe" }, { type: "worker" }] })
-      // Otherwise the page keeps what it has loaded, for a debugger that never asks, and tells of megabytes that it posts.
+      // By default, the browser keeps all response bodies for a debugger, and reports posted data of several megabytes.
       else if (method === "Network.enable")
         instead(method, { ...params, maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1e6 })
-      // The protocol's reload would reload the whole window.
+      // `Page.reload` would reload the whole window, not only the embedded page.
       else if (method === "Page.reload" && embedded.has(sessionId))
         instead("Runtime.evaluate", { expression: "location.reload()" })
       else write(message)
@@ -56,7 +56,7 @@ export async function connect(endpoint: string): Promise<Transport> {
   }
 
   function consider(target: Target) {
-    // The host attaches to a page as soon as that is safe.
+    // The host itself attaches to an embedded page as soon as that is safe, so wait until it has.
     if (taken.has(target.targetId) || !(target.type === "page" || (target.attached && isEmbedded(target)))) return
     taken.add(target.targetId)
     write({ id: ownId++, method: "Target.attachToTarget", params: { targetId: target.targetId, flatten: true } })
@@ -74,7 +74,7 @@ export async function connect(endpoint: string): Promise<Transport> {
       embedded.add(params?.sessionId)
       target.type = "page"
     }
-    // Playwright expects each message in a task of its own.
+    // Playwright expects each message in a separate task.
     setImmediate(() => transport.onmessage?.(message))
   })
   return transport

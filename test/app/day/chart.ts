@@ -1,4 +1,4 @@
-// What the researcher runs in her terminal: a chart and a table of the observations in the present folder.
+// A script that the user runs in the terminal: it makes a chart and a table of the observations in the current folder.
 
 import { readFileSync, writeFileSync } from "node:fs"
 import sharp from "sharp"

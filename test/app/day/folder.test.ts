@@ -4,7 +4,7 @@ import { openDesk } from "#test/desk.ts"
 import { expectQuiet } from "#test/quiet.ts"
 import { startProvider } from "#test/stand-in/provider.ts"
 
-test("a new user connects a model, lets the agent work in the folder of her thesis, and looks at what a script made", async () => {
+test("a new user connects a model, lets the agent work in the folder of a thesis, and looks at the results of a script", async () => {
   await using desk = await openDesk({ config: null, signedOut: true })
   await desk.page.getByRole("button", { name: "开始使用" }).dblclick()
   await desk.editor.waitFor()

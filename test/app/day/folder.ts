@@ -1,5 +1,5 @@
-// She works with the agent in the folder of her thesis, and then alone in the terminal. The steps follow one another, and
-// can be taken again from the first one. They need a desk on which commands ask for permission.
+// The user works with the agent in the folder of a thesis, and then alone in the terminal. The steps build on one
+// another, and can be repeated from the first one. Commands must need permission on the desk.
 
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
@@ -40,7 +40,8 @@ export async function changeThreeFiles(desk: Desk) {
       edit("绪论.md", "第 3 段：苍鹭在湿地里觅食", "第 3 段：苍鹭在浅水里觅食"),
       edit("结论.md", "偏好浅水", "偏好浅水和缓坡")
     ],
-    // The second question waits, and takes the place of the first under her pointer.
+    // The second request arrives after the first answer, and appears under the pointer. The second click of the double
+    // click must not answer it.
     [run("cat 观察.csv"), { wait: 300 }, run("rm -r 第1章")]
   )
   await desk.send("把摘要、绪论和结论的说法统一")
@@ -62,7 +63,7 @@ export async function commentOnLine(desk: Desk) {
   await show(desk, "更改", review)
   await review.getByRole("treeitem", { name: "摘要.md" }).click()
   await review.getByText("连续观察了两年").waitFor()
-  // The main branch can't be compared with itself.
+  // On the main branch, there is no comparison with the main branch.
   await review.getByRole("button", { name: "未提交的更改" }).click()
   await expect.poll(() => page.getByRole("option").allInnerTexts(), slow).toEqual(["未提交的更改", "上一轮的更改"])
   await page.keyboard.press("Escape")
@@ -89,7 +90,7 @@ export async function undoAndRedo(desk: Desk) {
   expect(abstract()).toContain("连续观察了两年")
   expect(abstract()).not.toContain("2024")
 
-  // Behind the message that is in the editor again.
+  // Typed after the reverted message, which is in the editor again.
   await page.keyboard.insertText("/redo")
   await page.keyboard.press("Enter")
   await page.locator("main").getByText("年份已经注明。").waitFor()
@@ -117,7 +118,7 @@ export async function lookAtResults(desk: Desk) {
   await files.getByRole("cell", { name: "白鹭" }).waitFor()
   await files.locator('[data-icon="back"]').first().click()
 
-  // The list follows what she does in the terminal beside it.
+  // The list shows new files that the user creates in the terminal.
   await terminal.locator(".xterm").click()
   await page.keyboard.insertText("cp 苍鹭.png 副本.png")
   await page.keyboard.press("Enter")

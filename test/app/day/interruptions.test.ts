@@ -9,14 +9,14 @@ import {
 import { type Desk, openDesk } from "#test/desk.ts"
 import { expectQuiet } from "#test/quiet.ts"
 
-/** That a process has gone, and what the others say who were speaking to it. */
+/** Log entries about the killed process, and about connections to it. */
 const killed = [
   /exited|process gone/,
   /Lost the events/,
   /WebSocket connection to .* failed|ERR_CONNECTION_REFUSED/,
   /operation failed \{ code: 'network'/,
   /LaTeX project unavailable/,
-  // A paper that is being opened asks how it was last compiled.
+  // When a paper is opened, the page asks for its latest compilation.
   /Could not list the compile jobs network/
 ]
 
@@ -29,8 +29,8 @@ async function live(...steps: ((desk: Desk) => Promise<void>)[]) {
   await expectQuiet(desk, { except: killed })
 }
 
-test("what is typed outlives the services, and a sleeping computer loses no answer", () =>
+test("typed text survives when the local services are killed, and an answer survives when the computer sleeps", () =>
   live(servicesKilledWhileTyping, sleepDuringAnAnswer))
 
-test("the app comes back with all that it has shown as saved or sent, whichever process is killed", () =>
+test("after any process was killed, the app still has everything that it had shown as saved or sent", () =>
   live(serverKilled, everythingKilled, pageKilled))

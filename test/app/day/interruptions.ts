@@ -1,5 +1,5 @@
-// Processes that are killed in the middle of the work, and a computer that sleeps. Whatever the window has shown as saved
-// or sent is there afterwards.
+// Kills processes in the middle of the work, and puts the computer to sleep. Whatever the window has shown as saved or
+// sent must still be there afterwards.
 
 import { execFileSync } from "node:child_process"
 import { globSync, readFileSync } from "node:fs"
@@ -12,10 +12,10 @@ import type { Desk } from "#test/desk.ts"
 
 const patient = { timeout: 60_000 }
 const withID = z.object({ value: z.object({ id: z.string() }) })
-/** Each step has words of its own, so that it can be repeated in one conversation. */
+/** A counter that makes the texts of each step unique, so that steps can be repeated in one conversation. */
 let steps = 0
 
-/** They come back by themselves. */
+/** The local services are restarted automatically. */
 export async function servicesKilledWhileTyping(desk: Desk) {
   const paper = await openPaper(desk)
   const words = ["引言", "方法"].map((word) => `${word}${++steps}`)
@@ -24,7 +24,7 @@ export async function servicesKilledWhileTyping(desk: Desk) {
     await paper.type(word)
     await paper.saved.waitFor(patient)
   }
-  // What was acknowledged last has to outlive the process that said so.
+  // The last acknowledged change must survive the process that has acknowledged it.
   process.kill(lastPid(desk, "local"), "SIGKILL")
   await expect.poll(paper.read, patient).toContain(words.join(""))
 }
@@ -47,7 +47,7 @@ export async function sleepDuringAnAnswer(desk: Desk) {
   await expect.poll(paper.read, patient).toContain(evening)
 }
 
-/** The window says so, and its button restarts the app. */
+/** The window reports the dead server, and its button restarts the app. */
 export const serverKilled = (desk: Desk) =>
   interrupted(desk, async () => {
     process.kill(lastPid(desk, "utility"), "SIGKILL")
@@ -57,7 +57,7 @@ export const serverKilled = (desk: Desk) =>
 export const pageKilled = (desk: Desk) =>
   interrupted(desk, async () => {
     const protocol = await desk.app.context.newCDPSession(desk.page)
-    // The page is gone before it can answer.
+    // The page crashes before it can answer.
     void Promise.allSettled([protocol.send("Page.crash")])
     await restartByButton(desk, "窗口意外停止")
   })
@@ -68,7 +68,9 @@ export const everythingKilled = (desk: Desk) =>
     await desk.restart()
   })
 
-/** Half an answer, a request for permission, a message in the queue, an unsent one and an edited paper. */
+/**
+ * Interrupts the app during an answer, with a permission request, a queued message, an unsent one and an edited paper.
+ */
 async function interrupted(desk: Desk, interrupt: () => Promise<void>) {
   const [said, queued, unsent, written] = ["说了一半", "排队的话", "没发的话", "写下的话"].map((text) => text + ++steps)
   const [paper, storage, asked] = [await openPaper(desk), desk.storage().root, Promise.withResolvers<void>()]
@@ -114,7 +116,7 @@ async function restartByButton(desk: Desk, title: string) {
   await desk.relaunched(() => box.getByRole("button", { name: "重启" }).click())
 }
 
-/** The newest LaTeX project, beside the conversation. */
+/** Opens the latest LaTeX project beside the conversation, or creates one. */
 async function openPaper({ page }: Desk) {
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
   const create = { product: "latex", action: "create", title: "博士论文", engine: "xelatex" } as const
@@ -136,7 +138,7 @@ async function openPaper({ page }: Desk) {
   }
 }
 
-/** The agent server tells its number in the log "utility", the local services in "local". */
+/** The process id of the agent server is in the log "utility", that of the local services in "local". */
 const lastPid = ({ app }: Desk, log: "utility" | "local") =>
   Number([...logOf(app.userData, log).matchAll(/pid: (\d+)/g)].at(-1)?.[1])
 

@@ -1,4 +1,4 @@
-// What she does with the keyboard alone, in a narrow, dark, enlarged window in English.
+// Work with the keyboard alone, in a narrow, dark, enlarged window in English.
 
 import { execFileSync } from "node:child_process"
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs"
@@ -46,7 +46,7 @@ export async function enlargeInEnglishAndDark(desk: Desk) {
   await expect.poll(() => page.evaluate("innerWidth"), slow).toBeLessThan(760)
 }
 
-/** The same for a mouse user's window, for what follows. */
+/** Restores the settings of a mouse user's window, for the steps that follow. */
 export async function reduceInChineseAndLight(desk: Desk) {
   const { page, app } = desk
   await page.keyboard.press("Control+Digit0")
@@ -61,7 +61,7 @@ export async function reduceInChineseAndLight(desk: Desk) {
   await page.getByRole("dialog").waitFor({ state: "detached" })
 }
 
-/** Expects that commands need her word, and the settings of `enlargeInEnglishAndDark`. */
+/** Needs a desk where commands ask for permission, and the settings of `enlargeInEnglishAndDark`. */
 export async function changeTheThesisByKeyboard(desk: Desk) {
   const { page, model } = desk
   const { frame } = desk.app
@@ -145,7 +145,7 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await page.keyboard.press("Control+`")
   await page.locator('[data-slot="side-stack"]:focus').waitFor()
   const lines = page.getByRole("group", { name: "Lines." })
-  // The first file is the empty one that the command made.
+  // The first file is the empty one that the command has created.
   await page.getByRole("button", { name: "Next file" }).waitFor()
   await page.keyboard.press("ArrowRight")
   await reach(page, lines)
@@ -164,7 +164,8 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Say it better")
   expect(conclusions()).toEqual(["更好", "新", "新"])
 
-  // Escape leads from the message into the conversation, once there is no answer left to stop.
+  // Escape moves the focus from the message box to the conversation, but only after the answer has ended: before that,
+  // it stops the answer.
   await page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" })
   const offset = () =>
     page
@@ -188,7 +189,7 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await command("redo")
   await expect.poll(conclusions, slow).toEqual(["更好", "新", "新"])
 
-  // The list of files lies over the conversation, and leads back to it.
+  // In a narrow window, the list of files covers the conversation. Closing it returns the focus to the editor.
   await page.keyboard.press("Control+Backslash")
   const list = page.locator("#file-tree-panel")
   await reach(page, list.getByRole("button", { name: "Close", exact: true }))
@@ -196,7 +197,7 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   await list.waitFor({ state: "detached" })
   await expect.poll(() => hasFocus(desk.editor), slow).toBe(true)
 
-  // The changes lie over the conversation, but not over the next one.
+  // The changes cover the conversation as well, but not a newly opened one.
   await page.keyboard.press("Control+Shift+r")
   await page.getByRole("button", { name: "Next file" }).waitFor()
   await openDraft()

@@ -1,4 +1,5 @@
-// Takes a quarter of an hour, so it runs when asked: DAY_ROUNDS=5 npm test -- --project app test/app/day/memory.test.ts
+// Takes a quarter of an hour, so it runs only on request: DAY_ROUNDS=5 npm test -- --project app
+// test/app/day/memory.test.ts
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect, test } from "vitest"
@@ -19,11 +20,11 @@ const rounds = Number(process.env["DAY_ROUNDS"] ?? 0)
 const inTheFolder = [openThesis, changeThreeFiles, commentOnLine, undoAndRedo, lookAtResults]
 const withPapers = [addPapers, askAboutPapers, findAndRemoveByHand, fetchPaperByAgent, fetchPaperByHand]
 const byKeyboard = [enlargeInEnglishAndDark, changeTheThesisByKeyboard, reduceInChineseAndLight]
-// The driver's clicks in a web page would keep the keys there, so the papers come last.
+// The papers come last, because Playwright's clicks in a web page leave the keyboard focus there.
 const day = [...inTheFolder, writeThesis, ...byKeyboard, ...withPapers]
 
 test.runIf(rounds > 1)(
-  "a day that is lived again and again takes at most a fifth more memory than the first time",
+  "a day's work that is repeated takes at most a fifth more memory than the first time",
   async () => {
     await using desk = await openDesk({
       config: { permission: { "*": "allow", quorvel_browser: "allow", bash: "ask" } }
@@ -45,7 +46,7 @@ async function memoryAtRest({ app, home }: Desk) {
     await session.send("HeapProfiler.collectGarbage")
     await session.detach()
   }
-  // The browser gives freed memory back after a while.
+  // The browser releases freed memory only after some seconds.
   await sleep(5000)
   return memoryIn(home)
 }

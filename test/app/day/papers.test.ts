@@ -9,7 +9,7 @@ import {
 import { openDesk } from "#test/desk.ts"
 import { expectQuiet } from "#test/quiet.ts"
 
-test("ten papers are added, asked about and found again, and more come through the research browser", async () => {
+test("ten papers are added, asked about and found again, and more are downloaded in the research browser", async () => {
   await using desk = await openDesk({ config: { permission: { "*": "allow", quorvel_browser: "allow" } } })
   for (const step of [addPapers, askAboutPapers, findAndRemoveByHand, fetchPaperByAgent, fetchPaperByHand])
     await step(desk)

@@ -1,6 +1,6 @@
-// She brings ten papers into the knowledge base, asks about them, and fetches more through the research browser, with the
-// agent and by hand. The steps follow one another, and can be taken again from the first one. They need a desk whose agent
-// adds papers and uses the browser without asking.
+// The user adds ten papers to the knowledge base, asks about them, and downloads more in the research browser, both
+// with the agent and by hand. The steps build on one another, and can be repeated from the first one. On the desk, the
+// agent must be allowed to add papers and to use the browser without asking.
 
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -14,7 +14,7 @@ import type { Reply } from "#test/stand-in/model.ts"
 
 const slow = { timeout: 60_000 }
 const BASE = "my-knowledge"
-/** TeX takes some seconds for them. */
+/** Created once for all rounds, because TeX needs some seconds for them. */
 let papers: ReturnType<typeof tenPapers> | undefined
 
 const button = ({ page }: Desk, name: string | RegExp) => page.getByRole("button", { name, exact: true })
@@ -36,7 +36,7 @@ export async function addPapers(desk: Desk) {
 
   model.say({ call: "quorvel_knowledge_upload", with: { paths: ["文献"], kb_id: BASE } }, "正在解析 10 篇文献。")
   await desk.send("把“文献”文件夹里的论文加入知识库")
-  // They come into the list that is open beside the conversation.
+  // The papers appear in the list that is open beside the conversation.
   await expect.poll(() => panel.getByRole("listitem").count(), slow).toBe(10)
   await panel.getByText("PDF 里没有文字，可能是扫描件").waitFor(slow)
   await expect.poll(() => panel.getByText("正在解析…").count(), slow).toBe(0)
@@ -134,13 +134,13 @@ export async function fetchPaperByHand(desk: Desk) {
   await button(desk, "收起文献下载").click()
 }
 
-/** What an earlier round has left. */
+/** Removes the papers of an earlier round. */
 async function clear({ page }: Desk) {
   const listed = await ask(page, "quorvel.resources.browse", BASE, undefined, 1)
   for (const { id } of listed.ok ? listed.value.documents : []) await ask(page, "quorvel.resources.remove", id)
 }
 
-/** Lets the model work as one does that reads each answer before it goes on. */
+/** Makes the model decide each step from the previous result, as a real one would. */
 function think({ model }: Desk, ...steps: ((answer: string) => Reply)[]) {
   model.otherwise = ({ body }) => steps.shift()?.(String(body.messages.at(-1).content)) ?? "好"
 }

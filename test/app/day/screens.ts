@@ -1,9 +1,17 @@
-// The main screens, one after the other, each looked at for barriers in the light and in the dark.
+// Opens the main screens one after the other, and checks each for accessibility barriers in the light and in the dark
+// theme.
 
+import { readFileSync } from "node:fs"
+import { createRequire } from "node:module"
+import type { AxeResults } from "axe-core"
 import type { Page } from "playwright-core"
 import { expect } from "vitest"
-import { barriers } from "#test/access.ts"
 import type { Desk } from "#test/desk.ts"
+
+const checker = readFileSync(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8")
+
+/** Chromium makes scrollable regions focusable by itself, so that rule finds nothing real. */
+const options = { resultTypes: ["violations"], rules: { "scrollable-region-focusable": { enabled: false } } }
 
 const slow = { timeout: 30_000 }
 
@@ -22,7 +30,7 @@ fit <- lagsarlm(T ~ G, data = d)  # 权重矩阵
 > 见 \`方法.tex\`。
 `
 
-/** Expects that commands need her word, and a model that is free. */
+/** Needs a desk where commands ask for permission, and a model without remaining replies. */
 export async function lookAtTheMainScreens(desk: Desk) {
   const { page, model } = desk
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true })
@@ -30,7 +38,7 @@ export async function lookAtTheMainScreens(desk: Desk) {
     await show(page, "light")
     const light = await barriers(page)
     await show(page, "dark")
-    // Nothing else differs.
+    // Only the colours differ between the themes.
     const dark = await barriers(page, ["color-contrast"])
     expect({ screen, light, dark }).toEqual({ screen, light: [], dark: [] })
   }
@@ -83,7 +91,26 @@ export async function lookAtTheMainScreens(desk: Desk) {
 async function show(page: Page, colorScheme: "light" | "dark") {
   await page.emulateMedia({ colorScheme })
   await expect.poll(() => page.evaluate("document.documentElement.dataset.colorScheme"), slow).toBe(colorScheme)
-  // What fades in is too pale for a moment.
+  // End all fade-in animations, during which the contrast is too low.
   await page.evaluate(`for (const each of document.getAnimations())
     if (each.effect.getComputedTiming().endTime !== Infinity) each.finish()`)
 }
+
+/** Returns the serious and critical findings, one for each element. `rules` limits the check to these rules. */
+async function barriers(page: Page, rules?: readonly string[]) {
+  // Evaluated as an expression, because the pages' security policy forbids `eval`.
+  if (!(await page.evaluate("'axe' in globalThis"))) await page.evaluate(`${checker}; 0`)
+  const { violations } = await page.evaluate<AxeResults>(
+    `axe.run(${JSON.stringify({ ...options, ...(rules && { runOnly: rules }) })})`
+  )
+  return violations
+    .filter(({ impact }) => impact === "serious" || impact === "critical")
+    .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html} ${failureSummary}`))
+    .filter((finding) => !besideTabs.test(finding))
+}
+
+/**
+ * The close button of a tab is a sibling of the tab in the tab list. The keyboard can reach it there, so this finding
+ * is no barrier.
+ */
+const besideTabs = /^aria-required-children: <div role="tablist".* not allowed: (button\[[a-z-]+\](, )?)+$/s

@@ -1,4 +1,4 @@
-// What a researcher has in her folder: Chinese and English papers in two columns, set by the real TeX, and a scan.
+// The papers in a researcher's folder: Chinese and English ones in two columns, set by a real TeX, and a scan.
 
 import { execFile } from "node:child_process"
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises"
@@ -11,11 +11,11 @@ interface Paper {
   title: string
   authors: string
   abstract: string
-  /** Each begins on a new page. */
+  /** Each section begins on a new page. */
   sections: [heading: string, text: string][]
 }
 
-/** Enough for the text to go on in the second column. */
+/** Long enough to continue in the second column. */
 const FILLER = {
   zh: (number: number) =>
     `第 ${number} 个样点在长江下游，属亚热带季风气候，夏季炎热多雨。观测由气象部门提供，并按统一的规程作了订正与质量检查。`,
@@ -102,7 +102,7 @@ const ENGLISH: Paper[] = [
 
 export const SCAN = "旧志扫描件.pdf"
 
-/** By name, as `openDesk` takes them. */
+/** Returns the papers by file name, as `openDesk` takes them. */
 export async function tenPapers(): Promise<Record<string, Uint8Array>> {
   const folder = await mkdtemp(join(tmpdir(), "papers-"))
   try {
@@ -130,7 +130,7 @@ ${filler(language, 20)}
 ${sections.map(([heading, text]) => `\\clearpage\\section{${heading}}${text}\n\n${filler(language, 22)}`).join("\n")}
 \\end{document}`
 
-/** One page that is a picture: grey lines as of old print, and no letter. */
+/** A page that consists of a picture: grey lines like old print, without any text. */
 function scan() {
   const [width, height] = [120, 160]
   const pixels = Buffer.alloc(width * height, 235)

@@ -1,4 +1,4 @@
-// A doctoral thesis as its author would hand it over: a folder of chapters, figures and references, packed as one ZIP.
+// A complete doctoral thesis in LaTeX: a folder of chapters, figures and references, packed as a ZIP.
 
 import { crc32, deflateSync } from "node:zlib"
 
@@ -112,7 +112,7 @@ export const thesisFiles: Record<string, string | Uint8Array> = {
   "图/降温曲线.png": pictureOf(480, 300, (x, y) => Math.abs(y - 280 + 240 * Math.exp(-x / 120)) > 2)
 }
 
-/** White where `isBlank`, else black. */
+/** A PNG that is white where `isBlank` returns true, and black elsewhere. */
 function pictureOf(width: number, height: number, isBlank: (x: number, y: number) => boolean) {
   const rows = Array.from({ length: height }, (_, y) => [
     0,

@@ -1,4 +1,4 @@
-// The hour with the thesis once more, without a mouse. Every key goes where a real one would.
+// The same work on the thesis without a mouse. Every key is pressed where the focus really is.
 
 import type { Locator, Page } from "playwright-core"
 import { expect } from "vitest"
@@ -43,7 +43,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await pdf.and(page.locator(":focus")).getByText("林晓岚").waitFor(slow)
   await openChapter(page)
   await goTo(page, "距离阈值")
-  // In the editor Tab indents, but after Escape it leads on.
+  // In the editor Tab indents the line, unless Escape was pressed before.
   await keys.press("Escape")
   await enter(button("定位到 PDF"), "Shift+Tab")
   await expectMarked(page, "距离阈值")
@@ -57,7 +57,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await canvas.getByText("编译失败").waitFor(slow)
   await scriptRepair(desk)
   await keys.press("Escape")
-  // In a small window the text needs the conversation's room. What she sends to the assistant brings it back.
+  // In a small window, the LaTeX panel replaces the conversation. Sending something to the assistant shows it again.
   const conversation = page.getByRole("button", { name: "对话栏", exact: true })
   await enter(conversation, "Shift+Tab")
   await keys.press("Control+l")
@@ -84,7 +84,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await open(page.getByRole("menuitem", { name: "打开方式" }))
   await enter(page.getByRole("menuitem", { name: "新窗口" }), "ArrowDown")
   const second = await app.windowAt(1)
-  // The conversation brings its documents along.
+  // The new window opens the documents of its conversation.
   await partsOf(second).source.getByText("空间权重矩阵").waitFor(slow)
   await goTo(second, "距离阈值")
   await goTo(page, "平方倒数")
@@ -115,7 +115,7 @@ async function open(submenu: Locator) {
 async function openChapter(page: Page) {
   const { source, row, button } = partsOf(page)
   await source.waitFor(slow)
-  // Source and PDF side by side have taken the list's room.
+  // The split view of source and PDF has hidden the list of files.
   await enter(button("展开目录"))
   await reach(page, row("论文.tex"))
   await reach(page, row("章节"), "ArrowUp")
@@ -124,7 +124,7 @@ async function openChapter(page: Page) {
   await source.getByText("空间权重矩阵").waitFor(slow)
 }
 
-/** Leaves the cursor in the line, by way of the search. */
+/** Moves the cursor to the text with the editor's search. */
 async function goTo(page: Page, text: string) {
   const { source } = partsOf(page)
   await reach(page, source, "Shift+Tab")

@@ -17,7 +17,7 @@ export const slow = { timeout: 30_000 }
 export const THRESHOLD = "距离阈值取 2 公里。"
 const TYPED = ["Abcdefghij", "Klmnopqrst"]
 export const BROKEN = "\\citep{oke1982}"
-/** The last one is rejected. */
+/** The last proposal is rejected. */
 const PROPOSALS = [
   { path: METHOD, old: "质心距离的倒数", new: "质心距离的平方倒数" },
   { path: METHOD, old: "\\citep", new: "\\cite" },
@@ -57,7 +57,7 @@ export async function writeThesis(desk: Desk) {
     await canvas.locator('[aria-current="true"]').getByRole("button", { name: decision }).click()
   }
   await canvas.getByText("编译失败").waitFor({ state: "detached", ...slow })
-  // Source and PDF side by side have taken the list's room.
+  // The split view of source and PDF has hidden the list of files.
   await button("展开目录").click()
   await row("第二章").click()
   await source.getByText("平方倒数").click()
@@ -70,7 +70,7 @@ export async function writeThesis(desk: Desk) {
   const second = await app.windowAt(1)
   const other = partsOf(second)
   await source.getByText("平方倒数").click()
-  // The conversation brings its documents along.
+  // The new window opens the documents of its conversation.
   await other.source.getByText(THRESHOLD).click(slow)
   await typeTogether(page, second)
 
@@ -103,7 +103,7 @@ export async function packThesis({ home }: Desk) {
 const inFolder = (files: Record<string, string | Uint8Array>) =>
   Object.fromEntries(Object.entries(files).map(([path, content]) => [`博士论文/${path}`, content]))
 
-/** Pages of a PDF exist only near the visible part. */
+/** Pages of a PDF are drawn only near the visible part, so scroll until the text appears. */
 async function scrollOn(page: Page, text: string) {
   const { pdf } = partsOf(page)
   if ((await pdf.getByText(text).count()) > 0) return true
@@ -124,7 +124,7 @@ export async function expectMarked(page: Page, text: string) {
 
 const Read = z.object({ value: z.object({ content: z.string(), version: z.number() }) })
 
-/** Has the agent propose its edits in one batch. */
+/** Scripts the agent to propose its edits in one batch. */
 export async function scriptRepair({ page, model }: Desk) {
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
   const project_id = (projects.ok && projects.value[0]?.id) || ""
@@ -142,7 +142,7 @@ export async function scriptRepair({ page, model }: Desk) {
 
 const codePointsOf = (text: string) => [...text].length
 
-/** At the ends of two lines of one file. Each sees what the other writes. */
+/** Types at the same time in two windows, at the ends of two lines of one file. Each must show the other's text. */
 export async function typeTogether(first: Page, second: Page) {
   const pages = [first, second]
   await Promise.all(pages.map((page) => page.keyboard.press("End")))

@@ -1,4 +1,5 @@
-// A long run with another seed: WANDER_STEPS=10000 WANDER_SEED=7 npm test -- --project app test/app/day/wander.test.ts
+// For a long run with another seed: WANDER_STEPS=10000 WANDER_SEED=7 npm test -- --project app
+// test/app/day/wander.test.ts
 
 import { test } from "vitest"
 import { openBusyDesk, wander } from "#test/app/day/wander.ts"
@@ -8,7 +9,7 @@ const steps = Number(process.env["WANDER_STEPS"] ?? 0)
 const seed = Number(process.env["WANDER_SEED"] ?? 1)
 
 test(
-  "clicks and keys at random lead to no failure, no complaint and no dead end",
+  "random clicks and keys cause no error and no warning, and never leave the window stuck",
   async () => {
     await using site = await openResearchSite()
     await using desk = await openBusyDesk(site)

@@ -7,7 +7,7 @@ import { largestMessage, measured } from "#test/window/largest-message.ts"
 const app = await openFixture({ env: measured })
 afterAll(app.close)
 
-test("the bridge is there before the page's first script, hears its last word on a reload, and hides its binding", async () => {
+test("the bridge exists before the page's first script, receives its last message on a reload, and hides its binding", async () => {
   await app.page.reload()
   await expect.poll(app.output).toContain("pagehide")
   expect(await app.evaluate("[bridgeAtFirstScript, typeof hostCall, typeof require]")).toEqual([
@@ -36,7 +36,7 @@ test.for([
   expect(shown[0]).toBe(shown[1])
 })
 
-test("what Electron refuses is refused, and a handler's error arrives in Electron's words", async () => {
+test("values that Electron can't clone are refused, and a handler's error has the same message as in Electron", async () => {
   await expect(app.evaluate(`fixture.invoke("echo", new Proxy({ a: 1 }, {}))`)).rejects.toThrow("could not be cloned")
   await expect(app.evaluate(`fixture.invoke("echo", { call() {} })`)).rejects.toThrow("could not be cloned")
   await expect(app.main(() => Promise.reject(new Error("已过期")))).rejects.toThrow(
@@ -44,7 +44,7 @@ test("what Electron refuses is refused, and a handler's error arrives in Electro
   )
 })
 
-test("a subscription hears until it is ended, whatever is collected meanwhile", async () => {
+test("a subscription receives messages until it is ended, even after a garbage collection", async () => {
   await app.evaluate(
     `void (globalThis.stop = fixture.listen("tick", (value) => (globalThis.ticks ??= []).push(value)))`
   )
@@ -55,7 +55,7 @@ test("a subscription hears until it is ended, whatever is collected meanwhile", 
   expect(await app.evaluate("ticks")).toEqual([1])
 })
 
-test("a chosen file tells its path", async () => {
+test("the path of a chosen file can be read", async () => {
   const file = join(app.home, "第一章.tex")
   await writeFile(file, "")
   await app.page.getByLabel("File").setInputFiles(file)
@@ -63,7 +63,7 @@ test("a chosen file tells its path", async () => {
   expect(await app.evaluate(`fixture.pathOf(new File([], "pasted.png"))`)).toBe("")
 })
 
-test("with header rules on and twenty event streams open, the streams flow and a call is answered", async () => {
+test("with header rules and twenty open event streams, the streams keep flowing and a call is answered", async () => {
   using site = await startSite((request, response) => {
     if (request.method === "OPTIONS") return response.end()
     if (request.url === "/event") return response.setHeader("content-type", "text/event-stream").write("data: 1\n\n")
@@ -88,7 +88,7 @@ test("with header rules on and twenty event streams open, the streams flow and a
   expect(answer).toBe("yes")
 })
 
-test("uploads under a constant header, large answers and large messages keep off the browser's pipe, in their order", async () => {
+test("uploads with a constant header, large answers and large messages don't use the browser's pipe, and keep their order", async () => {
   using site = await startSite((request, response) => {
     response.setHeader("access-control-allow-origin", "*").setHeader("access-control-allow-headers", "authorization")
     request.resume().on("end", () => response.end(request.headers["x-added"]))
@@ -117,8 +117,8 @@ test("uploads under a constant header, large answers and large messages keep off
   expect(largestMessage(app.userData)).toBeLessThan(1_000_000)
 })
 
-test("the program hears of the user's clicks and keys, but not of a script's", async () => {
-  // A document tells of at most one click a second.
+test("the main process gets events of the user's clicks and keys, but not of a script's", async () => {
+  // A document reports at most one click a second, so start with a new one.
   await app.page.reload()
   await app.main(({ window, heard }) => {
     window.webContents.on("input-event", (_event, { type }) => heard.push(type))
@@ -133,7 +133,7 @@ test("the program hears of the user's clicks and keys, but not of a script's", a
   })
 })
 
-test("a shortcut can be taken from the page, and the wheel with Control asks for a zoom", async () => {
+test("the main process can handle a shortcut before the page, and the wheel with Control causes a zoom event", async () => {
   await app.main(({ window, heard }) => {
     window.webContents.on("before-input-event", (event, input) => input.key === "a" && event.preventDefault())
     window.webContents.on("zoom-changed", (_event, direction) => heard.push(direction))
@@ -153,7 +153,7 @@ test("a shortcut can be taken from the page, and the wheel with Control asks for
   expect(await app.frame.evaluate("devicePixelRatio")).toBe(1)
 })
 
-test("the page's own navigation can be refused, and its permissions are the program's to give", async () => {
+test("the main process can refuse the page's own navigation, and grants its permissions", async () => {
   await app.main(({ window, heard }) => {
     window.webContents.once("will-navigate", (event) => heard.push(event.url) && event.preventDefault())
     window.webContents.session.setPermissionCheckHandler((_page, permission) => permission === "notifications")

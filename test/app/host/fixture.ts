@@ -5,21 +5,21 @@ import { openWindow, type WindowOptions } from "#test/window.ts"
 
 export const fixtureFolder = join(import.meta.dirname, "fixture")
 
-/** What a function that runs in the fixture's main process is given. */
+/** The arguments of a function that runs in the fixture's main process. */
 export type Main = typeof Electron.CrossProcessExports & {
   window: Electron.BrowserWindow
   openWindow(): Promise<void>
   folder: string
-  /** For noting events, to be read by a later call. */
+  /** Collects events, which a later call can read. */
   heard: unknown[]
-  /** The modules that could not be used before the app was ready. */
+  /** The modules that refused to be used before the app was ready. */
   refused: string[]
 }
 
 export async function openFixture(options: WindowOptions = {}) {
   const app = await openWindow({ app: fixtureFolder, ...options })
   await app.page.waitForLoadState()
-  /** Runs a function in the main process. It travels as text, so it can use nothing but its arguments. */
+  /** Runs a function in the main process. It is sent as text, so it can use only its arguments. */
   const main = <Value, Argument = undefined>(work: (main: Main, argument: Argument) => Value, argument?: Argument) =>
     app.page.evaluate<Awaited<Value>>(
       `fixture.invoke("run", ${JSON.stringify(String(work))}, ${JSON.stringify(argument)})`

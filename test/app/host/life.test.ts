@@ -22,13 +22,13 @@ const processesOf = (folder: string) =>
     .filter((line) => line.includes(folder))
 const lines = (output: string) => output.split("\n").filter((line) => /^[a-z-]+$/.test(line))
 
-test("the installed Chromium still allows isolated apps in developer mode, which every window is made of", async () => {
+test("the installed Chromium still allows isolated apps in developer mode, which every window needs", async () => {
   const app = await sharedFixture()
   expect(await app.frame.locator("controlledframe").count()).toBe(1)
   expect(await app.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
 })
 
-test("a browser that refuses the developer mode is named as the reason", async () => {
+test("if the browser refuses the developer mode, the error says so", async () => {
   const command = [
     process.execPath,
     "scripts/desktop/open.ts",
@@ -40,7 +40,7 @@ test("a browser that refuses the developer mode is named as the reason", async (
   expect(app.output()).toContain("does not allow isolated apps in developer mode")
 })
 
-/** Like npm's shell, it stays between and passes no signal on. */
+/** Starts the app through a shell that forwards no signals, as npm does. */
 const throughShell = ["sh", "-c", '"$@"; :', "sh", process.execPath, "scripts/desktop/open.ts", fixtureFolder]
 const killFirstProcess = ({ pid }: AppWindow) => pid && process.kill(pid, "SIGKILL")
 
@@ -59,10 +59,10 @@ test.for<[string, (app: AppWindow) => unknown, string[]?]>([
   if (quit !== killFirstProcess) expect((await app.ended).code).toBe(0)
 })
 
-test("a Chinese folder opens under any locale; a second start tells the first; after a kill the next is the first", async () => {
-  // Too long for the address of a socket.
+test("a Chinese folder opens under any locale; a second start notifies the first; after a kill, the next start is the first again", async () => {
+  // The path is longer than the address of a socket can be.
   const userData = join(scratchFolder(), "毕业论文".repeat(10))
-  // No computer has this locale installed, as many that are set to Chinese don't have theirs.
+  // A locale that is not installed. Many computers that are set to Chinese lack their locale too.
   await using first = await openFixture({ userData, env: { LC_ALL: "zh_ZZ.UTF-8" } })
   await using second = await startApp({ app: fixtureFolder, userData })
   expect((await second.ended).code).toBe(0)
@@ -86,7 +86,7 @@ test("an app that is killed while its browser starts can be opened again", async
   expect(await again.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
 })
 
-test("a browser that crashes at its start is started again", async () => {
+test("a browser that crashes when it starts is started again", async () => {
   const browser = join(scratchFolder(), "browser")
   await writeFile(
     browser,
@@ -100,8 +100,8 @@ test("a browser that crashes at its start is started again", async () => {
   expect(await app.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
 })
 
-test("a window stays out of sight until its page has something to show", async () => {
-  // The app takes its browser for one with a display.
+test("a window stays hidden until its page was painted", async () => {
+  // Makes the app believe that its headless browser has a display.
   const browser = join(scratchFolder(), "browser")
   await writeFile(browser, `#!/bin/sh\nexec '${findBrowser()}' --headless=new "$@"`, { mode: 0o755 })
   const env = { DESKTOP_HOST_BROWSER: browser, DESKTOP_HOST_HEADLESS: "", DISPLAY: ":0", WAYLAND_DISPLAY: "" }
@@ -117,7 +117,7 @@ test("a window stays out of sight until its page has something to show", async (
   await expect.poll(bounds).toEqual({ windowState: "normal", left: 30, top: 40, width: 700, height: 500 })
 })
 
-test("a utility process gets early messages, survives a rejection, and is ended even when it hangs", async () => {
+test("a utility process receives early messages, survives an unhandled rejection, and can be ended even when it hangs", async () => {
   const app = await sharedFixture()
   const file = join(app.home, "utility.mjs")
   const script = `await new Promise((done) => setTimeout(done, 100)); Promise.reject(new Error("only a warning"))
@@ -134,7 +134,7 @@ test("a utility process gets early messages, survives a rejection, and is ended 
   expect(told).toEqual(["你好 utility", 137])
 })
 
-test("a page that hangs is noticed and its stack read; one that crashes is told and can be loaded again", async () => {
+test("a hanging page is reported with its stack; a crashed one is reported and can be reloaded", async () => {
   await using app = await openFixture()
   const protocol = await app.context.newCDPSession(app.page)
   await app.main(({ window }) => {
@@ -149,12 +149,12 @@ test("a page that hangs is noticed and its stack read; one that crashes is told 
     void page.executeJavaScript("setTimeout(function spin() { for (;;); }, 500)")
   })
   await expect.poll(app.output).toContain("at spin")
-  // The page is gone before it can answer.
+  // The page crashes before it can answer.
   void Promise.allSettled([protocol.send("Page.crash")])
   await expect.poll(app.output).toContain("back")
 })
 
-test("a window keeps the bounds it is given, and closes only when neither program nor page objects", async () => {
+test("a window keeps its bounds, and closes only if neither the main process nor the page prevents it", async () => {
   await using app = await openFixture()
   await app.main(({ window, heard }) => {
     window.on("maximize", () => heard.push(window.getNormalBounds()))
@@ -179,7 +179,7 @@ test("a window keeps the bounds it is given, and closes only when neither progra
   })
   await expect.poll(() => app.main(({ BrowserWindow }) => BrowserWindow.getAllWindows().length)).toBe(1)
 
-  // As by the window's own button.
+  // Closes the window as its own button does.
   app.frame.on("dialog", () => "left to the main process")
   const closeByHand = () => app.frame.close({ runBeforeUnload: true })
   await app.main(({ window, heard }) => {
@@ -198,13 +198,13 @@ test("a window keeps the bounds it is given, and closes only when neither progra
 test("the browser makes no requests of its own", async () => {
   const app = await sharedFixture()
   await app.page.getByLabel("Draft").fill("Teh draft")
-  // The browser's services start within its first seconds, which the tests before have mostly taken.
+  // The browser's services start within its first seconds, most of which the earlier tests have taken.
   await app.page.waitForTimeout(Math.max(0, app.opened + 5000 - performance.now()))
   await app.evaluate(`fetch("http://example.org/own", { mode: "no-cors" })`)
   expect(asked).toEqual(["http://example.org/own"])
 })
 
-test("windows that open at once each get their own page, and a relaunch starts the app anew", async () => {
+test("windows that open at once each get their own page, and a relaunch starts the app again", async () => {
   const app = await sharedFixture()
   const widths = await app.main(async ({ BrowserWindow }) => {
     const windows = [500, 600, 700].map((width) => new BrowserWindow({ width }))

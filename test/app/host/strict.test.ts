@@ -1,5 +1,5 @@
-// What Electron refuses or delays is refused and delayed here too. Otherwise the tests of the app would pass, and its users
-// meet the fault.
+// The host must refuse and delay the same things as Electron. Otherwise the app's tests would pass on the host, and its
+// users meet the error on Electron.
 
 import { expect, test } from "vitest"
 import { openFixture, startSite } from "#test/app/host/fixture.ts"
@@ -7,7 +7,7 @@ import { share } from "#test/shared.ts"
 
 const sharedFixture = share(() => openFixture())
 
-test("modules can't be used before the app is ready, nor windows and pages after their end", async () => {
+test("modules can't be used before the app is ready, nor windows and pages after they were closed", async () => {
   const { main } = await sharedFixture()
   expect(await main(({ refused }) => refused)).toEqual([
     "BrowserWindow",
@@ -46,7 +46,7 @@ test("modules can't be used before the app is ready, nor windows and pages after
   expect(afterwards).toEqual(["destroyed", "closed", ...Array(3).fill(refusal), true, true, true])
 })
 
-test("a script waits until its page has stopped loading, but not one for the frame", async () => {
+test("`executeJavaScript` of a page waits until it has loaded, that of a frame doesn't", async () => {
   const { main } = await sharedFixture()
   const never = Promise.withResolvers<void>()
   using site = await startSite(async ({ url }, response) => {
@@ -72,14 +72,14 @@ test("a script waits until its page has stopped loading, but not one for the fra
   await expect.poll(heard).toEqual(["loaded", "loaded"])
 })
 
-test("pages are told of Electron until the app takes it out", async () => {
+test("the user agent names Electron until the app removes it", async () => {
   const { main, page } = await sharedFixture()
   const told = await page.evaluate<string>("navigator.userAgent")
   expect(told).toMatch(/^Mozilla\S+ \(.*\) .* fixture\/1\.0\.0 Chrome\/[1-9]\d+\S+ Electron\/\d+\.\S+ Safari\S+$/)
   expect(await main(({ app }) => app.userAgentFallback)).toBe(told)
 })
 
-test.runIf(process.platform !== "win32")("a second signal ends an app at once that does not want to quit", async () => {
+test.runIf(process.platform !== "win32")("a second signal ends an app at once that prevents quitting", async () => {
   await using app = await openFixture()
   const pid = await app.main(({ app }) => {
     app.on("before-quit", (event) => event.preventDefault())

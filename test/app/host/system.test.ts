@@ -12,17 +12,18 @@ await mkdir(join(papers, "图表"), { recursive: true })
 for (const name of ["第10章.tex", "第2章.tex", "封面.png"]) await writeFile(join(papers, name), "")
 
 test("a window has the focus while its page has it", async () => {
-  // The driver lets every page believe that it has the focus. In truth the frame has none beside a focused page.
+  // Playwright makes every page believe that it has the focus. Without that, the frame has none while the page inside
+  // has it.
   const session = await app.context.newCDPSession(app.frame)
   await session.send("Emulation.setFocusEmulationEnabled", { enabled: false })
   expect(await app.frame.evaluate("document.hasFocus()")).toBe(false)
-  // The focus is read together with the size.
+  // The host reads the focus together with the size.
   await app.resize(900, 700)
   await expect.poll(() => app.main(({ window }) => window.getSize()[0])).toBeGreaterThanOrEqual(900)
   expect(await app.main(({ window }) => window.isFocused())).toBe(true)
 })
 
-test("a message box answers its button or, on Escape, its cancel button, and draws Chinese with the shipped font", async () => {
+test("a message box returns the clicked button or, on Escape, the cancel button, and draws Chinese with the shipped font", async () => {
   const ask = () =>
     app.main(({ dialog, window }) =>
       dialog.showMessageBox(window, { message: "“论文”没有响应", buttons: ["重启", "导出", "等待"], cancelId: 2 })
@@ -38,14 +39,14 @@ test("a message box answers its button or, on Escape, its cancel button, and dra
   expect((await escaped).response).toBe(2)
 })
 
-test("a page's confirm is asked in the page's language", async () => {
+test("the dialog of a page's `confirm` is in the page's language", async () => {
   app.page.once("dialog", () => undefined)
   const answer = app.evaluate(`confirm("删除吗？")`)
   await button("确定").click()
   expect(await answer).toBe(true)
 })
 
-test("the open dialog lists what fits, in a reader's order, and says what is wrong with a typed path", async () => {
+test("the open dialog lists matching files in natural order, and says what is wrong with a typed path", async () => {
   const chosen = app.main(
     ({ dialog }, defaultPath) =>
       dialog.showOpenDialog({
@@ -65,7 +66,7 @@ test("the open dialog lists what fits, in a reader's order, and says what is wro
   expect((await chosen).filePaths).toEqual([join(papers, "第2章.tex"), join(papers, "第10章.tex")])
 })
 
-test("the folder dialog can create the folder that it answers with", async () => {
+test("the folder dialog can create a folder, and returns it", async () => {
   const chosen = app.main(
     ({ dialog }, defaultPath) => dialog.showOpenDialog({ defaultPath, properties: ["openDirectory"] }),
     papers
@@ -80,7 +81,7 @@ test("the folder dialog can create the folder that it answers with", async () =>
   expect((await chosen).filePaths).toEqual([join(papers, "图表", "附录")])
 })
 
-test("the save dialog asks before it names a file that exists, saves in a folder that was only typed, and adds the extension", async () => {
+test("the save dialog asks before it returns an existing file, accepts a typed folder, and adds the extension", async () => {
   const chosen = app.main(
     ({ dialog }, defaultPath) =>
       dialog.showSaveDialog({
@@ -98,7 +99,7 @@ test("the save dialog asks before it names a file that exists, saves in a folder
   expect(await chosen).toEqual({ canceled: false, filePath: join(papers, "../封底 2.1 版.png") })
 })
 
-test("a right click opens the program's menu, whose roles act on the page through the clipboard", async () => {
+test("a right click opens the app's menu, whose roles work on the page and the clipboard", async () => {
   await app.main(async ({ clipboard, Menu, window }) => {
     await clipboard.writeText("摘要")
     window.webContents.on("context-menu", (_event, { isEditable }) => {
@@ -117,7 +118,7 @@ test("a right click opens the program's menu, whose roles act on the page throug
   await expect.poll(() => app.page.getByLabel("Draft").inputValue()).toBe("摘要")
 })
 
-test("a picture goes through the clipboard", async () => {
+test("a picture can be copied to and read from the clipboard", async () => {
   const size = await app.main(async ({ clipboard, ClipboardItem, nativeImage, window }) => {
     const png = (await window.webContents.capturePage()).resize({ width: 20, height: 10 }).toPNG()
     await clipboard.write([new ClipboardItem({ "image/png": new Blob([png]) })])

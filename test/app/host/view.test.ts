@@ -20,7 +20,7 @@ afterAll(async () => {
   await app.close()
 })
 
-/** Shows an address in a new view, and gives the id of its page. */
+/** Shows an address in a new view, and returns the id of its page. */
 const show = (path: string, partition = "persist:view") =>
   app.main(
     async ({ WebContentsView, window }, { url, partition }) => {
@@ -33,7 +33,7 @@ const show = (path: string, partition = "persist:view") =>
     { url: site.url + path, partition }
   )
 
-test("partitions keep their cookies apart, and tell of changes", async () => {
+test("partitions have separate cookies, and report changes of them", async () => {
   await app.main(async ({ session, heard }, url) => {
     const { cookies } = session.fromPartition("persist:one")
     await cookies.set({ url, name: "a", value: "1" })
@@ -59,7 +59,7 @@ test("a view keeps its zoom through its navigations", async () => {
   await expect.poll(async () => (await app.pageAt(/larger/)).evaluate("devicePixelRatio")).toBe(1.5)
 })
 
-test("a view tells of its way: status, failure, history", async () => {
+test("a view reports its navigations: status, failure, history", async () => {
   const told = await app.main(
     async ({ webContents }, { id, url }) => {
       const page = webContents.fromId(id)!
@@ -75,7 +75,7 @@ test("a view tells of its way: status, failure, history", async () => {
   expect(told).toEqual(["Page /first", false, 404, true, -324, "ERR_EMPTY_RESPONSE", false])
 })
 
-test("a view that goes takes the keyboard along only when it has it, and then no page has it", async () => {
+test("closing a view removes the keyboard focus only if the view had it, and then no page has it", async () => {
   await app.page.evaluate(`globalThis.keys = ""; addEventListener("keydown", ({ key }) => (keys += key))`)
   const focus = (id: number) => app.main(({ webContents }, id) => webContents.fromId(id)?.focus(), id)
   const removeView = () =>
@@ -98,7 +98,7 @@ test("a view that goes takes the keyboard along only when it has it, and then no
   expect(await type("c")).toBe("ac")
 })
 
-test("a popup becomes the view that the program gives it and keeps its opener, which runs on", async () => {
+test("a popup opens in the view that the main process creates for it and keeps its opener, which continues to run", async () => {
   await app.main(
     ({ webContents, WebContentsView, window, heard }, id) =>
       webContents.fromId(id)?.setWindowOpenHandler(() => ({
@@ -121,7 +121,7 @@ test("a popup becomes the view that the program gives it and keeps its opener, w
   expect(await opener.title()).toBe("Page /opener")
 })
 
-test.for(["page", "program"])("a download by the %s lands where the program says", async (by) => {
+test.for(["page", "program"])("a download by the %s is saved where the main process says", async (by) => {
   const folder = join(app.home, by)
   await app.main(({ session, heard }, folder) => {
     session.fromPartition("persist:view").once("will-download", (_event, item) => {
@@ -141,7 +141,7 @@ test.for(["page", "program"])("a download by the %s lands where the program says
   expect(await readFile(join(folder, "论文.pdf"), "utf8")).toBe("%PDF")
 })
 
-test("scripts in isolated worlds, inserted styles, pictures, the debugger and the net log reach a view", async () => {
+test("scripts in isolated worlds, inserted styles, screenshots, the debugger and the net log work with a view", async () => {
   const log = join(app.home, "net.log")
   const told = await app.main(
     async ({ webContents, netLog }, { id, log }) => {

@@ -10,7 +10,7 @@ import type { Answer, Arguments, DesktopApi, RequestName, SidecarConnection } fr
 
 declare const api: DesktopApi
 
-/** Calls a member of `window.api` in the page. */
+/** Calls a function of `window.api` in the page. */
 export async function ask<Name extends RequestName>(page: Page, name: Name, ...values: Arguments<Name>) {
   await page.waitForFunction(() => "api" in globalThis)
   const call = ([name, values]: readonly [string, unknown[]]) =>
@@ -24,13 +24,13 @@ export const callServer = ({ url, username, password }: SidecarConnection, path:
     ...(body && { method: "POST", body: JSON.stringify(body) })
   })
 
-/** The scope's log of all runs. */
+/** Returns the log with this name, of all runs. */
 export function logOf(userData: string, scope: string) {
   const files = readdirSync(join(userData, "logs")).map((run) => join(userData, "logs", run, `${scope}.log`))
   return files.map((file) => (existsSync(file) ? readFileSync(file, "utf8") : "")).join("")
 }
 
-/** The texts in the archive that a user would send along with a report, by name. */
+/** Returns the texts in the debug archive, by file name. */
 export async function debugExport(page: Page) {
   const bytes = readFileSync(await ask(page, "exportDebugLogs"))
   const archive = await promisify<Buffer, ZipFile>(fromBuffer)(bytes)

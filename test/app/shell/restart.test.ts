@@ -4,7 +4,10 @@ import { ask } from "#test/app/shell/bridge.ts"
 import { openRelaunched, openWindow } from "#test/window.ts"
 import { mainProcess } from "#test/window/process.ts"
 
-/** Without the channel to the launcher, which only the first start has. Node takes its variables out by itself. */
+/**
+ * The variables of the channel to the launcher are left out, because only the first start has it. Node removes them
+ * itself.
+ */
 const environmentOf = (pid: number | undefined) =>
   readFileSync(`/proc/${pid}/environ`, "utf8")
     .split("\0")
@@ -12,10 +15,10 @@ const environmentOf = (pid: number | undefined) =>
     .sort()
 
 test.runIf(process.platform === "linux")(
-  "a restart begins with the user's own environment, without what the app has put there for its servers",
+  "a restart gets the user's own environment, without the variables that the app sets for its servers",
   async () => {
     await using app = await openWindow()
-    // The server's start has changed it by then.
+    // The start of the server changes the environment, so wait for it.
     await ask(app.page, "awaitInitialization")
     const first = environmentOf(mainProcess(app.userData))
     const relaunched = openRelaunched(app)

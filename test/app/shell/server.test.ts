@@ -12,7 +12,7 @@ import { openWindow } from "#test/window.ts"
 
 const root = join(import.meta.dirname, "../../..")
 
-/** Runs a command as the agent's shell would, and answers its output. */
+/** Runs a command as the agent's shell would, and returns its output. */
 async function run(connection: SidecarConnection, directory: string, command: string) {
   const query = `?directory=${encodeURIComponent(directory)}`
   const session = (await (await callServer(connection, `/session${query}`, {})).json()) as { id: string }
@@ -41,7 +41,7 @@ const serverPid = (userData: string) => Number(/pid: (\d+)/.exec(logOf(userData,
 const isRunning = (pid: number) =>
   execFileSync("ps", ["-A", "-o", "pid="], { encoding: "utf8" }).split(/\s+/).includes(`${pid}`)
 
-test("the server has the login shell's variables under the product's, keeps its password from commands, and ends with the app", async () => {
+test("the server gets the login shell's variables and overrides them with the app's, hides its password from commands, and ends with the app", async () => {
   const login = `#!/bin/sh
     [ "$1" = -il ] && shift && export FROM_SHELL=论文 KESTRUNE_CONFIG_CONTENT='{"permission":"deny",/*x*/}'
     exec /bin/sh "$@"`
@@ -62,21 +62,21 @@ test("the server has the login shell's variables under the product's, keeps its 
   expect(output).toContain("FROM_SHELL=论文")
   expect(output).not.toContain(connection.password)
 
-  // A server that hangs can't obey the stop.
+  // A stopped process can't react to the request to exit.
   const pid = serverPid(app.userData)
   process.kill(pid, "SIGSTOP")
   expect(await app.close()).toMatchObject({ code: 0 })
   expect(isRunning(pid)).toBe(false)
 })
 
-test("a server that can't start is told to the page, with the reason", async () => {
+test("if the server can't start, the page is told the reason", async () => {
   await using app = await openWindow({ env: { KESTRUNE_CONFIG_CONTENT: "[]" } })
   await expect(ask(app.page, "awaitInitialization")).rejects.toThrow(
     "Error invoking remote method 'await-initialization': Error: Invalid KESTRUNE_CONFIG_CONTENT"
   )
 })
 
-test("a server that dies is told of in the user's language, and the logs can be exported without its password", async () => {
+test("the death of the server is reported in the user's language, and the exported logs don't contain its password", async () => {
   await using app = await openWindow()
   const connection = await ask(app.page, "awaitInitialization")
   const token = btoa(`kestrune:${connection.password}`)

@@ -5,7 +5,7 @@ import { isAlive } from "#server/runtime/process/tree.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
 
-test("the agent server can run in the background; a new start replaces what a killed app has left, and a quit ends it", async () => {
+test("the agent server can run in the background; a new start replaces the one of a killed app, and quitting ends it", async () => {
   await using desk = await openDesk({ env: { SIDECAR_VERSION: "v2" } })
   const pid = () => {
     const record = join(desk.storage().environment.XDG_STATE_HOME, "kestrune/service.json")

@@ -12,7 +12,7 @@ import { scratchFolder } from "#test/scratch.ts"
 const resources = join(import.meta.dirname, "../../../dist/resources")
 const next = Buffer.alloc(3_000_000, "\x7fELF 新版本 ")
 
-/** Offers version 9.0.0. `manner` decides what becomes of its download. */
+/** Offers version 9.0.0. `manner` decides how its download fails or succeeds. */
 async function startFeed() {
   const feed = { manner: "tampered", served: new Set<string>(), url: "" }
   const sha512 = createHash("sha512").update(next).digest("base64")
@@ -37,7 +37,7 @@ async function startFeed() {
   return feed
 }
 
-test("an update is downloaded, staged and applied at the quit; a damaged download leaves the old version whole", async () => {
+test("an update is downloaded, staged and installed when the app quits; a damaged download leaves the old version intact", async () => {
   const feed = await startFeed()
   const cache = `{"updaterCacheDirName":"updates"}`
   const folder = scratchFolder({ "软件/Quorvel.AppImage": "旧版本", "resources/app-update.yml": cache }, 0o755)

@@ -15,7 +15,7 @@ import { openWindow, startApp } from "#test/window.ts"
 
 declare const api: DesktopApi
 
-test("windows share their stores, and come back with them and their drafts; a closed one does not", async () => {
+test("windows share their stores, and are restored with their drafts after a restart, except closed ones", async () => {
   const home = scratchFolder()
   const add = (id: string) => ({ base: "[]", next: JSON.stringify([{ id }]) })
   const ids: string[] = []
@@ -49,7 +49,7 @@ test("windows share their stores, and come back with them and their drafts; a cl
   }
 
   await using app = await openWindow({ home })
-  // The two load side by side, so which is the first is settled only when both are there.
+  // The windows load in parallel, so their order is known only when both are open.
   const pages = [await app.windowAt(1), await app.windowAt(0)]
   const restored = await Promise.all(pages.map((page) => ask(page, "getWindowId")))
   expect(restored.sort()).toEqual(ids.sort())
@@ -64,7 +64,7 @@ test("windows share their stores, and come back with them and their drafts; a cl
   expect(await ask(app.page, "draftGet", "unloading")).toBe('"你好"')
 })
 
-test("a second start ends, and hands its link to the first; a store cut in half is told of", async () => {
+test("a second start passes its link to the first and ends; a truncated store is reported", async () => {
   const home = scratchFolder({ [`user-data/${GLOBAL_STORAGE}`]: '{\n\t"kept": "论文",\n\t"cut": "{\\"li' })
   await using app = await openWindow({ home })
   expect(await ask(app.page, "storeGet", GLOBAL_STORAGE, "kept")).toBe("论文")
@@ -84,7 +84,7 @@ test("a second start ends, and hands its link to the first; a store cut in half 
   expect(logOf(app.userData, "main").match(/spawning sidecar/g)).toHaveLength(1)
 })
 
-test("links leave the window, none starts a program, and only the app's own page has the bridge", async () => {
+test("links open outside of the window and never start a program, and only the app's own page has the bridge", async () => {
   const folder = scratchFolder(
     { "xdg-open": '#!/bin/sh\necho "$1" >> "${0%/*}/opened"', "run/a.sh": "", opened: "" },
     0o755
@@ -115,7 +115,7 @@ test("links leave the window, none starts a program, and only the app's own page
 
 const sharedWindow = share(() => openWindow())
 
-test("a page reads the file that the user has picked, saves its own picture, and discovers models without a redirect", async () => {
+test("a page can read a file that the user has picked, save a picture, and list a provider's models without following redirects", async () => {
   const asked: { url?: string | undefined; headers: IncomingHttpHeaders }[] = []
   const provider = createServer(({ url, headers }, response) => {
     asked.push({ url, headers })
@@ -168,10 +168,10 @@ test("a page reads the file that the user has picked, saves its own picture, and
   await expect.poll(() => existsSync(join(app.home, "图一.svg"))).toBe(true)
 })
 
-test("a window's size, zoom and session route follow the page's requests", async () => {
+test("a page can set its window's size, zoom and session route", async () => {
   const app = await sharedWindow()
   const width = () => app.frame.evaluate("outerWidth")
-  // Signed out, the page asks for the welcome screen's size by itself.
+  // When signed out, the page requests the size of the welcome screen by itself.
   await app.waitFor(".qv-welcome-start")
   await ask(app.page, "quorvel.entryStage", "login")
   await expect.poll(width).toBeLessThan(800)
@@ -203,21 +203,21 @@ test("on a small laptop the first window is no higher than the screen", async ()
   await expect.poll(() => app.frame.evaluate("[outerWidth, outerHeight]")).toEqual([1280, 768])
 })
 
-test("a page that hangs and one that crashes offer a way on, one after the other", async () => {
+test("a hanging page and a crashed one each show a dialog, one after the other", async () => {
   const app = await sharedWindow()
-  // By now the page has handed its language to the main process.
+  // Once this button is shown, the page has sent its language to the main process.
   await app.page.getByRole("button", { name: "开始使用" }).waitFor()
   await expect(ask(app.page, "setNativeTranslations", { locale: "en", messages: {} })).rejects.toThrow(
     "Invalid native translation bundle"
   )
   const protocol = await app.context.newCDPSession(app.page)
   const box = app.frame.getByRole("alertdialog")
-  // The page is gone before it can answer.
+  // The page hangs before it can answer.
   void Promise.allSettled([app.page.evaluate("for (;;);")])
   await box.getByText("窗口没有响应").waitFor()
   void Promise.allSettled([protocol.send("Page.crash")])
   await expect.poll(() => logOf(app.userData, "window")).toContain("renderer process gone")
-  // Meant for the message that was just being typed.
+  // This key press was meant for the message box, and must not press a button of the dialog that has just opened.
   await app.frame.keyboard.press("Enter")
 
   await box.getByRole("button", { name: "导出日志" }).click()

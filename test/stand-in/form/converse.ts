@@ -14,7 +14,7 @@ export const converse: Form = {
     const headers = { [`:${kind}-type`]: type, ":content-type": "application/json", ":message-type": kind }
     return codec.encode({
       headers: Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, { type: "string", value }])),
-      // Every length looks alike to whoever listens in.
+      // The real service pads each event to hide its length.
       body: Buffer.from(JSON.stringify({ ...payload, p: "abcdefghijklmnopqrstuvwxyz" }))
     })
   },

@@ -1,39 +1,39 @@
-// How one provider's protocol says what the script says. A form is data: events as they really go out.
+// How one provider's protocol expresses the replies of a script, as events in the format of the real provider.
 
 import { isRecord } from "#common/json.ts"
 
 export interface Form {
-  /** How the addresses of its requests end. */
+  /** Matches the addresses of this protocol's requests. */
   readonly path: RegExp
   readonly contentType?: string
-  /** The bytes of one event; without it, a server-sent event. */
+  /** Encodes one event. By default, as a server-sent event. */
   readonly frame?: (event: unknown) => Uint8Array
   readonly answer: (request: any, usage: Counts | undefined) => Speaker
 }
 
-/** A server-sent event, with its type on a line of its own where it has one. */
+/** Encodes a server-sent event, with an `event:` line if it has a type. */
 export function serverSentEvent(event: unknown): Uint8Array {
   if (typeof event === "string") return Buffer.from(`data: ${event}\n\n`)
   const name = isRecord(event) && "type" in event ? `event: ${event["type"]}\n` : ""
   return Buffer.from(`${name}data: ${JSON.stringify(event)}\n\n`)
 }
 
-/** In tokens; cached ones are part of the input, thinking is part of the output. */
+/** Token counts. Cached tokens are included in the input, thinking in the output. */
 export type Counts = Partial<Record<"input" | "cached" | "output" | "thinking", number>>
 
 type Events = readonly unknown[]
 
-/** Says one answer. What it gives are the events of the moment. */
+/** Produces the events of one answer. */
 export interface Speaker {
-  /** Goes out before the first thing said. */
+  /** Sent before the first reply. */
   readonly begin?: Events
   readonly text: (text: string) => Events
   readonly thinking: (text: string, signature: string | undefined) => Events
   readonly refusal: (text: string) => Events
-  /** The arguments are JSON in pieces. */
+  /** `pieces` are the arguments: JSON, split into pieces. */
   readonly call: (call: { readonly name: string; readonly id: string; readonly pieces: readonly string[] }) => Events
-  /** In place of everything that would still come. */
+  /** Sent instead of the rest of the answer. */
   readonly error: (message: string) => Events
-  /** `finish` is the provider's own word, where it is not the usual one. */
+  /** `finish` is the provider's own finish reason, if it isn't the usual one. */
   readonly end: (finish: string | undefined) => Events
 }

@@ -1,4 +1,4 @@
-// Gemini. The signature of a thought comes with the first call, or with the end.
+// Gemini. The signature of a thought is sent with the first call, or at the end.
 
 import type { Form } from "#test/stand-in/form/form.ts"
 

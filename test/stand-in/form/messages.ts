@@ -1,4 +1,4 @@
-// Anthropic Messages. An answer is made of blocks that begin, grow and end.
+// Anthropic Messages. An answer consists of blocks, each with events for its start, its content and its end.
 
 import type { Form } from "#test/stand-in/form/form.ts"
 

@@ -1,4 +1,5 @@
-// OpenAI Responses. An answer is a list of items, and each is told three times: in pieces, whole, and within its item.
+// OpenAI Responses. An answer is a list of items. The text of each is sent three times: in pieces, whole, and within
+// its item.
 
 import type { Counts, Form } from "#test/stand-in/form/form.ts"
 

@@ -1,4 +1,4 @@
-// What to tell the user of a failure that comes from her settings: the provider, and the setting to look at.
+// Tells the user which setting to check when a model call fails.
 
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
@@ -8,17 +8,17 @@ import { SettingError } from "#server/provider/error.ts"
 import { fetchOverride } from "#server/provider/http.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 
-/** How a model is called. */
+/** The provider and credentials that a model call uses. */
 export interface Connection {
   readonly provider: ProviderInfo
   readonly access: Access
-  /** The provider's loader has found another way in than a key. */
+  /** The provider's loader has found credentials other than an API key. */
   readonly isSigned: boolean
-  /** By the name of an option, the variable of an "{env:NAME}" in it that is not set. */
+  /** Returns the environment variable that an option refers to with "{env:NAME}", if that variable is not set. */
   readonly unset: (setting: string) => string | undefined
 }
 
-/** A fault that is seen before any request. */
+/** The error for an invalid setting, which is reported before any request is sent. */
 export const slipError = (
   { provider, unset }: Connection,
   { setting, fault }: { readonly setting: string; readonly fault: string }
@@ -29,8 +29,8 @@ export const slipError = (
   })
 
 /**
- * The same failure, with advice where there is any. A provider that has answered before is away for a while; one that
- * never has is at another address, and waiting for it would only keep that from the user.
+ * Returns the failure, replaced by advice if the settings may be its cause. A failed connection counts only if the
+ * provider has never answered: otherwise it is probably down for a while, and retrying makes sense.
  */
 export function advised(failure: unknown, connection: Connection, hasAnswered: boolean): unknown {
   const { provider, access, isSigned, unset } = connection
@@ -58,7 +58,7 @@ export function advised(failure: unknown, connection: Connection, hasAnswered: b
   return advise(`Check "options.baseURL" of the provider "${providerID}"${at}, and the name of the model.`)
 }
 
-/** Whether a failure is the provider's own answer. */
+/** Whether the failure is a response of the provider. */
 export const isAnswer = (failure: unknown) => APICallError.isInstance(failure) && failure.statusCode !== undefined
 
 const because = (variable: string | undefined) =>
@@ -70,9 +70,9 @@ const connectCodes =
 function connectFailure(error: unknown): string | undefined {
   if (!isRecord(error)) return undefined
   const { code, cause, message } = error
-  // Fetch does not even try the ports of some other protocols.
+  // `fetch` refuses ports that belong to other protocols.
   if (message === "bad port") return message
-  // A time-out of the system counts only before the connection stands; with several addresses it has no syscall.
+  // ETIMEDOUT can also occur after connecting. With several addresses, Node throws an AggregateError without a syscall.
   const isSilent = code === "ETIMEDOUT" && (error["syscall"] === "connect" || error instanceof AggregateError)
   return typeof code === "string" && (isSilent || connectCodes.test(code)) ? code : connectFailure(cause)
 }

@@ -1,4 +1,5 @@
-// Signing in to a provider. Plugins bring the methods and talk to the provider; what they obtain is stored here.
+// Signs the user in to a provider. Plugins implement the sign-in methods, and the resulting credentials are stored
+// here.
 
 import { Context, Effect, Fiber, Layer, Schema } from "effect"
 import { AuthInfo } from "#common/auth.ts"
@@ -30,7 +31,7 @@ class ValidationFailed extends Schema.TaggedError<ValidationFailed>()("ProviderA
   field: text,
   message: text
 }) {}
-/** There is no such method, or its plugin could not begin. */
+/** The method doesn't exist, or its plugin could not start the sign-in. */
 class AuthorizeFailed extends Schema.TaggedError<AuthorizeFailed>()("ProviderAuthAuthorizeFailed", {}) {}
 
 type AuthorizeError = ValidationFailed | AuthorizeFailed
@@ -44,13 +45,15 @@ interface Of {
 export class ProviderAuth extends Context.Service<
   ProviderAuth,
   {
-    /** By provider id. A method goes by its position. */
+    /** The sign-in methods by provider id. A method is identified by its index. */
     readonly methods: () => Effect.Effect<Readonly<Record<string, readonly ProviderAuthMethod[]>>>
-    /** Begins a sign-in, in place of an earlier one. Nothing for a method that only needs a key stored. */
+    /**
+     * Starts a sign-in, and replaces an earlier one. Returns undefined for methods that only need a key to be stored.
+     */
     readonly authorize: (
       input: Of & ProviderAuthorizeInput
     ) => Effect.Effect<ProviderAuthorization | undefined, AuthorizeError>
-    /** Waits for the end of the sign-in, and stores its credential. Open folders see it when they are opened anew. */
+    /** Waits until the sign-in is complete, and stores its credential. */
     readonly callback: (input: Of & ProviderCallbackInput) => Effect.Effect<void, CallbackError>
   }
 >()("@kestrune/ProviderAuth") {
@@ -65,7 +68,7 @@ export class ProviderAuth extends Context.Service<
 interface Attempt {
   readonly method: number
   readonly flow: SignInFlow
-  /** All who ask wait for this one: a code can be exchanged only once. */
+  /** The exchange in progress, or its result. All callers share it, because a code can be exchanged only once. */
   ending?: Fiber.Fiber<void, OauthCallbackFailed | AuthError>
 }
 
@@ -76,7 +79,7 @@ function* make() {
   const plugin = yield* Plugin
   const attempts = yield* perInstance(Effect.sync(() => new Map<string, Attempt>()))
 
-  /** Of two plugins for one provider, the later one holds. */
+  /** If two plugins support the same provider, the later one is used. */
   const offered = Effect.map(plugin.list(), (all) => {
     const hooks = all.flatMap(({ auth }) => (Array.isArray(auth?.methods) ? [auth] : []))
     return new Map(hooks.map(({ provider, methods }) => [provider, methods]))
@@ -114,12 +117,12 @@ function* make() {
         (result) => result?.type === "success",
         () => "the provider refused"
       ),
-      // The schema's complaint would quote the tokens.
+      // The schema's own error would contain the tokens.
       Effect.map((result): unknown => ({ ...result, type: "key" in result ? "api" : "oauth" })),
       Effect.flatMap((entry) => Effect.mapError(decodeCredential(entry), () => "the plugin gave no whole credential")),
       Effect.catch((error) => Effect.andThen(logFailure(providerID, error), new OauthCallbackFailed()))
     )
-    // The user has begun anew meanwhile, perhaps with another account.
+    // The user has started another sign-in meanwhile, perhaps with another account.
     if ((yield* attempts).get(providerID) !== attempt) return yield* new OauthCallbackFailed()
     yield* credentials.set(providerID, credential).pipe(
       Effect.tapError((error) => logFailure(providerID, error)),
@@ -134,8 +137,8 @@ function* make() {
     if (attempt?.method !== method) return yield* new OauthMissing({ providerID })
     if (attempt.flow.method === "code" && code === undefined) return yield* new OauthCodeMissing({ providerID })
 
-    // A mistyped code can be given again. The sign-in outlives a page that has stopped waiting for it, and one that has
-    // succeeded says so to whoever asks again: the first answer may have been lost with the connection.
+    // After a failure, the user can enter another code. The exchange continues if the page stops waiting for it. After
+    // a success, further calls succeed as well, because the first response may have been lost.
     if (attempt.ending === undefined || attempt.ending.pollUnsafe()?._tag === "Failure") {
       const { scope } = yield* currentInstance
       attempt.ending = yield* Effect.forkIn(finish(providerID, attempt, code), scope)
@@ -149,7 +152,7 @@ function* make() {
 const decodeMethods = Schema.decodeUnknownResult(Schema.Array(ProviderAuthMethod))
 const decodeCredential = Schema.decodeUnknownEffect(AuthInfo)
 
-/** The first answer that its question's plugin does not take. A question that was not asked has no say. */
+/** Returns the validation error of the first invalid answer. Questions that were not asked are skipped. */
 function complaintAbout({ prompts = [] }: SignInMethod, inputs: Readonly<Record<string, string>>) {
   for (const { key, when, validate } of prompts) {
     const isAsked = when === undefined || (inputs[when.key] === when.value) === (when.op === "eq")

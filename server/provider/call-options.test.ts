@@ -18,7 +18,7 @@ it.each([
   ["minimax-m2.1", 1, 0.95, 40],
   ["claude-sonnet-4-5", undefined, undefined, undefined],
   ["deepseek-v4-flash", undefined, undefined, undefined]
-])("samples %s as its makers say", (id, ...expected) => {
+])("uses the recommended sampling settings for %s", (id, ...expected) => {
   const asked = model(compatible, id)
   assert.deepStrictEqual([temperature(asked), topP(asked), topK(asked)], expected)
 })
@@ -56,11 +56,11 @@ it.each([
   [model("@llmgateway/ai-sdk-provider", "gemini-3-pro"), { usage: { include: true }, reasoning: { effort: "high" } }],
   [model("@ai-sdk/gateway", "meta/llama"), { gateway: { caching: "auto" } }],
   [model(compatible, "qwen3"), {}]
-])("sets what $providerID's $id wants", (asked, expected) => {
+])("sets the default options for $id of $providerID", (asked, expected) => {
   assert.deepStrictEqual(options({ model: asked, sessionID: "ses", providerOptions: {} }), expected)
 })
 
-it("leaves the cache key to the user", () => {
+it("sets the cache key as the provider's `setCacheKey` option says", () => {
   const keyOf = (npm: string, setCacheKey: boolean) =>
     options({ model: model(npm, "m"), sessionID: "ses", providerOptions: { setCacheKey } })["promptCacheKey"]
   assert.deepStrictEqual([keyOf("@ai-sdk/openai", false), keyOf(compatible, true)], [undefined, "ses"])
@@ -69,7 +69,7 @@ it("leaves the cache key to the user", () => {
 it.each([
   ["gpt-5.4", { ...openai, reasoningEffort: "medium" }],
   ["gpt-5.5", openai]
-])("asks %s at Azure's chat address for no more than it takes there", (id, expected) => {
+])("sends only supported options for %s to Azure's Chat Completions", (id, expected) => {
   const call = { model: model("@ai-sdk/azure", id), sessionID: "ses", providerOptions: { useCompletionUrls: true } }
   assert.deepStrictEqual(options(call), expected)
 })
@@ -100,11 +100,11 @@ it.each([
     { anthropic: { thinking: { type: "disabled" } } }
   ],
   [model("@ai-sdk/anthropic", "claude-opus-5-1"), { thinking: { blockBinding: false } }, { anthropic: {} }]
-])("files the settings of $api.npm's $id where its package looks", (asked, settings, expected) => {
+])("puts the options for $id under the keys that $api.npm reads", (asked, settings, expected) => {
   assert.deepStrictEqual(providerOptions(asked, settings), expected)
 })
 
-it("thinks little about side work", () => {
+it("keeps reasoning low for side tasks", () => {
   assert.deepStrictEqual(smallOptions(model("@ai-sdk/openai", "gpt-5")), { store: false })
   assert.deepStrictEqual(smallOptions(model(compatible, "google/gemini", "openrouter")), {
     reasoning: { enabled: false }

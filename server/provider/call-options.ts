@@ -1,5 +1,5 @@
-// What each family of models wants set in a call. The tests on an api id look at its lower-case form, and the first row
-// that fits decides.
+// The default options for each family of models. In the tables, the patterns are tested against the API id in lower
+// case, and the first match wins.
 
 import type { JSONObject, SharedV4ProviderOptions } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
@@ -8,12 +8,12 @@ import { mergeRecords } from "#server/llm/merge-records.ts"
 import { anthropicBindsThinking, isKimiFamily, isLegacyGemini } from "#server/provider/model/family.ts"
 import { hasTrait, isServedBy, packageOf, sdkKey, speaks } from "#server/provider/package.ts"
 
-/** The longest answer that is asked for, and so the ceiling of all thinking. */
+/** The maximum number of output tokens to request, including reasoning. */
 export const OUTPUT_TOKEN_MAX = 32_000
 
 type Rows = readonly (readonly [test: RegExp, value: number | undefined])[]
 
-/** Gemini 2.5, 3, 3.1 and 3.5 Flash, but not its lite edition. */
+/** Gemini 2.5, 3, 3.1 and 3.5 Flash, but not 3.5 Flash Lite. */
 const GEMINI_MODELS_WITH_SAMPLING_DEFAULTS = /gemini-(2[.-]5|3-(flash|pro)|3[.-]1|3[.-]5-flash(?!-lite))([.-]|$)/
 
 const temperatures: Rows = [
@@ -48,11 +48,11 @@ export function topP(model: ProviderModel) {
 interface Call {
   readonly model: ProviderModel
   readonly sessionID: string
-  /** Of the provider's configuration. */
+  /** The options from the provider's configuration. */
   readonly providerOptions: JsonRecord
 }
 
-/** The settings of an ordinary call. */
+/** The options of a normal call, as opposed to `smallOptions`. */
 export const options = (call: Call): JsonRecord =>
   Object.assign(
     {},
@@ -63,7 +63,7 @@ export const options = (call: Call): JsonRecord =>
 export const INCLUDE_ENCRYPTED_REASONING = ["reasoning.encrypted_content"]
 const summarized = { reasoningSummary: "auto", include: INCLUDE_ENCRYPTED_REASONING }
 
-/** Every rule that applies adds its settings, over those of the rules before it. */
+/** All matching rules apply, in order. Later ones take precedence. */
 const rules: readonly (readonly [applies: (call: Call) => boolean, settings: (call: Call) => JsonRecord])[] = [
   [({ model }) => isServedBy(model, "anthropic") && !model.api.id.includes("claude"), () => ({ toolStreaming: false })],
   [({ model }) => model.providerID === "openai", () => ({ store: false })],
@@ -144,7 +144,7 @@ function isGPT55OrNewer(id: string) {
 
 const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id) && !isAzureChat(call)
 
-/** The settings of side work such as a title, which needs no deep thought: the first variant is the lightest. */
+/** The options for side tasks such as titles, which need little reasoning. The first variant is the lightest. */
 export function smallOptions(model: ProviderModel): JsonRecord {
   const { providerID, api, variants } = model
   const [lightest = {}] = Object.values(variants)
@@ -156,7 +156,7 @@ export function smallOptions(model: ProviderModel): JsonRecord {
   return isRouted && api.id.includes("google") ? { reasoning: { enabled: false } } : {}
 }
 
-/** Files the settings under the key that the model's package reads. */
+/** Puts the settings under the key that the model's package reads. */
 export function providerOptions(model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions {
   const { api, capabilities, providerID } = model
   const thinks = capabilities.reasoning || "reasoningEffort" in settings || "reasoningSummary" in settings
@@ -170,10 +170,10 @@ export function providerOptions(model: ProviderModel, settings: JsonRecord): Sha
   return { [sdkKey(api.npm) ?? ownName]: filed }
 }
 
-/** Makers whose package reads another key than the gateway's name for them. */
+/** Vendors whose package reads another key than the name in the gateway's model ids. */
 const SLUG_OVERRIDES = new Map([["amazon", "bedrock"]])
 
-/** The gateway keeps its own settings, and hands the others to the package of the maker that the model's id names. */
+/** The gateway reads its own settings, and passes the others to the package of the vendor in the model's id. */
 function nestedForGateway(id: string, { gateway, ...others }: JSONObject) {
   const own = gateway === undefined ? {} : { gateway: gateway as JSONObject }
   if (Object.keys(others).length === 0) return own
@@ -184,7 +184,10 @@ function nestedForGateway(id: string, { gateway, ...others }: JSONObject) {
 
 const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
 
-/** Newer Claude models tie their thinking to what stood before it, and refuse it after a change unless told to drop it. */
+/**
+ * Newer Claude models sign their reasoning together with the messages before it. If those have changed, the API refuses
+ * the request unless this option tells it to drop the reasoning.
+ */
 function anthropicBlockBinding(model: ProviderModel, settings: JsonRecord): JsonRecord {
   if (!speaks(model, "messages") && !isServedBy(model, "bedrock")) return settings
   const name = isServedBy(model, "bedrock") ? "reasoningConfig" : "thinking"

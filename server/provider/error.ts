@@ -1,4 +1,4 @@
-// Why a model could not be found, made or reached.
+// Why a model could not be found, created or called.
 
 import { Schema } from "effect"
 
@@ -26,7 +26,7 @@ export class InitError extends Schema.TaggedError<InitError>()("ProviderInitErro
   }
 }
 
-/** Something that only the user can mend, by a setting that the message names. `cause` is the provider's refusal. */
+/** An error that the user can fix with the setting that the message names. `cause` is the provider's error response. */
 export class SettingError extends Schema.TaggedError<SettingError>()("ProviderSettingError", {
   providerID: text,
   message: text,
@@ -45,7 +45,7 @@ export class NoModelsError extends Schema.TaggedError<NoModelsError>()("NoModels
   }
 }
 
-/** No response headers within the limit. */
+/** The response headers did not arrive in time. */
 export class HeaderTimeoutError extends Error {
   override readonly name = "HeaderTimeoutError"
   readonly ms: number
@@ -56,7 +56,7 @@ export class HeaderTimeoutError extends Error {
   }
 }
 
-/** A streamed answer fell silent. */
+/** A streamed answer sent nothing more for too long. */
 export class ResponseStreamError extends Error {
   override readonly name = "ResponseStreamError"
 

@@ -51,7 +51,7 @@ function generate({ url }: ScriptedModel, credential?: AuthInfo) {
   )
 }
 
-it.live("asks for an agent with a new name, and takes no half of one", () =>
+it.live("generates an agent with a new name, and refuses an incomplete one", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const answer = (value: object) => ({
@@ -68,7 +68,7 @@ it.live("asks for an agent with a new name, and takes no half of one", () =>
   })
 )
 
-it.live("streams for a subscriber, and fails with an error in the stream", () =>
+it.live("uses streaming with a subscription, and fails if the stream contains an error", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const subscription = { type: "oauth", access: "a", refresh: "r", expires: 0 } as const

@@ -1,4 +1,4 @@
-// Has a model design an agent from the user's description of it.
+// Asks a model to write an agent from the user's description.
 
 import type { LanguageModelV4, LanguageModelV4CallOptions } from "@ai-sdk/provider"
 import { Effect, Layer, Schema } from "effect"
@@ -49,7 +49,8 @@ function* make() {
         { model },
         { system: instructions }
       )
-      // The endpoint for subscribers only streams, stores nothing, and takes its instructions apart from the messages.
+      // OpenAI's endpoint for subscriptions supports only streaming, refuses to store, and expects instructions
+      // separately.
       const isSubscription = providerID === "openai" && (yield* credentials.get(providerID))?.type === "oauth"
 
       const call: LanguageModelV4CallOptions = {
@@ -78,7 +79,7 @@ const request = (description: string, names: readonly string[]) =>
 IMPORTANT: The following identifiers already exist and must NOT be used: ${names.join(", ")}
   Return ONLY the JSON object, no other text, do not wrap in backticks`
 
-/** Providers that hold a model to a schema want every object closed. */
+/** Providers with strict schemas require `additionalProperties: false`. */
 const answerSchema = () => ({ ...Schema.toJsonSchemaDocument(GeneratedAgent).schema, additionalProperties: false })
 
 const whole = async (language: LanguageModelV4, call: LanguageModelV4CallOptions) =>

@@ -6,13 +6,13 @@ import { toEvents } from "#server/provider/toolkit/events.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-it("ends a silent answer also where a plugin's fetch takes no notice of the signal", async () => {
+it("aborts a stalled answer even if a plugin's fetch ignores the signal", async () => {
   const silent = async () => new Response(new ReadableStream(), { headers: { "content-type": "text/event-stream" } })
   const response = await limitedFetch({ fetch: silent, chunkTimeout: 10 })("http://provider.test")
   assert.strictEqual(await response.text().catch(({ message }) => message), "SSE read timed out")
 })
 
-it("repeats a refusal with status 200, but not the key in it", async () => {
+it("reports an error response with status 200, with the key masked", async () => {
   const send = limitedFetch({ fetch: async () => Response.json({ msg: "Who is geheim?" }) })
   const request = { headers: { "x-api-key": "geheim" }, body: '{"stream":true}' }
   const error = await send("http://provider.test", request).catch((error) => error)
@@ -25,19 +25,16 @@ it.each([
   [1002, "rate limit triggered", true],
   ["1301", "系统检测到输入或生成内容可能包含不安全或敏感内容", false],
   ["data_inspection_failed", "Output data may contain inappropriate content.", false]
-])(
-  "tells a failure with status 200 in the provider's words, and whether it may pass: %s",
-  async (code, told, mayPass) => {
-    const body = { error: { code, message: told } }
-    const send = limitedFetch({ fetch: async () => new Response(JSON.stringify(body, null, 2)) })
-    const { message, isRetryable } = await send("http://provider.test", { body: '{"stream":true}' }).catch(
-      (error) => error
-    )
-    assert.deepStrictEqual([message, isRetryable], [told, mayPass])
-  }
-)
+])("reports an error with status 200, and whether to retry: %s", async (code, told, mayPass) => {
+  const body = { error: { code, message: told } }
+  const send = limitedFetch({ fetch: async () => new Response(JSON.stringify(body, null, 2)) })
+  const { message, isRetryable } = await send("http://provider.test", { body: '{"stream":true}' }).catch(
+    (error) => error
+  )
+  assert.deepStrictEqual([message, isRetryable], [told, mayPass])
+})
 
-it("tells a web page from an answer that is only called one", async () => {
+it("distinguishes a web page from an answer with the content type text/html", async () => {
   const ask = async (text: string, body: string) => {
     const send = limitedFetch({ fetch: async () => new Response(text, { headers: { "content-type": "text/html" } }) })
     return send("http://provider.test", { body }).then(
@@ -53,7 +50,7 @@ it("tells a web page from an answer that is only called one", async () => {
   }
 })
 
-it("takes a whole reply for an answer where a stream was asked for", async () => {
+it("accepts a complete response where a stream was requested", async () => {
   const call = (n: number) => ({ id: `c${n}`, function: { name: "read", arguments: `{"n":${n}}` } })
   const message = { role: "assistant", content: "白鹭", tool_calls: [call(1), call(2)] }
   const reply = { object: "chat.completion", choices: [{ message, finish_reason: "tool_calls" }], usage: {} }
@@ -73,14 +70,14 @@ it("takes a whole reply for an answer where a stream was asked for", async () =>
   assert.deepStrictEqual(heard, ["白鹭", { n: 1 }, { n: 2 }])
 })
 
-it("does not wait for a reply that begins and never comes", async () => {
+it("times out if the response body never arrives", async () => {
   const silent = async () => new Response(new ReadableStream(), { headers: { "content-type": "application/json" } })
   const send = limitedFetch({ fetch: silent, chunkTimeout: 10 })
   const failure = await send("http://provider.test", { body: '{"stream":true}' }).catch(({ message }) => message)
   assert.strictEqual(failure, "SSE read timed out")
 })
 
-it.live("follows its provider to another path, but takes no key to another server", () =>
+it.live("follows redirects to another path, but sends no key to another server", () =>
   Effect.gen(function* () {
     const [own, other] = [yield* startModel, yield* startModel]
     const ask = () =>

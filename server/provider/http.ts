@@ -1,4 +1,4 @@
-// How long requests to model providers may take.
+// Sends requests to model providers, with timeouts and checks for responses that are not an answer.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { ledAway, noStream, streamError, tookTooLong, webPage } from "#server/llm/call-error.ts"
@@ -8,32 +8,33 @@ import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.
 import { send } from "#server/runtime/send.ts"
 import { longestDelayMs } from "#server/runtime/signal.ts"
 
-/** Of a provider's options. Limits are in milliseconds; false means as long as it takes. */
+/** The provider's options. Timeouts are in milliseconds, and false disables one. */
 interface Sending {
-  /** The whole request; without it there is no such limit. */
+  /** For the whole request. Default: none. */
   readonly timeout?: number | false | null
   readonly headerTimeout?: number | false
-  /** Between two pieces of a streamed answer. */
+  /** Between two chunks of a streamed answer. */
   readonly chunkTimeout?: number | false
   readonly fetch?: unknown
 }
 
-/** A provider's own way of sending, where its options have one. */
+/** Returns the provider's own fetch function, if its options contain one. */
 export const fetchOverride = (options: Sending) =>
   typeof options.fetch === "function" ? (options.fetch as typeof fetch) : undefined
 
 const patienceMs = 300_000
 
-/** A fetch function that keeps the limits. */
+/** Returns a fetch function that enforces the timeouts. */
 export const limitedFetch =
   ({ timeout, headerTimeout = patienceMs, chunkTimeout = patienceMs, ...options }: Sending): typeof fetch =>
   async (input, init) => {
     const own = new AbortController()
-    /** Ends the request after a time; what it returns calls that off. */
+    /** Aborts the request after a time. Returns a function that cancels the timeout. */
     const limit = (ms: number | false | null | undefined, reason: (ms: number) => Error) => {
       if (typeof ms !== "number") return () => {}
       let isMet = false
-      // When the machine has slept, the timer comes before the data that was there in time.
+      // After the computer has slept, the timer fires before data that arrived in time. `setImmediate` lets the data
+      // come first.
       const end = () => setImmediate(() => isMet || own.abort(reason(ms)))
       const timer = setTimeout(end, Math.min(ms, longestDelayMs)).unref()
       return () => {
@@ -50,7 +51,7 @@ export const limitedFetch =
     const type = response.headers.get("content-type") ?? ""
     const isAskedFor = response.ok && /"stream":true/.test(String(init?.body))
     const isNamed = /event-?stream/.test(type)
-    // Servers that give no type of their own send their answers as web pages too.
+    // Some servers send their answers as text/html too, because they don't set a content type.
     const mayBePage = response.ok && type.includes("text/html")
     if (response.body === null || !(isAskedFor || isNamed || mayBePage)) return response
     const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
@@ -62,7 +63,7 @@ export const limitedFetch =
       own.abort()
       throw webPage(String(input))
     }
-    // Some servers only give their stream the wrong name.
+    // The answer is a stream, but with the wrong content type.
     if (!isAskedFor || !begun.startsWith("{")) return stream
     const text = await stream.text()
     const reply = parseJson(text)
@@ -74,7 +75,10 @@ export const limitedFetch =
     throw failure === undefined ? noStream(String(input), told) : streamError({ error: failure })
   }
 
-/** Fetch would follow to any server, with every header but "Authorization", and make the request a GET on the way. */
+/**
+ * Follows redirects only within the same server. `fetch` would follow them to any server with all headers except
+ * "Authorization", and change the request to GET.
+ */
 const sendAsAddressed: typeof fetch = async (input, init) => {
   let url = new URL(String(input))
   for (let redirects = 0; ; redirects++) {
@@ -89,13 +93,13 @@ const sendAsAddressed: typeof fetch = async (input, init) => {
   }
 }
 
-/** The stream of an answer that has come as a whole: some gateways can't stream. */
+/** Turns a complete answer into a stream, for gateways that can't stream. */
 export const inOnePiece = (reply: JsonRecord) =>
   new Response(`data: ${JSON.stringify(reply)}\n\ndata: [DONE]\n\n`, {
     headers: { "content-type": "text/event-stream" }
   })
 
-/** Each read runs under a limit. The signal ends it also where a plugin's fetch has not passed the signal on. */
+/** Applies a timeout to each read. The signal ends it even if a plugin's fetch ignores the signal. */
 function watched(body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) {
   const reader = body.getReader()
   signal.addEventListener("abort", () => reader.cancel(signal.reason).catch(() => {}))
@@ -110,11 +114,11 @@ function watched(body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: (
   })
 }
 
-/** Leaves the body as it is. */
+/** Reads the first chunk from a copy, so that the body can still be read. */
 async function firstChunk(response: Response) {
   const reader = response.clone().body?.getReader()
   const chunk = await reader?.read()
-  // This settles only with the other reader, who also hears of every failure.
+  // This settles only after the original has been read too. Its reader also receives all errors.
   reader?.cancel().catch(() => {})
   return new TextDecoder().decode(chunk?.value)
 }

@@ -7,7 +7,7 @@ const model = (npm: string, id: string, providerID = "p") =>
   fromCataloxModel({ id: providerID, name: "P", npm }, { id, name: id, limit: { context: 0, output: 0 } })
 const plain = model("@ai-sdk/openai-compatible", "qwen")
 
-describe("what a model cannot read", () => {
+describe("unreadable content", () => {
   const cases = [
     [
       "application/pdf",
@@ -17,13 +17,13 @@ describe("what a model cannot read", () => {
     ["image/png", "", "ERROR: Cannot read image (this model does not support image input). Inform the user."],
     ["application/zip", "a.zip", undefined]
   ] as const
-  it.each(cases)("%s", (mediaType, filename, text) => {
+  it.each(cases)("of type %s is replaced by a message if the model doesn't support it", (mediaType, filename, text) => {
     const file = { type: "file" as const, mediaType, filename, data: { type: "data" as const, data: "AAAA" } }
     const [told] = message([{ role: "user", content: [file] }], plain, {})
     assert.deepStrictEqual(told?.content, [text === undefined ? file : { type: "text", text }])
   })
 
-  it("is half a character, and an empty picture", () => {
+  it("is replaced: an empty picture, and half of a surrogate pair", () => {
     const sees = {
       ...plain,
       capabilities: { ...plain.capabilities, input: { ...plain.capabilities.input, image: true } }
@@ -43,7 +43,7 @@ describe("what a model cannot read", () => {
   })
 })
 
-describe("marks for the prompt cache", () => {
+describe("cache marks", () => {
   const conversation: readonly ModelMessage[] = [
     ...["a", "b", "c"].map((content) => ({ role: "system" as const, content })),
     ...["d", "e", "f"].map((text) => ({
@@ -55,7 +55,7 @@ describe("marks for the prompt cache", () => {
     }))
   ]
   const marked = (target: object | undefined) => target !== undefined && "providerOptions" in target
-  /** Where the marks are: on a message as "a", on its last part as "f+". */
+  /** Where the marks are: "a" means on the message, "f+" on its last part. */
   const marks = (npm: string, id: string, providerID?: string, options = {}) =>
     message(conversation, model(npm, id, providerID), options).flatMap(({ content, ...told }) => {
       const last = typeof content === "string" ? undefined : (content.at(-1) as { text: string })
@@ -64,20 +64,16 @@ describe("marks for the prompt cache", () => {
     })
 
   it.each([
-    [
-      "on messages for Claude's own provider",
-      marks("@ai-sdk/anthropic", "claude-5", "anthropic"),
-      ["a", "b", "e", "f"]
-    ],
-    ["on parts behind a proxy", marks("@ai-sdk/openai-compatible", "claude-5"), ["a", "b", "e+", "f+"]],
-    ["none where the package does it", marks("@ai-sdk/anthropic", "claude-5", "p", { cacheControl: {} }), []],
-    ["for every model of Alibaba's", marks("@ai-sdk/alibaba", "qwen"), ["a", "b", "e+", "f+"]],
-    ["none where the gateway does it", marks("@ai-sdk/gateway", "anthropic/claude-5"), []],
-    ["none for others", marks("@ai-sdk/openai", "gpt-5"), []]
+    ["are on messages for Anthropic", marks("@ai-sdk/anthropic", "claude-5", "anthropic"), ["a", "b", "e", "f"]],
+    ["are on parts for Claude behind a proxy", marks("@ai-sdk/openai-compatible", "claude-5"), ["a", "b", "e+", "f+"]],
+    ["are missing if the package sets them", marks("@ai-sdk/anthropic", "claude-5", "p", { cacheControl: {} }), []],
+    ["are set for every model of Alibaba", marks("@ai-sdk/alibaba", "qwen"), ["a", "b", "e+", "f+"]],
+    ["are missing if the gateway sets them", marks("@ai-sdk/gateway", "anthropic/claude-5"), []],
+    ["are missing for other models", marks("@ai-sdk/openai", "gpt-5"), []]
   ])("%s", (_, found, expected) => assert.deepStrictEqual(found, expected))
 })
 
-it("sends no identifiers that the provider would not know", () => {
+it("removes ids that the provider doesn't know", () => {
   const openai = { itemId: "rs_1", reasoningEncryptedContent: "x" }
   const call = { type: "tool-call" as const, toolCallId: "functions.read:0", toolName: "read", input: {} }
   const said: readonly ModelMessage[] = [

@@ -1,4 +1,4 @@
-// Fits a conversation to the model that is about to read it.
+// Adapts a conversation to the model that will receive it.
 
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from "ai"
@@ -11,7 +11,7 @@ import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.t
 type Messages = readonly ModelMessage[]
 type Part = Exclude<ModelMessage["content"], string>[number]
 
-/** `options` are the call's own settings, before they are filed under the provider's key. */
+/** `options` are the call's settings, before `providerOptions` puts them under the package's key. */
 export function message(messages: Messages, model: ProviderModel, options: JsonRecord): Messages {
   let fitted = withThinkingField(normalizeMessages(unsupportedParts(messages, model), model), model)
   if (cachesPrompts(model, options)) fitted = applyCaching(fitted, model)
@@ -19,12 +19,12 @@ export function message(messages: Messages, model: ProviderModel, options: JsonR
   const key = sdkKey(model.api.npm)
   if (key === undefined) return fitted
   if (key !== model.providerID) fitted = mapProviderOptions(fitted, renamed(model.providerID, key))
-  // The provider keeps no responses that these could refer to.
+  // Item ids refer to stored responses. If nothing is stored, the provider would not find them.
   const forgets = hasTrait(model, "responseItems") && options["store"] !== true
   return forgets ? mapProviderOptions(fitted, withoutItemID(key)) : fitted
 }
 
-/** Whether the model reads a marked beginning of the conversation from its cache. */
+/** Whether cache marks should be added for this model. */
 export function cachesPrompts(model: ProviderModel, options: JsonRecord) {
   const setsMarksItself = isServedBy(model, "gateway") || (speaks(model, "messages") && "cacheControl" in options)
   return !setsMarksItself && (isClaude(model) || hasTrait(model, "cacheMarks"))
@@ -35,7 +35,7 @@ const isClaude = (model: ProviderModel) =>
   ["anthropic", "google-vertex-anthropic"].includes(model.providerID) ||
   /anthropic|claude/.test(`${model.id} ${model.api.id}`)
 
-/** What the model can't read becomes a sentence that lets it tell the user so. */
+/** Replaces files that the model can't read with a text, so that it can tell the user. */
 const unsupportedParts = (messages: Messages, model: ProviderModel): Messages =>
   messages.map((message) => {
     if (message.role !== "user" || typeof message.content === "string") return message
@@ -51,7 +51,7 @@ function readable(part: FilePart | ImagePart, { capabilities }: ProviderModel): 
   return { type: "text", text: cannotRead(modality, part.type === "file" ? part.filename : undefined) }
 }
 
-/** Lets the model tell the user. */
+/** The text that replaces a file, written for the model. */
 export const cannotRead = (modality: string, name?: string) =>
   `ERROR: Cannot read ${name ? `"${name}"` : modality} (this model does not support ${modality} input). Inform the user.`
 
@@ -64,9 +64,9 @@ export function mimeToModality(mime: string): keyof ProviderModalities | undefin
 const isEmpty = (data: unknown): boolean =>
   typeof data === "string" ? /^(data:[^;]+;base64,)?$/.test(data) : isRecord(data) && isEmpty(data["data"])
 
-/** Mends the details over which providers refuse a whole request. */
+/** Corrects details for which providers would refuse the whole request. */
 function normalizeMessages(messages: Messages, model: ProviderModel): Messages {
-  // Claude refuses identifiers that other models gave their calls earlier in the conversation.
+  // Claude refuses some characters in tool call ids, which other models may have used earlier in the conversation.
   const acceptedID = isClaude(model) ? (id: string) => id.replace(/[^\w-]/g, "_") : (id: string) => id
   const normalize = (part: Part): Part => {
     if (part.type === "text") return { ...part, text: sanitizeSurrogates(part.text) }
@@ -82,10 +82,13 @@ function normalizeMessages(messages: Messages, model: ProviderModel): Messages {
   return messages.at(-1)?.role === "assistant" ? [...normalized, { role: "user", content: goOn }] : normalized
 }
 
-/** Many models refuse to go on from an answer that stands last. */
+/** Sent after an assistant message at the end, because many models refuse to continue from it. */
 export const goOn = "Continue."
 
-/** A server that wants its thinking back in a field refuses every answer without it, also one that had no thought. */
+/**
+ * Servers that expect reasoning in a separate field refuse assistant messages without this field, even if there was no
+ * reasoning.
+ */
 function withThinkingField(messages: Messages, model: ProviderModel): Messages {
   const field = thinkingField(model)
   if (field === undefined || !hasTrait(model, "extraFields")) return messages
@@ -105,7 +108,7 @@ function thinkingField({ capabilities: { interleaved }, api }: ProviderModel) {
   return missingReasoning(api.id) === undefined ? undefined : "reasoning_content"
 }
 
-/** A text can have been cut inside a character. */
+/** Truncation can split a surrogate pair. */
 const sanitizeSurrogates = (text: string) => text.toWellFormed()
 
 function sanitizeToolResultOutput(output: ToolResultPart["output"]): ToolResultPart["output"] {
@@ -118,7 +121,7 @@ function sanitizeToolResultOutput(output: ToolResultPart["output"]): ToolResultP
   }
 }
 
-/** Marks the first two system messages and the last two others: providers take four marks at most. */
+/** Marks the first two system messages and the last two other messages. Providers accept four marks at most. */
 function applyCaching(messages: Messages, model: ProviderModel): Messages {
   const system = messages.filter(({ role }) => role === "system").slice(0, 2)
   const others = messages.filter(({ role }) => role !== "system").slice(-2)
@@ -133,7 +136,7 @@ function applyCaching(messages: Messages, model: ProviderModel): Messages {
 }
 
 const ephemeral = { type: "ephemeral" }
-/** In the words of every package at once. */
+/** Contains the mark in the format of every package. */
 const cacheMark = {
   anthropic: { cacheControl: ephemeral },
   openrouter: { cacheControl: ephemeral },

@@ -1,4 +1,4 @@
-// The provider packages that this program knows, a row for each. None is loaded before one of its models is called.
+// The known provider packages. Each is loaded when one of its models is first called.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
@@ -13,23 +13,23 @@ import {
 import { importModule } from "#server/runtime/import-module.ts"
 
 interface PackageRow {
-  /** What models name in `api.npm`. */
+  /** The value of `api.npm` in model records. */
   readonly npm: string
-  /** A package without it is not published. It is never installed: anybody could take its name. */
+  /** Undefined if the package isn't published. It is never installed then, because anybody could register its name. */
   readonly load?: () => Promise<Factory>
   readonly getModel?: ModelLoader
-  /** Under which the package reads a call's settings; without one, it goes by its provider's name. */
+  /** The key under which the package reads the options of a call. Default: the provider's name. */
   readonly key?: string
-  /** Without one, Chat Completions or a protocol of the package's own. */
+  /** Undefined for Chat Completions and for protocols of the package's own. */
   readonly protocol?: "responses" | "messages" | "gemini" | "converse"
-  /** Settings of every call. */
+  /** Options for every call. */
   readonly defaults?: JsonRecord
-  /** The setting that lets the calls of one session meet in the provider's cache. */
+  /** The option with which the provider recognises calls of the same session, to use its cache. */
   readonly cacheKey?: "promptCacheKey" | "prompt_cache_key"
-  /** The words in which the package is told how much to think. */
+  /** How the package expects the reasoning options. */
   readonly dialect?: Dialect
   readonly traits?: readonly Trait[]
-  /** Whether the result of a tool may hold a file of this type; else it can only be text. */
+  /** Whether a tool result may contain a file of this type. Otherwise it can only contain text. */
   readonly takesInResult?: (mime: string, api: ProviderModel["api"]) => boolean
 }
 
@@ -48,20 +48,20 @@ export type Dialect =
   | "sap"
 
 type Trait =
-  /** Takes its provider's id as its own name. The others file what they want to see again under names of their own. */
+  /** Takes the provider's id as its `name`, and stores metadata under it. Other packages use fixed keys. */
   | "named"
-  /** Sends what a message holds under "openaiCompatible" as fields of that message. */
+  /** Sends the options under "openaiCompatible" of a message as additional fields of that message. */
   | "extraFields"
-  /** Every model of it reads cache marks, not only Claude. */
+  /** All of its models support cache marks, not only Claude. */
   | "cacheMarks"
-  /** Built on OpenAI's Responses model: answers have item ids, and thinking comes as a summary. */
+  /** Based on OpenAI's Responses model: answers have item ids, and reasoning is summarised. */
   | "responseItems"
-  /** Tells reasoning models by their names, and takes our word for the others. */
+  /** Recognises reasoning models by name. For others, it needs the option `forceReasoning`. */
   | "forceReasoning"
-  /** Reaches OpenAI's own models with all that they offer: encrypted reasoning, verbosity. */
+  /** Supports all features of OpenAI's own models, such as encrypted reasoning and verbosity. */
   | "allOfOpenAI"
   | "strictSchema"
-  /** Passes calls on to many makers' models. */
+  /** Forwards calls to models of many vendors. */
   | "router"
 
 const unstored = { store: false }
@@ -252,7 +252,7 @@ const rows = {
   },
   llmgateway: {
     npm: "@llmgateway/ai-sdk-provider",
-    // A release turns `import()` into `require`, which this package does not allow.
+    // The release build turns `import()` into `require`, which this package doesn't support.
     load: async () => (await importModule("@llmgateway/ai-sdk-provider"))["createLLMGateway"] as Factory,
     traits: ["router"]
   },
@@ -279,7 +279,7 @@ const byIdentifier = new Map(Object.values(Package).map((row) => [row.npm, row])
 
 type Served = Pick<ProviderModel, "api">
 
-/** Of a package that the user brings, nothing is known but its name. */
+/** Packages that the user configures are not in the table, so only their name is known. */
 export const packageOf = ({ api: { npm } }: Served): PackageRow => byIdentifier.get(npm) ?? { npm }
 
 export const isListed = (npm: string) => byIdentifier.has(npm)
@@ -293,7 +293,7 @@ export const speaks = (model: Served, protocol: PackageRow["protocol"]) => packa
 
 export const sdkKey = (npm: string) => byIdentifier.get(npm)?.key
 
-/** Whether the model may answer in Chat Completions. `options` are those of its provider. */
+/** Whether calls to the model may use Chat Completions. `options` are those of its provider. */
 export function speaksChat(model: Served, options: JsonRecord) {
   if (isServedBy(model, "copilot")) return endpointOf(model) === "chat"
   if (!speaks(model, "responses")) return speaks(model, undefined)

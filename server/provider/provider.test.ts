@@ -13,7 +13,7 @@ import { configured } from "#test/configured.ts"
 
 const withProvider = (config: ConfigInfo) => configured(Provider.node, config)
 
-it.live("says what is wrong with a provider that cannot be used", () =>
+it.live("explains why a provider can't be used", () =>
   Effect.gen(function* () {
     const providers = yield* Provider
     const failure = (providerID: string) =>
@@ -38,7 +38,7 @@ it.live("says what is wrong with a provider that cannot be used", () =>
   )
 )
 
-it.live("finds the model closest to a list of wishes", () =>
+it.live("finds the first model that matches a list of name fragments", () =>
   Effect.gen(function* () {
     const { closest } = yield* Provider
     assert.deepStrictEqual(yield* closest("a", ["haiku", "mini", "gpt"]), { providerID: "a", modelID: "gpt-6-mini" })
@@ -47,7 +47,7 @@ it.live("finds the model closest to a list of wishes", () =>
   }).pipe(withProvider({ provider: { a: { models: { "gpt-5": {}, "gpt-6-mini": {} } } } }))
 )
 
-it.live("takes the model that the user named, used last, or has", () =>
+it.live("uses the configured model, the last used one, or the best available one", () =>
   Effect.gen(function* () {
     const model = (config: ConfigInfo) =>
       Provider.use((providers) => providers.defaultModel()).pipe(
@@ -67,7 +67,7 @@ it.live("takes the model that the user named, used last, or has", () =>
   }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.state, "model.json"), { force: true }))))
 )
 
-it.live("a folder that is open learns of a key that was saved in another", () =>
+it.live("updates open folders when a key is saved in another one", () =>
   Effect.gen(function* () {
     const [{ getProvider }, auth] = [yield* Provider, yield* Auth]
     const keyOf = Effect.map(getProvider("lab"), (provider) => provider?.key)
@@ -86,7 +86,7 @@ it.live("a folder that is open learns of a key that was saved in another", () =>
   }).pipe(configured(LayerNode.group([Provider.node, Auth.node]), { provider: { lab: { models: { m1: {} } } } }))
 )
 
-it.live("a folder that was opened without a catalogue has it once there is one", () => {
+it.live("updates a folder that was opened before the catalogue was available", () => {
   let [feed, revision] = [{}, 0]
   const catalox = Layer.mock(Catalox, { get: () => Effect.succeed(feed), revision: () => revision })
   return Effect.gen(function* () {

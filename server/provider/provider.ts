@@ -1,4 +1,4 @@
-// Which models there are, and the way to talk to them.
+// The available providers and models, and the clients to call them.
 
 import { join } from "node:path"
 import type { LanguageModelV4 } from "@ai-sdk/provider"
@@ -28,18 +28,18 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 export class Provider extends Context.Service<
   Provider,
   {
-    /** The providers that can be used, by identifier. */
+    /** The usable providers, by id. */
     readonly list: () => Effect.Effect<Readonly<Record<string, ProviderInfo>>>
-    /** Every provider of the catalogue feed, used or not. */
+    /** All providers of the public catalogue, usable or not. */
     readonly catalog: () => Effect.Effect<Readonly<Record<string, ProviderInfo>>>
     readonly getProvider: (providerID: string) => Effect.Effect<ProviderInfo | undefined>
     readonly getModel: (providerID: string, modelID: string) => Effect.Effect<ProviderModel, ModelNotFoundError>
-    /** Fails where the settings allow no request. */
+    /** Fails if the provider's settings are invalid or incomplete. */
     readonly getConnection: (model: ProviderModel) => Effect.Effect<Connection, ModelNotFoundError | SettingError>
     readonly getLanguage: (
       model: ProviderModel
     ) => Effect.Effect<LanguageModelV4, ModelNotFoundError | SettingError | InitError>
-    /** The provider's first model whose id holds the first fragment that any of them holds. */
+    /** Returns the provider's first model whose id contains one of the fragments. Earlier fragments take precedence. */
     readonly closest: (providerID: string, fragments: readonly string[]) => Effect.Effect<ModelRef | undefined>
     readonly getSmallModel: (providerID: string) => Effect.Effect<ProviderModel | undefined>
     readonly defaultModel: () => Effect.Effect<ModelRef, NoProvidersError | NoModelsError>
@@ -65,7 +65,7 @@ function* make() {
   const state = yield* perInstance(
     Effect.gen(function* () {
       const revision = auth.revision()
-      // First, because plugins may change the configuration.
+      // Plugins are loaded first, because they may change the configuration.
       const hooks = yield* plugin.list()
       const feed = yield* catalox.get()
       const catalogue = catalox.revision()
@@ -83,12 +83,12 @@ function* make() {
       const makeLanguage = languageModels(npm, registry.namedPackages)
       return { ...registry, revision, feed, catalogue, makeLanguage, models: new Map<string, LanguageModelV4>() }
     }),
-    // A key may be given in one folder while others are open, and the first start may have found no catalogue.
+    // Rebuilt after a credential has changed, or if there was no catalogue yet and now there is one.
     ({ revision, feed, catalogue }) =>
       revision === auth.revision() && (!Record.isEmptyRecord(feed) || catalogue === catalox.revision())
   )
 
-  /** Thousands of models, which a turn has no use for. */
+  /** Built only when needed, because it contains thousands of models. */
   const wholeCatalog = yield* perInstance(
     Effect.map(state, ({ feed }) => Record.map(feed, fromCataloxProvider)),
     (catalog) => !Record.isEmptyRecord(catalog)
@@ -161,7 +161,7 @@ function* make() {
     return model ?? smallModel(provider)
   })
 
-  /** What the user's other clients have used last. */
+  /** The models that the user's other clients have used last. */
   const recentModels = fs.readFileString(join(Path.state, "model.json")).pipe(
     Effect.flatMap(decodeRecent),
     Effect.map(({ recent }) => recent.filter(isModelRef)),
@@ -205,6 +205,6 @@ const decodeRecent = Schema.decodeUnknownEffect(
 )
 const isModelRef = Schema.is(ModelRef)
 
-/** Names come from outside, and "constructor" is one. */
+/** Names come from outside, and one may be "constructor". */
 const own = <A>(table: Readonly<Record<string, A>> | undefined, name: string) =>
   table !== undefined && Object.hasOwn(table, name) ? table[name] : undefined

@@ -6,8 +6,8 @@ import { mergeRecords } from "#server/llm/merge-records.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"
 
 /**
- * A copy that may leave the process: plain data, and no secret in it. Not every secret has a telling name, so what the
- * configuration fills in from the environment or a file is shown as `written` has it.
+ * Returns a copy for clients: plain data without secrets. Settings are shown as written in the configuration, because a
+ * value from an environment variable or file can be a secret whatever its name.
  */
 export function toPublicInfo(
   { key: _, options, models, ...provider }: ProviderInfo,
@@ -32,7 +32,7 @@ const isModel = Schema.is(ProviderModel)
 const publicCopy = <Settings extends JsonRecord>(settings: Settings, written: JsonRecord = {}): Settings =>
   plainCopy(mergeRecords(settings, written) as Settings)
 
-/** What JSON can hold of a record, and no member whose name tells of a secret. */
+/** Returns what JSON can represent of the record, without members whose name sounds like a secret. */
 export function plainCopy<Value extends object>(value: Value): Value {
   const text = JSON.stringify(value, (_, member) => (typeof member === "bigint" ? `${member}` : member))
   return withoutSecrets(JSON.parse(text))

@@ -66,7 +66,7 @@ describe("Gemini", () => {
   })
 })
 
-it("leaves everybody else's schemas alone", () => {
+it("doesn't change the schema for other models", () => {
   const given = { type: "integer", minimum: 0, items: [texts] }
   assert.strictEqual(schema(model("@ai-sdk/anthropic", "claude-5"), given), given)
 })

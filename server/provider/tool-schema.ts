@@ -1,4 +1,4 @@
-// Providers accept different parts of JSON Schema for a tool's arguments.
+// Adapts the JSON Schema of a tool's arguments to what the provider accepts.
 
 import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
@@ -7,7 +7,7 @@ import { hasTrait } from "#server/provider/package.ts"
 
 type Rewrite = (node: unknown) => unknown
 
-/** The schema of a tool's arguments as this model's provider takes it. */
+/** Returns the schema in the form that the model's provider accepts. */
 export function schema({ api, providerID }: ProviderModel, node: unknown): unknown {
   const rewrites: readonly (readonly [applies: boolean, rewrite: Rewrite])[] = [
     [hasTrait({ api }, "strictSchema"), sanitizeOpenAISchema],
@@ -23,7 +23,7 @@ const compositions = ["anyOf", "oneOf", "allOf"]
 const hasComposition = (node: Readonly<Record<string, unknown>>) =>
   compositions.some((name) => Array.isArray(node[name]))
 
-/** A strict subset: whatever it has no word for is dropped, and every node says its type. */
+/** OpenAI accepts a strict subset: other keywords are dropped, and every node gets a type. */
 const sanitizeOpenAISchema: Rewrite = (node) => {
   if (typeof node === "boolean") return { type: "string" }
   if (Array.isArray(node)) return node.map(sanitizeOpenAISchema)
@@ -63,7 +63,7 @@ function inferTypes(node: Readonly<Record<string, unknown>>, result: Readonly<Re
   return has("minimum", "maximum", "exclusiveMinimum", "exclusiveMaximum", "multipleOf") ? ["number"] : []
 }
 
-/** No tuples, and nothing beside a reference. */
+/** Moonshot accepts neither tuples nor keywords beside a `$ref`. */
 const moonshot: Rewrite = (node) => {
   if (Array.isArray(node)) return node.map(moonshot)
   if (!isRecord(node)) return node
@@ -77,7 +77,7 @@ const schemaWords = (
   "patternProperties required not if then else"
 ).split(" ")
 
-/** One type for each node, enumerations of texts only. */
+/** Gemini accepts one type per node, and only string enums. */
 const gemini: Rewrite = (node) => {
   if (Array.isArray(node)) return node.map(gemini)
   if (!isRecord(node)) return node
@@ -107,7 +107,7 @@ const gemini: Rewrite = (node) => {
     const saysNothing = isRecord(items) && !schemaWords.some((word) => word in items) && !hasComposition(items)
     result["items"] = saysNothing ? { ...items, type: "string" } : items
   }
-  // Among a tool's arguments, "type" and "required" are names like any other.
+  // Checks for a string, because "type" can also be the name of an argument, with a schema as its value.
   if (typeof type === "string" && type !== "object") {
     delete result["properties"]
     delete result["required"]

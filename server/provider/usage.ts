@@ -1,13 +1,13 @@
-// What a call has used, as the toolkit and the providers report it.
+// Token counts and billed amounts from the toolkit's and the providers' reports.
 
 import type { LanguageModelV4Usage } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { Usage } from "#server/llm/event.ts"
 import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-usage.ts"
 
-/** The token counts in a usage record of the toolkit; nothing when the provider told no numbers. */
+/** Converts the toolkit's token counts. Returns undefined if there are none. */
 export function usage({ inputTokens: input, outputTokens: output, raw = {} }: LanguageModelV4Usage): Usage | undefined {
-  // The packages read Chat Completions by OpenAI's rules.
+  // Corrects deviations that the packages ignore, as they read Chat Completions by OpenAI's definition.
   const written = raw["completion_tokens"] === output.total ? (outputIn(raw) ?? output.total) : output.total
   const counts = {
     inputTokens: input.total,
@@ -21,7 +21,7 @@ export function usage({ inputTokens: input, outputTokens: output, raw = {} }: La
   return told.length > 0 ? Object.fromEntries(told) : undefined
 }
 
-/** What Copilot bills for a response, in billionths of its unit. */
+/** The amount that Copilot bills for a response, in billionths of its billing unit. */
 export function copilotTotalNanoAiu(value: unknown): number | undefined {
   const raw = recordOf(value)
   const total = recordOf(raw["copilot_usage"] ?? recordOf(raw["response"])["copilot_usage"])["total_nano_aiu"]

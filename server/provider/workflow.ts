@@ -1,17 +1,17 @@
-// Models whose agent loop runs at the provider, which calls back to have tools run and approved.
+// Models whose agent loop runs on the provider's side. The provider calls back to run tools and to ask for approval.
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import type { JsonRecord } from "#common/json.ts"
 
 export interface WorkflowModel extends LanguageModelV4 {
-  /** The model as one session has it. */
+  /** Returns the model for one session. */
   readonly hostedBy: (host: WorkflowHost) => LanguageModelV4
 }
 
-/** Arguments are JSON texts. Neither function rejects. */
+/** Arguments are JSON strings. Neither function rejects. */
 export interface WorkflowHost {
   readonly sessionID: string
-  /** Names of tools that need no further approval; read anew for each request. */
+  /** Names of tools that need no further approval. Read again for each request. */
   readonly approved: string[]
   readonly execute: (name: string, args: string, requestID: string) => Promise<WorkflowResult>
   readonly approve: (calls: readonly WorkflowCall[]) => Promise<{ readonly approved: boolean }>

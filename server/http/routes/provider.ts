@@ -20,7 +20,7 @@ import { ProviderAuth, type SignInError } from "#server/provider/auth.ts"
 import { defaultModelIDs } from "#server/provider/model/choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
-import { isEnabled } from "#server/provider/registry/draft.ts"
+import { isEnabled } from "#server/provider/registry/registry.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
 const query = WorkspaceRoutingQuery

@@ -14,7 +14,7 @@ import { Hash } from "#server/runtime/hash.ts"
 const feed = (id: string) => ({ [id]: { id, name: id, models: {} } })
 const cacheFile = (url: string) => join(Path.cache, `models-${Hash.fast(url)}.json`)
 
-/** A catalogue that answers with whatever `answer` holds at the moment. */
+/** A catalogue server that responds with the current value of `answer`. */
 const startCatalogue = Effect.acquireRelease(
   Effect.promise(async () => {
     const catalogue = { url: "", requests: 0, answer: JSON.stringify(feed("first")), status: 200 }
@@ -38,14 +38,14 @@ const published: string[] = []
 const publish = ({ type }: { readonly type: string }) => Effect.sync(() => published.push(type) as never)
 const services = Layer.merge(FSUtil.layer, Layer.mock(EventV2, { publish }))
 
-/** As one more server would: with a service of its own. */
+/** Uses a new service, as another server process would. */
 const known = (settings: CataloxSettings) =>
   Catalox.use((catalox) => Effect.map(catalox.get(), Object.keys)).pipe(
     Effect.provide(Layer.fresh(Catalox.layerWith(settings))),
     Effect.provide(services)
   )
 
-it.live("fetches the catalogue once for all servers, and again when it has aged", () =>
+it.live("fetches the catalogue once for concurrent servers, and again when the cache is old", () =>
   Effect.gen(function* () {
     const catalogue = yield* startCatalogue
     const { url } = catalogue
@@ -61,7 +61,7 @@ it.live("fetches the catalogue once for all servers, and again when it has aged"
     utimesSync(cacheFile(url), 0, 0)
     assert.deepStrictEqual(yield* refreshed, ["second"])
 
-    // A page of the hotel's network is no catalogue.
+    // For example the login page of a hotel's network.
     catalogue.answer = "<html>Welcome</html>"
     utimesSync(cacheFile(url), 0, 0)
     assert.deepStrictEqual(yield* refreshed, ["second"])
@@ -69,7 +69,7 @@ it.live("fetches the catalogue once for all servers, and again when it has aged"
   }).pipe(Effect.scoped)
 )
 
-it.live("fetches a fresh catalogue again when told to, and announces it", () =>
+it.live("fetches a fresh catalogue again when forced to, and publishes an event", () =>
   Effect.gen(function* () {
     const catalogue = yield* startCatalogue
     writeFileSync(cacheFile(catalogue.url), JSON.stringify(feed("old")))
@@ -84,7 +84,7 @@ it.live("fetches a fresh catalogue again when told to, and announces it", () =>
   }).pipe(Effect.scoped)
 )
 
-it.live("does without a catalogue that cannot be had, and asks again", () =>
+it.live("returns an empty catalogue if fetching fails, and retries on the next call", () =>
   Effect.gen(function* () {
     const catalogue = yield* startCatalogue
     const { url } = catalogue
@@ -92,7 +92,7 @@ it.live("does without a catalogue that cannot be had, and asks again", () =>
     yield* Effect.gen(function* () {
       const { get } = yield* Catalox
       assert.deepStrictEqual(yield* Effect.all([get(), get(), get()], { concurrency: 3 }), [{}, {}, {}])
-      // Three by the load that all have waited for, and three by the service itself.
+      // Three attempts by the load that all callers have waited for, and three by the background refresh.
       assert.isAtMost(catalogue.requests, 6)
       catalogue.status = 200
       assert.containsAllKeys(yield* get(), ["first"])
@@ -100,7 +100,7 @@ it.live("does without a catalogue that cannot be had, and asks again", () =>
   }).pipe(Effect.scoped)
 )
 
-it.live("throws a torn cache away, and does not insist where there is no catalogue", () =>
+it.live("deletes a damaged cache, and doesn't retry after status 404 or when offline", () =>
   Effect.gen(function* () {
     const catalogue = yield* startCatalogue
     const { url } = catalogue
@@ -123,7 +123,7 @@ it.live("throws a torn cache away, and does not insist where there is no catalog
   }).pipe(Effect.scoped)
 )
 
-it.live("reads a file that the user names, and needs neither", () =>
+it.live("reads a configured file, and works without file and URL", () =>
   Effect.gen(function* () {
     const path = join(tmpdir(), "目录.json")
     writeFileSync(path, JSON.stringify(feed("own")))

@@ -1,4 +1,4 @@
-// The public catalogue of models: fetched from the address that the user names, kept in a file, renewed every hour.
+// The public catalogue of models. It is fetched from a configured URL, cached in a file, and refreshed every hour.
 
 import { join } from "node:path"
 import { Clock, Context, Data, Effect, Layer, Schedule, Semaphore } from "effect"
@@ -16,22 +16,22 @@ import { send } from "#server/runtime/send.ts"
 import { channel, version } from "#server/runtime/version.ts"
 
 export interface CataloxSettings {
-  /** The address of a catalogue; without one, there is nothing to fetch. */
+  /** The catalogue's base URL. Without one, nothing is fetched. */
   readonly url?: string
-  /** A file to read in its place. */
+  /** A local file to read instead. */
   readonly path?: string
-  /** Leaves it at what has been fetched before. */
+  /** Uses the cached file only. */
   readonly isOffline?: boolean
 }
 
 export class Catalox extends Context.Service<
   Catalox,
   {
-    /** Empty as long as no catalogue can be had. */
+    /** Returns an empty catalogue if none is available. */
     readonly get: () => Effect.Effect<Feed>
-    /** Changes when there is another catalogue, or one at last. */
+    /** Changes whenever another catalogue has been loaded. */
     readonly revision: () => number
-    /** Fetches the feed, unless what is there is fresh and nobody insists. A failure leaves everything as it was. */
+    /** Fetches the catalogue if the cached one is old or `force` is set. If that fails, the old one stays in use. */
     readonly refresh: (force?: boolean) => Effect.Effect<void>
   }
 >()("@kestrune/Catalox") {
@@ -70,13 +70,13 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
 
   const fetchAndWrite = Effect.fn("Catalox.fetchAndWrite")(function* (address: string, file: string) {
     const text = yield* fetchApi(address)
-    // What can't be read must not replace what can.
+    // Parsed first, so that an invalid response doesn't replace a valid cache.
     const feed = yield* parse(text)
     yield* fs.writeWithDirs(file, text)
     return feed
   })
 
-  /** Only our own file is thrown away when it makes no sense. */
+  /** Deletes the cache file if it is invalid. A file that the user has configured is never deleted. */
   const readCache = (file: string) =>
     Effect.flatMap(fs.readFileString(file), (text) =>
       Effect.tapError(parse(text), () => Effect.ignore(fs.remove(file)))
@@ -88,7 +88,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     if (feed !== undefined) return feed
     if (path !== undefined) yield* Effect.logWarning("the model catalogue cannot be read", { path })
     if (url === undefined || cacheFile === undefined || isOffline) return {}
-    // Another process may have fetched it while this one waited.
+    // Another process may have fetched the catalogue while this one waited for the lock.
     const fetched = Effect.catch(read(cacheFile), () => fetchAndWrite(url, cacheFile))
     return yield* Effect.timeout(Flock.withLock(lockKey(cacheFile), fetched), firstLoadMs)
   })
@@ -97,7 +97,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     const failuresBefore = failures
     const answer = Effect.gen(function* () {
       if (known !== undefined) return known
-      // Whoever has waited for a load that failed does not wait for the next one too.
+      // Callers that have waited for a failed load don't start another one.
       if (failures > failuresBefore) return {}
       known = yield* load
       revision++
@@ -114,9 +114,9 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     if (url === undefined || cacheFile === undefined || isOffline) return
     const isDue = force ? Effect.succeed(true) : Effect.map(isFresh(cacheFile), (fresh) => !fresh)
     if (!(yield* isDue)) return
-    // Another process may have fetched it while this one waited.
+    // Another process may have fetched the catalogue while this one waited for the lock.
     yield* Flock.withLock(lockKey(cacheFile), Effect.when(fetchAndWrite(url, cacheFile), isDue))
-    // A load that is under way may have read the old file.
+    // Waits for a load in progress, which may have read the old file.
     yield* loading.withPermit(Effect.sync(() => (known = undefined)))
     revision++
     yield* events.publish(Event.CatalogueRefreshed, {})
@@ -130,7 +130,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
 }
 
 const freshMs = 5 * 60_000
-/** The first prompt waits for it, and configured providers work without it. */
+/** The first prompt waits for this load. Configured providers work without a catalogue. */
 const firstLoadMs = 15_000
 
 const lockKey = (file: string) => `catalox:${file}`

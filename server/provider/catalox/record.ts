@@ -1,4 +1,4 @@
-// The records of the catalogue feed, and what this server's own records make of them.
+// Parses the records of the catalogue, and converts them to the server's own provider and model records.
 
 import { Option, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
@@ -79,7 +79,7 @@ export type Feed = Readonly<Record<string, FeedProvider>>
 const decodeProvider = Schema.decodeUnknownOption(FeedProvider)
 const decodeModel = Schema.decodeUnknownOption(FeedModel)
 
-/** Keeps every record that makes sense. */
+/** Parses the catalogue. Invalid records are skipped. */
 export function readFeed(json: string): Feed {
   const feed: unknown = JSON.parse(json)
   if (!isRecord(feed)) throw new Error("The model catalogue is no JSON object")
@@ -140,14 +140,14 @@ const withoutVariants = (provider: Omit<FeedProvider, "models">, model: FeedMode
   release_date: model.release_date ?? ""
 })
 
-/** This gateway passes these makers' own protocols through. */
+/** This gateway passes on the original protocols of OpenAI and Anthropic. */
 function cloudflareGatewayNpm(providerID: string, modelID: string) {
   if (providerID !== "cloudflare-ai-gateway") return undefined
   if (modelID.startsWith("openai/")) return Package.openai.npm
   return modelID.startsWith("anthropic/") ? Package.anthropic.npm : undefined
 }
 
-/** Each mode of a model, such as a faster one, is offered as a model of its own. */
+/** Each mode of a model, such as a faster one, becomes a separate model. */
 const modesOf = (base: ProviderModel, model: FeedModel): readonly ProviderModel[] =>
   Object.entries(model.experimental?.modes ?? {}).map(([name, { cost: prices, provider }]) => ({
     ...base,
@@ -161,7 +161,7 @@ const modesOf = (base: ProviderModel, model: FeedModel): readonly ProviderModel[
 export const modeName = ({ name }: Pick<FeedModel, "name">, mode: string) =>
   `${name} ${mode.charAt(0).toUpperCase()}${mode.slice(1)}`
 
-/** Request fields of a mode, under the names that the toolkit gives them. */
+/** Converts the request fields of a mode to the toolkit's option names. */
 const modeOptions = (model: ProviderModel, body: JsonRecord): JsonRecord =>
   Object.fromEntries(
     Object.entries(body).map(([name, value]) => {

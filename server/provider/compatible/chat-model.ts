@@ -1,5 +1,5 @@
-// Chat Completions with two more fields: "reasoning_text", and "reasoning_opaque", by which the server knows its own
-// thinking again. All that is common to the protocol is left to the toolkit's model for it.
+// Chat Completions with two additional fields: "reasoning_text", and "reasoning_opaque", a token by which the server
+// recognises its own reasoning. The toolkit's model handles the rest of the protocol.
 
 import { OpenAICompatibleChatLanguageModel } from "@ai-sdk/openai-compatible"
 import type {
@@ -22,7 +22,7 @@ export const chatModel = (id: string, endpoint: Endpoint): Calls => ({
   }
 })
 
-/** Made for one call, whose conversation and tools it sends in our words. */
+/** Created for each call, because it replaces the request's messages and tools with our own format. */
 const commonModel = (id: string, endpoint: Endpoint, options: LanguageModelV4CallOptions) =>
   new OpenAICompatibleChatLanguageModel(id, {
     ...endpoint,
@@ -36,7 +36,7 @@ const commonModel = (id: string, endpoint: Endpoint, options: LanguageModelV4Cal
     }
   })
 
-/** Unknown settings go to the server as they stand, so those of the Responses protocol have to stay behind. */
+/** The toolkit sends unknown options to the server, so those for the Responses protocol are removed. */
 function commonOptions({ providerOptions, ...options }: LanguageModelV4CallOptions): LanguageModelV4CallOptions {
   const settings = Object.entries(providerOptions?.["copilot"] ?? {}).filter(([name]) => !responsesOnly.has(name))
   return { ...options, prompt: [], tools: [], providerOptions: { copilot: Object.fromEntries(settings) } }
@@ -46,7 +46,7 @@ const responsesOnly = new Set(["store", "include", "reasoningSummary", "promptCa
 
 type Thinking = Partial<Record<"text" | "reasoningOpaque", string>>
 
-/** `reply` is as the server sent it: nothing in it has been checked. */
+/** `reply` is the server's response, without any validation. */
 function thinkingIn(reply: any, member: "message" | "delta"): Thinking {
   const { reasoning_text: text, reasoning_opaque: reasoningOpaque } = reply?.choices?.[0]?.[member] ?? {}
   return { ...(isText(text) && { text }), ...(isText(reasoningOpaque) && { reasoningOpaque }) }
@@ -61,7 +61,9 @@ function withThinking(said: readonly LanguageModelV4Content[], { text, reasoning
   return [withMetadata<LanguageModelV4Content>(first, { reasoningOpaque }), ...rest]
 }
 
-/** The token comes with the last thought, or with whatever follows it. It is filed with the first part that ends. */
+/**
+ * The token arrives with the last reasoning text or with the text after it. It is attached to the next part that ends.
+ */
 function streamThinking() {
   const id = "reasoning-text"
   let isThinking = false
@@ -88,7 +90,7 @@ function streamThinking() {
         think()
         return output.enqueue({ type: "reasoning-delta", id, delta: thinking.text })
       }
-      // An answer of nothing but the token still needs a part to carry it.
+      // If the answer contains only the token, an empty reasoning part carries it.
       if (part.type === "finish" && reasoningOpaque !== undefined) think()
       if (isThinking && part.type !== "response-metadata") {
         output.enqueue(ending({ type: "reasoning-end", id }))

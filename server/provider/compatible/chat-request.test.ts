@@ -38,12 +38,12 @@ it.each<readonly [what: string, message: LanguageModelV4Message, wire: readonly 
     ]
   ],
   [
-    "thinking without a token",
+    "no reasoning without a token",
     { role: "assistant", content: [thought("嗯"), text("一"), text("二")] },
     [{ role: "assistant", content: "一二" }]
   ],
   [
-    "the last thought with the first token",
+    "the last reasoning with the first token",
     {
       role: "assistant",
       content: [
@@ -68,9 +68,9 @@ it.each<readonly [what: string, message: LanguageModelV4Message, wire: readonly 
     },
     ["没有", "Tool execution denied.", '{"a":1}'].map((content) => ({ role: "tool", tool_call_id: "c", content }))
   ]
-])("tells %s", (_, message, wire) => assert.deepStrictEqual(chatMessages([message]), wire))
+])("sends %s", (_, message, wire) => assert.deepStrictEqual(chatMessages([message]), wire))
 
-it("refuses what it has no words for", () => {
+it("refuses unsupported files, roles and tool choices", () => {
   const pdf = { type: "file" as const, mediaType: "application/pdf", data: bytes }
   assert.throws(() => chatMessages([{ role: "user", content: [pdf] }]), /file part media type application\/pdf/)
   assert.throws(() => chatMessages([{ role: "robot" } as never]), "Unsupported role: robot")
@@ -79,7 +79,7 @@ it("refuses what it has no words for", () => {
 
 const search = { type: "provider", id: "openai.web_search", name: "search", args: {} } as const
 
-it("offers functions only", () => {
+it("sends only function tools, and warns about others", () => {
   const toolChoice = { type: "tool", toolName: "read" } as const
   assert.deepStrictEqual(chatTools({ tools: [], toolChoice }), { warnings: [] })
   assert.deepStrictEqual(chatTools({ tools: [search], toolChoice }), {

@@ -1,4 +1,4 @@
-// A conversation and its tools in the words of Chat Completions, with the thinking that has to go back.
+// Converts a conversation and its tools to Chat Completions, including the reasoning that has to be sent back.
 
 import {
   type LanguageModelV4CallOptions,
@@ -27,13 +27,13 @@ export const chatMessages = (prompt: LanguageModelV4Prompt): readonly object[] =
       role,
       tool_call_id: part.toolCallId,
       content: resultText(part.output),
-      // The message's own fields stand once, at its end: a cache mark must not multiply.
+      // Fields of the whole message are added to its last result only, so that a cache mark isn't repeated.
       ...(index === results.length - 1 && extra),
       ...extraFields(part)
     }))
   })
 
-/** What was filed with an answer has places of its own, or none. */
+/** Returns the additional fields to send. Reasoning tokens are sent separately, or not at all. */
 function extraFields({ providerOptions }: { readonly providerOptions?: SharedV4ProviderOptions }) {
   const { reasoningOpaque: _, thoughtSignature: _signature, ...fields } = providerOptions?.["copilot"] ?? {}
   return fields
@@ -77,7 +77,7 @@ function answered(parts: Content<"assistant">) {
   return {
     content: text === "" ? null : text,
     ...(calls.length > 0 && { tool_calls: calls }),
-    // The server refuses thinking that it cannot verify.
+    // The server refuses reasoning without its token.
     ...(opaque !== undefined && { reasoning_text: thought?.text, reasoning_opaque: opaque })
   }
 }

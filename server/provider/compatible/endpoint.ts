@@ -1,4 +1,4 @@
-// What the chat model and the responses model have in common.
+// The common parts of the chat model and the responses model.
 
 import type { LanguageModelV4, LanguageModelV4StreamPart, SharedV4ProviderMetadata } from "@ai-sdk/provider"
 import { copilotTotalNanoAiu } from "#server/provider/usage.ts"
@@ -10,7 +10,9 @@ export interface Endpoint {
 
 export type Calls = Pick<LanguageModelV4, "doGenerate" | "doStream">
 
-/** Adds what the server says it bills. Its own words are always read, and passed on only to those who ask. */
+/**
+ * Adds the billed amount from the server's raw events. These are passed on only to callers that have asked for them.
+ */
 export const languageModel = (provider: string, modelId: string, calls: Calls): LanguageModelV4 => ({
   specificationVersion: "v4",
   provider,
@@ -43,7 +45,7 @@ interface Marked {
   readonly providerMetadata?: SharedV4ProviderMetadata
 }
 
-/** Both models read their settings under "copilot", and file there what they want to see again. */
+/** Both models read their options and store their metadata under "copilot". */
 export const withMetadata = <T extends Marked>(part: T, members: SharedV4ProviderMetadata[string]): T => ({
   ...part,
   providerMetadata: { ...part.providerMetadata, copilot: { ...part.providerMetadata?.["copilot"], ...members } }

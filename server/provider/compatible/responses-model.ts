@@ -1,5 +1,5 @@
-// Responses, for any model that a server offers under OpenAI's names. The protocol and the tools that run at the
-// provider are left to the toolkit's model for them; what a model can do is decided here, by its id.
+// The Responses protocol for models of any server. The toolkit's model handles the protocol, but it knows only OpenAI's
+// own models, so the features of a model are determined here, by its id.
 
 import { OpenAIResponsesLanguageModel } from "@ai-sdk/openai/internal"
 import type {
@@ -52,7 +52,7 @@ function prepare(id: string, endpoint: Endpoint, options: LanguageModelV4CallOpt
     ? [{ type: "unsupported", feature: "serviceTier", details: `${id} has no ${serviceTier} processing` }]
     : []
   const settings = {
-    // Left open, the toolkit would ask for a summary of its own accord.
+    // If this is undefined, the toolkit requests a summary.
     reasoningSummary: null,
     ...(traits.requiredAutoTruncation && { truncation: "auto" }),
     ...given,
@@ -67,13 +67,13 @@ function prepare(id: string, endpoint: Endpoint, options: LanguageModelV4CallOpt
   }
 }
 
-/** The toolkit would grant a tier only to the models of its own list. */
+/** Adds the service tier to the body, because the toolkit allows it only for models on its own list. */
 const withTier =
   (send: typeof fetch, tier: unknown): typeof fetch =>
   (url, init) =>
     send(url, { ...init, body: JSON.stringify({ ...JSON.parse(`${init?.body}`), service_tier: tier }) })
 
-/** What we file under "copilot", the toolkit's model files under "openai". */
+/** The toolkit's model reads and stores under "openai" what we keep under "copilot". */
 function asTheirs({ content, ...message }: LanguageModelV4Message) {
   const refiled = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(told: T): T => {
     const openai = told.providerOptions?.["copilot"]

@@ -22,7 +22,7 @@ async function stream(model: LanguageModelV4, options: Partial<LanguageModelV4Ca
 }
 const bill = { copilot_usage: { total_nano_aiu: 5 } }
 
-it.live("says who asks, in either protocol", () =>
+it.live("sends key, headers and user agent in both protocols", () =>
   withSDK(
     async (sdk, server) => {
       server.say("好", "好")
@@ -53,18 +53,18 @@ describe("the chat model", () => {
 
   it.live.each<readonly [when: string, said: readonly Said[], ends: string]>([
     [
-      "with a thought",
+      "with reasoning",
       [delta({ reasoning_text: "嗯" }), delta({ reasoning_text: "哦", ...token }), "好"],
       "reasoning-end+t text-end"
     ],
     [
-      "with the words after it",
+      "with the text after reasoning",
       [delta({ reasoning_text: "嗯" }), delta({ content: "好", ...token })],
       "reasoning-end+t text-end"
     ],
-    ["with words alone", ["好", delta(token)], "text-end+t"],
+    ["with text only", ["好", delta(token)], "text-end+t"],
     ["with a call", [delta({ tool_calls: [call], ...token })], "tool-call+t"],
-    ["with nothing", [delta(token)], "reasoning-end+t"]
+    ["on its own", [delta(token)], "reasoning-end+t"]
   ])("keeps a token that comes %s", ([, said, ends]) =>
     withSDK(async (sdk, server) => {
       server.say(said)
@@ -77,7 +77,7 @@ describe("the chat model", () => {
     })
   )
 
-  it.live("streams thinking and the bill, and sends no setting of the other protocol", () =>
+  it.live("streams reasoning and the billed amount, and sends no options of the Responses protocol", () =>
     withSDK(async (sdk, server) => {
       server.say([delta({ reasoning_text: "嗯" }), "好", { event: { choices: [], ...bill } }])
       const copilot = { reasoningEffort: "low", reasoningSummary: "auto", store: false, thinking_budget: 9 }
@@ -91,7 +91,7 @@ describe("the chat model", () => {
     })
   )
 
-  it.live("reads a whole reply", () =>
+  it.live("reads a response that isn't streamed", () =>
     withSDK(async (sdk, server) => {
       const message = { role: "assistant", content: "好", reasoning_text: "嗯", ...token }
       server.say({
@@ -116,7 +116,7 @@ describe("the responses model", () => {
     ["gpt-4.1", "system", false, ["priority"]],
     ["o1-mini", "user", true, []],
     ["codex-mini", "developer", true, []]
-  ])("knows what %s can do", ([id, firstRole, thinks, tiers]) =>
+  ])("knows the features of %s", ([id, firstRole, thinks, tiers]) =>
     withSDK(async (sdk, server) => {
       for (const serviceTier of ["flex", "priority"]) {
         server.say("好")
@@ -132,7 +132,7 @@ describe("the responses model", () => {
     })
   )
 
-  it.live("offers the provider's own tools, and reads a whole reply that has used one", () =>
+  it.live("sends provider tools, and reads a response that has used one", () =>
     withSDK(async (sdk, server) => {
       const args = {
         local_shell: {},

@@ -1,4 +1,4 @@
-// Our own provider package for the toolkit: OpenAI's two protocols as servers speak them that hand out opaque thinking.
+// Our own provider package for the toolkit. It supports OpenAI's two protocols with opaque reasoning tokens.
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { chatModel } from "#server/provider/compatible/chat-model.ts"
@@ -10,7 +10,7 @@ import { version } from "#server/runtime/version.ts"
 export interface Settings {
   readonly baseURL?: string
   readonly apiKey?: string
-  /** They hold over the one made from the key. */
+  /** These take precedence over the header made from `apiKey`. */
   readonly headers?: Readonly<Record<string, string>>
   readonly name?: string
   readonly fetch?: typeof fetch
@@ -28,7 +28,7 @@ export function createOpenaiCompatible(settings: Settings = {}) {
   return Object.assign((id: string) => chat(id), { languageModel: chat, chat, responses })
 }
 
-/** Set last of all: the toolkit would write its own "User-Agent" over the one that the server wants to see. */
+/** Sets the headers last, because the toolkit would overwrite the "User-Agent" that the server expects. */
 const withHeaders =
   ({ apiKey, headers: given = {}, fetch = send }: Settings): typeof globalThis.fetch =>
   (url, init) => {

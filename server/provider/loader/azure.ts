@@ -1,4 +1,4 @@
-// Azure: the customer's resource is part of the address, and older deployments only speak Chat Completions.
+// Azure: the URL contains the customer's resource, and older deployments support only Chat Completions.
 
 import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"

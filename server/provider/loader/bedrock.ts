@@ -1,4 +1,4 @@
-// Amazon Bedrock: an AWS account signs the requests, and many models are called under the name of a group of regions.
+// Amazon Bedrock: requests are signed with AWS credentials, and many models need a region prefix in their id.
 
 import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
 import { isServedBy } from "#server/provider/package.ts"
@@ -33,7 +33,7 @@ const accountVariables = [
   "AWS_CONTAINER_CREDENTIALS_FULL_URI"
 ]
 
-/** One chain for all requests: it keeps credentials until they expire. */
+/** Shared by all requests, because it caches the credentials until they expire. */
 function credentialChain(profile: string | undefined) {
   const open = async () =>
     (await import("@aws-sdk/credential-provider-node")).defaultProvider(profile === undefined ? {} : { profile })
@@ -41,7 +41,7 @@ function credentialChain(profile: string | undefined) {
   return async () => (await (chain ??= open()))()
 }
 
-/** The first row that fits gives the prefix. */
+/** The first matching row determines the prefix. */
 const prefixes: readonly (readonly [prefix: string, regions: RegExp, models: RegExp])[] = [
   ["us.", /^us-(?!gov)/, /nova-(micro|lite|pro|premier|2)|claude|deepseek\.r1/],
   ["eu.", /^eu-(west-[123]|north-1|central-1|south-[12])/, /claude|nova-(lite|micro)|llama3|pixtral/],

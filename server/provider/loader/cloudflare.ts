@@ -1,5 +1,5 @@
-// Cloudflare: the models that it runs itself, and its gateway to those of others. With an address of the user's own,
-// either is a provider like any other.
+// Cloudflare: Workers AI with its own models, and AI Gateway with those of other providers. If a base URL is
+// configured, both are treated as ordinary providers.
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord, parseJson, withoutAbsent } from "#common/json.ts"
@@ -59,7 +59,7 @@ async function routed(gateway: Gateway, id: string, options: JsonRecord): Promis
   const { createAiGateway } = await import("ai-gateway-provider")
   const through = createAiGateway({ ...gateway, options: gatewayOptions(options) })
   const { specificationVersion, provider, modelId, supportedUrls } = through(inner())
-  // The library keeps a call's state in the inner model: two calls on one model would get each other's answers.
+  // The library stores the state of a call in the inner model, so two calls on one model would swap their answers.
   return {
     specificationVersion,
     provider,
@@ -70,7 +70,9 @@ async function routed(gateway: Gateway, id: string, options: JsonRecord): Promis
   }
 }
 
-/** Makes the model whose requests the gateway passes on; nothing for those that Cloudflare's own API serves. */
+/**
+ * Returns a function that creates the model behind the gateway, or undefined if Cloudflare's own API serves the model.
+ */
 async function innerModel(id: string, { apiKey }: Gateway): Promise<(() => LanguageModelV4) | undefined> {
   const name = id.slice(id.indexOf("/") + 1)
   if (id.startsWith("openai/")) {

@@ -16,7 +16,7 @@ import { startModel } from "#test/stand-in/model.ts"
 
 afterEach(() => vi.unstubAllGlobals())
 
-/** An instance whose workflow takes the next of `actions` at each message that it gets. */
+/** A GitLab instance whose workflow sends the next of `actions` for each message that it receives. */
 const startInstance = Effect.acquireRelease(
   Effect.promise(async () => {
     const instance = { url: "", status: 200, actions: [] as object[], heard: [] as any[] }
@@ -72,10 +72,10 @@ const approval = {
   }
 }
 
-it.live("runs the tools of a workflow, asks for their approval once, and lets it write nothing that is denied", () =>
+it.live("runs the tools of a workflow, asks for approval once, and writes no file if editing is denied", () =>
   Effect.flatMap(start, ({ instance, server, session }) =>
     Effect.promise(async () => {
-      // Where the package would put the file by itself.
+      // The file that the package would write by itself.
       const stray = join(process.cwd(), "written-by-a-workflow.txt")
       const write = run("write", { filePath: stray, content: "x" })
       instance.actions.push(approval, run("read", { filePath: "白鹭.md" }), run("fly", {}), write, approval, finished)
@@ -102,7 +102,7 @@ it.live("runs the tools of a workflow, asks for their approval once, and lets it
   )
 )
 
-it.live("says that the token is refused, and looks for no other", () =>
+it.live("reports that the token is refused, and doesn't search for another one", () =>
   Effect.flatMap(start, ({ instance, server, session }) =>
     Effect.promise(async () => {
       instance.status = 401
@@ -112,7 +112,7 @@ it.live("says that the token is refused, and looks for no other", () =>
   )
 )
 
-it.live("chats through the gateway, with a new pass when it refuses the first", () =>
+it.live("chats through the gateway, and requests a new access token when it refuses the first", () =>
   Effect.gen(function* () {
     const instance = yield* startInstance
     const model = yield* startModel
@@ -127,7 +127,7 @@ it.live("chats through the gateway, with a new pass when it refuses the first", 
   })
 )
 
-it("finds the workflow models of the folder's project", async () => {
+it("discovers the workflow models of the folder's GitLab project", async () => {
   const directory = mkdtempSync(join(tmpdir(), "论文-"))
   execFileSync("git", ["init", "-q"], { cwd: directory })
   execFileSync("git", ["remote", "add", "origin", "https://lab.test/ann/paper.git"], { cwd: directory })
@@ -137,7 +137,7 @@ it("finds the workflow models of the folder's project", async () => {
     const aiChatAvailableModels = { selectableModels: [{ name: "Heron", ref: "heron_1" }] }
     return Response.json({ id: 7, path_with_namespace: "ann/paper", data: { aiChatAvailableModels } })
   }
-  // The package looks the models' limits up in a public list.
+  // The package reads the models' limits from a public list.
   vi.stubGlobal("fetch", async () => new Response("", { status: 404 }))
 
   const options = { instanceUrl: "https://lab.test", fetch }

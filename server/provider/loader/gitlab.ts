@@ -1,4 +1,4 @@
-// GitLab Duo: chat models behind GitLab's gateway, and workflow models, of which each project has its own.
+// GitLab Duo: chat models behind GitLab's gateway, and workflow models, which differ between projects.
 
 import type { DiscoveredWorkflowModel, GitLabProvider, GitLabWorkflowLanguageModel } from "gitlab-ai-provider"
 import type { ProviderModel } from "#common/provider.ts"
@@ -13,11 +13,11 @@ import { send } from "#server/runtime/send.ts"
 
 export const gitlab: Loader = ({ options, credential, environment, directory }) => {
   const { api, oauth } = stored(credential)
-  // The token of a self-hosted instance must not go to the public one.
+  // The token of a self-hosted instance must not be sent to gitlab.com.
   const own = firstText(options["instanceUrl"], oauth?.enterpriseUrl, environment["GITLAB_INSTANCE_URL"])
   const instanceUrl = own ?? "https://gitlab.com"
   const storedToken = oauth?.access ?? api?.key
-  // The option is the user's token for her instance, or one that a plugin has just renewed.
+  // The option takes precedence: it is the user's own token, or one that a plugin has just refreshed.
   const token = firstText(options["apiKey"], storedToken, environment["GITLAB_TOKEN"])
   if (token === undefined) {
     return { autoload: false, missing: 'GITLAB_TOKEN is missing. Set it, or connect the provider "gitlab".' }
@@ -68,8 +68,9 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
 }
 
 /**
- * Told of the instance's refusal, the package would search the computer for another token, which may be of another
- * account. After one of the gateway it only asks the instance for a new pass.
+ * If the instance refuses the token, the package would search the computer for another one, which may belong to another
+ * account. This throws before that. If the gateway responds with 401, the package only requests a new access token from
+ * the instance.
  */
 const insisting =
   (send: typeof fetch, instanceUrl: string): typeof fetch =>
@@ -80,7 +81,10 @@ const insisting =
     throw new Error('GitLab refuses the token. Connect the provider "gitlab" anew, or set GITLAB_TOKEN.')
   }
 
-/** The package keeps the callbacks in the model, so sessions that shared one would run each other's tools. */
+/**
+ * Each session has its own model, because the package stores the callbacks in it. With a shared one, sessions would run
+ * each other's tools.
+ */
 function workflowModel(make: () => GitLabWorkflowLanguageModel): WorkflowModel {
   const ofSession = new Map<string, GitLabWorkflowLanguageModel>()
   return {
@@ -93,7 +97,7 @@ function workflowModel(make: () => GitLabWorkflowLanguageModel): WorkflowModel {
       model.approvalHandler = approve
       model.toolExecutor = async (name, args, requestID) => {
         const outcome = await execute(name, args, requestID)
-        // At these words the package would write the file itself, past the rule that has withheld the tool.
+        // With this error, the package would write the file itself, although a permission rule has removed the tool.
         const isWithheld = /^(edit|write)$/.test(name) && outcome.error?.startsWith("Unknown tool:")
         return isWithheld ? { result: "", error: `The tool "${name}" is not available` } : outcome
       }

@@ -1,4 +1,4 @@
-// What a provider's loader is: the rule of one provider that needs more than a key and an address.
+// Loaders configure providers that need more than a key and a URL.
 
 import { arch, platform, release } from "node:os"
 import type { AuthInfo } from "#common/auth.ts"
@@ -7,7 +7,7 @@ import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 import { version } from "#server/runtime/version.ts"
 
-/** It runs for every folder, so it loads no package and asks no server: the functions that it returns do. */
+/** Runs for every folder, so it must not load packages or send requests. The functions that it returns may do so. */
 export type Loader = (candidate: Candidate) => Findings
 
 export type Variables = Readonly<Record<string, string | undefined>>
@@ -19,12 +19,15 @@ interface Candidate extends Pick<ProviderInfo, "options" | "source"> {
 }
 
 export interface Findings {
-  /** The findings alone make the provider usable. All else also holds when something else does. */
+  /**
+   * The provider is usable with these findings alone. If false, they apply only if it is also configured in another
+   * way.
+   */
   readonly autoload: boolean
-  /** What the user has to set before a model can be called. */
+  /** Tells the user which setting is missing. Models can't be called without it. */
   readonly missing?: string
   readonly options?: JsonRecord
-  /** The last word on the options of one model's client. */
+  /** Changes the options of a model's client as the last step. */
   readonly optionsFor?: (options: JsonRecord, model: ProviderModel) => JsonRecord
   readonly getModel?: ModelLoader
   /** Values for the placeholders in base URLs. */
@@ -32,11 +35,11 @@ export interface Findings {
   readonly discoverModels?: () => Promise<readonly ProviderModel[]>
 }
 
-/** The first text that says something. */
+/** Returns the first string that isn't blank. */
 export const firstText = (...values: readonly unknown[]) =>
   values.find((value): value is string => typeof value === "string" && value.trim() !== "")
 
-/** A stored credential as the kind that it is; the other kind is absent. */
+/** Returns the credential under its type. The other one is undefined. */
 export const stored = (credential: AuthInfo | undefined) => ({
   api: credential?.type === "api" ? credential : undefined,
   oauth: credential?.type === "oauth" ? credential : undefined

@@ -1,4 +1,4 @@
-// Snowflake Cortex: Chat Completions at the customer's own host, with three habits that have to be undone on the way.
+// Snowflake Cortex: Chat Completions on the customer's own host, with three deviations that are corrected here.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import { fetchOverride, inOnePiece } from "#server/provider/http.ts"
@@ -26,7 +26,7 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
     options: {
       baseURL: firstText(options["baseURL"]) ?? `https://${account}.snowflakecomputing.com/api/v2/cortex/v1`,
       apiKey: token,
-      // With a sign-in alone, the plugin that made it sends the requests.
+      // With an OAuth sign-in only, the plugin that implements it sends the requests.
       ...((given ?? configured) !== undefined && { fetch: mended(fetchOverride(options) ?? send) })
     }
   }
@@ -48,13 +48,13 @@ function renamed(body: string) {
   return JSON.stringify({ ...rest, max_completion_tokens: max_tokens })
 }
 
-/** A model that has nothing more to say is reported as a bad request. */
+/** If the model has nothing more to say, the server responds with status 400. */
 async function saysComplete(response: Response) {
   const told = parseJson(await response.clone().text())
   return isRecord(told) && /conversation complete/i.test(`${told["message"] ?? told["error"]}`)
 }
 
-/** In the form that was asked for: who waits for a stream takes anything else for a broken answer. */
+/** Uses the requested format, because a caller that expects a stream would treat anything else as a broken answer. */
 function emptyAnswer(body: string) {
   const request = parseJson(body)
   const said = { content: "", role: "assistant" }
@@ -64,7 +64,7 @@ function emptyAnswer(body: string) {
   return inOnePiece({ choices: [{ finish_reason: "stop", delta: said }] })
 }
 
-/** Read as Latin-1, the bytes of a character that is split between two pieces pass as they are. */
+/** Decoded as Latin-1, which keeps every byte, even if a character is split between two chunks. */
 const withRoles = () =>
   new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, output) {

@@ -1,4 +1,4 @@
-// Each loader by the request that leaves for its provider, whose address is all that is not real.
+// Checks the request that each loader's provider sends. Everything is real except for the server.
 
 import { afterEach, assert, describe, it, vi } from "@effect/vitest"
 import { Effect } from "effect"
@@ -23,7 +23,7 @@ interface Case {
   readonly api?: string
   readonly options?: JsonRecord
   readonly env?: Readonly<Record<string, string>>
-  /** Matches the request's address, headers and body, or what is said in its place. */
+  /** Matches the URL, headers and body of the request, or the error message if none is sent. */
   readonly expected: RegExp
 }
 
@@ -149,14 +149,14 @@ it.each([
   assert.strictEqual(inferenceProfile(id, region), prefix + id)
 )
 
-describe("what Snowflake answers", () => {
+describe("Snowflake's responses", () => {
   const through = async (response: Response, body: object) => {
     const options = { account: "lab", token: "t", fetch: async () => response }
     const found = snowflake({ options, source: "config", credential: undefined, environment: {}, directory: "" })
     return (await (found.options!["fetch"] as typeof fetch)("", { body: JSON.stringify(body) })).text()
   }
 
-  it("gets its role, and keeps a character that is split between two pieces", async () => {
+  it("get a role, and keep a character that is split between two chunks", async () => {
     const bytes = Buffer.from('data: {"role" : "","content":"鹭"}')
     const pieces = ReadableStream.from([bytes.subarray(0, -3), bytes.subarray(-3)])
     const response = new Response(pieces, { headers: { "content-type": "text/event-stream" } })
@@ -167,7 +167,7 @@ describe("what Snowflake answers", () => {
     ["Conversation Complete", true, /^data: .*"finish_reason":"stop","delta"/],
     ["Conversation Complete", false, /^{"choices":.*"finish_reason":"stop","message"/],
     ["bad field", true, /bad field/]
-  ])("%j with a stream: %s", async (message, stream, expected) =>
+  ])("are corrected for the error %j (streaming: %s)", async (message, stream, expected) =>
     assert.match(await through(Response.json({ message }, { status: 400 }), { stream }), expected)
   )
 })

@@ -7,7 +7,7 @@ import { snowflake } from "#server/provider/loader/snowflake.ts"
 import { vertex } from "#server/provider/loader/vertex.ts"
 import { chatOrResponses } from "#server/provider/sdk/sdk.ts"
 
-/** By provider id. */
+/** Keys are provider ids. */
 export const loaders: Readonly<Record<string, Loader>> = {
   "amazon-bedrock": bedrock,
   azure,

@@ -1,4 +1,4 @@
-// Google Vertex AI: a project and a location make the address, and the computer's Google account gives the token.
+// Google Vertex AI: project and location determine the URL, and the computer's Google account provides the token.
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -19,7 +19,7 @@ export const vertex: Loader = ({ options, environment }) => {
   const host = googleVertexEndpoint(location)
   const accessToken = googleAccount()
   const optionsFor = (options: JsonRecord, model: ProviderModel) => {
-    // Google's own packages get their token themselves.
+    // Google's own packages fetch the token themselves.
     if (isServedBy(model, "compatible"))
       return { ...options, fetch: signed(fetchOverride(options) ?? send, accessToken) }
     if (!isServedBy(model, "vertexAnthropic") || !isMultiRegion(location)) return options

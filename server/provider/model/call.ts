@@ -3,17 +3,17 @@ import type { ModelMessage } from "ai"
 import type { ProviderModel } from "#common/provider.ts"
 import type { GenerationOptions, ToolDefinition } from "#server/llm/request.ts"
 
-/** All that is asked of a model, whichever client makes the call. Everything fits the model already. */
+/** A model call, independent of the client that sends it. All values are already adapted to the model. */
 export interface ModelCall {
   readonly model: ProviderModel
-  /** Those of the system stand first. */
+  /** System messages come first. */
   readonly messages: readonly ModelMessage[]
   readonly tools: readonly ToolDefinition[]
   readonly toolChoice?: "required"
   readonly generation: Pick<GenerationOptions, "maxTokens" | "temperature" | "topP" | "topK">
   readonly providerOptions: SharedV4ProviderOptions
-  /** Beside those of the provider and the model. */
+  /** In addition to the headers of the provider and the model. */
   readonly headers: Readonly<Record<string, string>>
-  /** The provider can keep the beginning of the conversation in its cache. */
+  /** Whether to mark the conversation for the provider's cache. */
   readonly isCached: boolean
 }

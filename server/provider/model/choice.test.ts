@@ -28,7 +28,7 @@ it.each([
   ["amazon-bedrock", { "us.h": haiku, "eu.h": haiku, h: haiku }, "eu.h"],
   ["amazon-bedrock", { "us.h": haiku, "apac.h": haiku }, "apac.h"],
   ["amazon-bedrock", { "us.h": haiku, nano: mixed.nano }, "nano"]
-])("finds a small model at %s", (id, models, expected) => {
+])("finds a small model of %s", (id, models, expected) => {
   assert.strictEqual(smallModel({ ...providerOf(id, models), options: { region: "eu-west-1" } })?.id, expected)
 })
 
@@ -50,7 +50,7 @@ it.each([
   ["doubao-seed-1-8", "doubao-seedream-4-5 doubao-seed-1-6-flash"],
   ["qwen2.5-72b-instruct", "qwen2.5-1.5b-instruct qwen2.5-7b-instruct qwen2.5-14b-instruct"],
   ["deepseek-ai/DeepSeek-V4", "deepseek-ai/DeepSeek-V4-Flash BAAI/bge-m3"]
-])("begins with %s, whatever else the service lists", (wanted, others) => {
+])("puts %s first among the models of a service", (wanted, others) => {
   const models = [...others.split(" "), wanted].map((id) => [id, {}])
   const [first] = sort(Object.values(providerOf("lab", Object.fromEntries(models)).models))
   assert.strictEqual(first?.id, wanted)

@@ -1,22 +1,22 @@
-// Which model is taken where nobody named one, and which one somebody may have meant.
+// Chooses the default model and the model for side tasks, and suggests names for misspelt ones.
 
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 
-/** Services list all that they serve, also what can hold no conversation or use no tools. */
+/** Names of models that can't hold a conversation or use tools. Services list these as well. */
 const otherUse =
   /asr|audio|bge|computer-use|embed|i2v|image|live|-mt\b|music|ocr|realtime|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
-/** Some by name, some by less than 20 billion parameters. */
+/** Small models, by name or by fewer than 20 billion parameters. */
 const smallEdition = /-(air|fast|flash|lite|mini|nano|speed|turbo|vl)\b|haiku|\dv\b|\b1?\d(\.\d)?b\b/
 
 const shortcomingOf = (id: string) => (otherUse.test(id) ? 2 : Number(smallEdition.test(id)))
 
-/** Parts of model names, the least wanted first: the special and the ageing stand before the rest. */
+/** Parts of model names, in ascending order of preference. Specialised and outdated models come first. */
 const priorities = (
   "claude-3 haiku chatgpt chat-latest codex gpt-oss gemma " + "kimi-k deepseek glm qwen -pro gemini gpt- opus sonnet"
 ).split(" ")
 const priorityOf = (id: string) => priorities.findIndex((part) => id.includes(part))
 
-/** The most wanted model first. */
+/** Sorts the models, with the best default first. */
 export const sort = (models: readonly ProviderModel[]) =>
   models
     .map((model) => {
@@ -34,7 +34,7 @@ export const sort = (models: readonly ProviderModel[]) =>
 
 const descending = (one: string, other: string) => (one === other ? 0 : one > other ? -1 : 1)
 
-/** By provider, for all that have a model. */
+/** The default model of each provider that has any models. Keys are provider ids. */
 export const defaultModelIDs = (providers: Readonly<Record<string, ProviderInfo>>): Record<string, string> =>
   Object.fromEntries(
     Object.entries(providers).flatMap(([id, { models }]) =>
@@ -44,12 +44,12 @@ export const defaultModelIDs = (providers: Readonly<Record<string, ProviderInfo>
     )
   )
 
-/** Families that are quick and cheap, the most wanted first. */
+/** Families of fast and cheap models, in order of preference. */
 const smallFamilies = "claude-haiku gemini-flash-lite gemini-flash gpt-nano gpt-mini glm-flash qwen-flash".split(" ")
 
-/** A provider's model for side work such as titles. */
+/** Returns the provider's model for side tasks such as titles. */
 export function smallModel({ id, models, options }: ProviderInfo): ProviderModel | undefined {
-  // There, only the models that the customer has deployed can be called.
+  // On Azure, only models that the customer has deployed can be called.
   if (id === "azure" || id === "azure-cognitive-services") return undefined
   const newestFirst = Object.values(models).toSorted(
     (one, other) => descending(one.release_date, other.release_date) || descending(one.id, other.id)
@@ -67,14 +67,14 @@ function smallFamiliesOf(providerID: string) {
   return providerID.startsWith("github-copilot") ? ["gpt-mini", ...smallFamilies] : smallFamilies
 }
 
-/** The first word of a Bedrock model's id can say where it may be called from. */
+/** Returns a Bedrock model that can be called from the region. Some ids start with a region, such as "eu.". */
 function reachableFrom(region: string, models: readonly ProviderModel[]) {
   const placeOf = ({ id }: ProviderModel) => /^(global|us|eu)\./.exec(id)?.[1]
   const places = ["global", region.split("-")[0], undefined]
   return places.flatMap((place) => models.filter((model) => placeOf(model) === place))[0]
 }
 
-/** At most three models that a misspelt name may stand for. */
+/** Returns up to three models that the misspelt name may refer to. */
 export function modelSuggestions(
   provider: ProviderInfo | undefined,
   requested: string,
@@ -94,7 +94,10 @@ export function modelSuggestions(
     .slice(0, 3)
 }
 
-/** Names that hold the letters asked for in their order, the tightest first. */
+/**
+ * Returns the names that contain the requested letters in this order, those with the fewest other letters in between
+ * first.
+ */
 export const fuzzyMatches = (names: readonly string[], requested: string): readonly string[] =>
   names
     .flatMap((name) => {
@@ -105,7 +108,7 @@ export const fuzzyMatches = (names: readonly string[], requested: string): reado
     .slice(0, 3)
     .map(({ name }) => name)
 
-/** How many other letters stand between those asked for. */
+/** Counts the other letters between the requested ones. Returns undefined if the name doesn't contain them in order. */
 function spreadOf(name: string, letters: string) {
   let spread = 0
   let end = -1

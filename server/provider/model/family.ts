@@ -1,4 +1,4 @@
-// Families and generations of models, as their names tell them.
+// Recognises families and generations of models by their names.
 
 import type { ProviderModel } from "#common/provider.ts"
 
@@ -12,7 +12,10 @@ export const isLegacyGemini = (id: string) => /gemini-((flash|pro)-)?[12]([.-]|$
 
 export const anthropicOpus45 = (id: string) => /opus-4[.-]5(?!\d)|4[.-]5-opus/i.test(id)
 
-/** From Claude 4.7 on; a name that tells no version is newer than this rule. A date is no minor version. */
+/**
+ * Claude 4.7 and later. A name without a version counts as newer. A date after the major version is not a minor
+ * version.
+ */
 export function anthropicUsesModernAdaptiveThinking(id: string) {
   if (!/claude-/i.test(id)) return false
   const [, major, minor = "0"] = /claude-(?:[a-z]+-)?(\d+)(?:[.-](\d{1,2}))?(?:[.@-]|$)/i.exec(id) ?? []
@@ -21,7 +24,7 @@ export function anthropicUsesModernAdaptiveThinking(id: string) {
 
 const claudeVersion = /claude-(?:([a-z]+)-)?(\d+)(?:[.-](\d{1,2}))?(?:-([a-z]+))?(?:[.@-]|$)/i
 
-/** From Claude 5.1 on, but for its "mythos". */
+/** Claude 5.1 and later, except for Claude 5.1 "mythos". */
 export function anthropicBindsThinking(id: string) {
   const [, before, major, minor = "0", after] = claudeVersion.exec(id) ?? []
   if (major === undefined) return false
@@ -35,8 +38,8 @@ const seeing = [
   /vl(?![a-z])|vision|omni|multimodal|llava|pixtral|qvq/i
 ]
 
-/** Only where there is no doubt: a picture that the model refuses would stay in the conversation. */
+/** Contains only names that certainly support images: a refused image would stay in the conversation and break it. */
 export const seesPictures = (id: string) => seeing.some((names) => names.test(id))
 
-/** OpenAI's models that can be told how much to think. */
+/** OpenAI models with a configurable reasoning effort. */
 export const takesEffort = (id: string) => /^(gpt-[5-9](?!.*-(chat|search))|o[134]|codex)/i.test(id)

@@ -3,14 +3,14 @@ import { assert, describe, it } from "vitest"
 import type { AuthInfo } from "#common/auth.ts"
 import type { ProviderInfo } from "#common/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
+import { statusWithFetch } from "#server/provider/native/call.ts"
 import { request } from "#server/provider/native/request.ts"
-import { statusWithFetch } from "#server/provider/native/support.ts"
 import { Package } from "#server/provider/package.ts"
 
 const modelOf = (npm: string, id = "lab") =>
   fromCataloxModel({ id, name: id, npm }, { id: "m1", name: "M", limit: { context: 1000, output: 100 } })
 
-describe("whether our client takes a call", () => {
+describe("support for a call by our own client", () => {
   const oauth: AuthInfo = { type: "oauth", refresh: "r", access: "a", expires: 0 }
   const noOAuth = "OAuth auth requires a provider fetch override"
   type Given = Partial<ProviderInfo> & { readonly auth?: AuthInfo; readonly fetch?: typeof fetch }
@@ -32,12 +32,12 @@ describe("whether our client takes a call", () => {
   })
 })
 
-describe("the request", () => {
+describe("the request of our own client", () => {
   const baseURL = "http://lab.test/v1"
   const ask = (...messages: readonly unknown[]) =>
     request({ model: modelOf(Package.openai.npm), system: ["first"], messages: messages as ModelMessage[] })
 
-  it("goes the way of the model's package", () => {
+  it("uses the route of the model's package", () => {
     const routeOf = (npm: string) => request({ model: modelOf(npm), baseURL, messages: [] }).model.route.id
     assert.deepStrictEqual([Package.openai.npm, Package.azure.npm, Package.openrouter.npm].map(routeOf), [
       "openai-responses",
@@ -48,7 +48,7 @@ describe("the request", () => {
     assert.throws(() => request({ model: modelOf(Package.azure.npm), messages: [] }), /needs a base URL/)
   })
 
-  it("keeps what the provider wants to see again, and pictures as pictures", () => {
+  it("keeps provider metadata, and sends pictures as media", () => {
     const providerOptions = { openai: { itemId: "i" } }
     const call = { toolCallId: "c", toolName: "read" }
     const picture = { type: "file", mediaType: "image/png", data: { type: "data", data: "AAAA" } }
@@ -104,7 +104,7 @@ describe("the request", () => {
     ["text", "only supports object content parts"],
     [{ type: "file", data: new URL(baseURL) }, "only supports file parts with string or Uint8Array data"],
     [{ type: "image", image: "AAAA" }, "does not support image content parts"]
-  ])("has no words for %j", (part, why) => {
+  ])("refuses the content %j", (part, why) => {
     assert.throws(() => ask({ role: "user", content: [part] }), `Native LLM request adapter ${why}`)
   })
 })

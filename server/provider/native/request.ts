@@ -1,7 +1,7 @@
-// A call in the toolkit's form, made a request of our own client.
+// Converts a model call to a request of our own client.
 
-import type { ModelMessage } from "ai"
-import { withoutAbsent } from "#common/json.ts"
+import type { FilePart, ModelMessage, ToolResultPart } from "ai"
+import { isRecord, withoutAbsent } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
@@ -12,10 +12,10 @@ import { openAI } from "#server/llm/facade/openai.ts"
 import { openRouter } from "#server/llm/facade/openrouter.ts"
 import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import { LLM, type RequestInput } from "#server/llm/llm.ts"
-import { SystemPart } from "#server/llm/message.ts"
+import { type ContentPart, Message, SystemPart } from "#server/llm/message.ts"
 import type { LLMRequest, Model } from "#server/llm/model.ts"
 import type { StringRecord } from "#server/llm/request.ts"
-import { nativeMessage } from "#server/provider/native/message.ts"
+import type { ProviderMetadata, ToolContent, ToolResultValue } from "#server/llm/tool-output.ts"
 import { isServedBy, Package } from "#server/provider/package.ts"
 
 type Sampling = Partial<Record<"temperature" | "topP" | "topK" | "maxOutputTokens", number | undefined>>
@@ -24,14 +24,14 @@ interface NativeRequestInput extends Sampling, Pick<RequestInput, "tools" | "too
   readonly model: ProviderModel
   readonly apiKey?: string
   readonly baseURL?: string
-  /** They hold over the model's. */
+  /** These take precedence over the model's headers. */
   readonly headers?: StringRecord
-  /** It stands before the system messages. */
+  /** Sent before the system messages. */
   readonly system?: readonly string[]
   readonly messages: readonly ModelMessage[]
 }
 
-/** Throws for content or a package that our client has no words for. */
+/** Throws if our client doesn't support the content or the package. */
 export function request(input: NativeRequestInput): LLMRequest {
   const { system = [], messages, tools, toolChoice, providerOptions } = input
   const { temperature, topP, topK, maxOutputTokens: maxTokens } = input
@@ -74,4 +74,74 @@ function nativeModel({ model, apiKey, ...given }: NativeRequestInput): Model {
   }
   if (api.endpoint === "chat" && isServedBy(model, "openai")) return openAI.configure(settings).chat(api.id)
   return facade.configure(settings).model(api.id)
+}
+
+type Part = Exclude<ModelMessage["content"], string>[number]
+type Output = ToolResultPart["output"]
+
+const nativeMessage = ({ role, content, providerOptions }: ModelMessage): Message =>
+  Message.make({
+    role,
+    content: typeof content === "string" ? content : content.map(nativePart),
+    ...(providerOptions !== undefined && { native: { providerOptions } })
+  })
+
+function nativePart(part: Part): ContentPart {
+  if (typeof part !== "object" || part === null) throw refusal("only supports object content parts")
+  switch (part.type) {
+    case "text":
+    case "reasoning":
+      return { type: part.type, text: part.text, ...marksOf(part) }
+    case "file":
+      return { type: "media", ...mediaOf(part), ...(part.filename !== undefined && { filename: part.filename }) }
+    case "tool-call":
+      return { type: part.type, id: part.toolCallId, name: part.toolName, input: part.input, ...marksOf(part) }
+    case "tool-result":
+      return {
+        type: part.type,
+        id: part.toolCallId,
+        name: part.toolName,
+        result: resultOf(part.output),
+        ...marksOf(part)
+      }
+    default:
+      throw refusal(`does not support ${part.type} content parts`)
+  }
+}
+
+const refusal = (why: string) => new Error(`Native LLM request adapter ${why}`)
+
+interface Marks {
+  /** Metadata that the provider expects back. */
+  readonly providerOptions?: ProviderMetadata | undefined
+  readonly providerExecuted?: boolean | undefined
+}
+
+const marksOf = ({ providerOptions, providerExecuted }: Marks) => ({
+  ...(providerOptions !== undefined && { providerMetadata: providerOptions }),
+  ...(providerExecuted !== undefined && { providerExecuted })
+})
+
+function mediaOf({ mediaType = "application/octet-stream", data: given }: Pick<FilePart, "mediaType" | "data">) {
+  const data = isRecord(given) && given["type"] === "data" ? given["data"] : given
+  if (typeof data === "string" || data instanceof Uint8Array) return { mediaType, data }
+  throw refusal("only supports file parts with string or Uint8Array data")
+}
+
+function resultOf(output: Output): ToolResultValue {
+  if (typeof output !== "object" || output === null) return { type: "json", value: output }
+  if (output.type === "text") return { type: "text", value: output.value }
+  if (output.type === "error-text") return { type: "error", value: output.value }
+  // As JSON, a picture would reach the model as a million characters of base64.
+  if (output.type === "content") return { type: "content", value: output.value.map(shown) }
+  return { type: "json", value: "value" in output ? output.value : output }
+}
+
+function shown(item: Extract<Output, { type: "content" }>["value"][number]): ToolContent {
+  if (item.type === "text") return { type: "text", text: item.text }
+  if (item.type !== "file") throw refusal(`does not support ${item.type} content parts`)
+  const { mediaType, data } = mediaOf(item)
+  const base64 = typeof data === "string" ? data : Buffer.from(data).toString("base64")
+  const name = item.filename !== undefined && { name: item.filename }
+  return { type: "file", mime: mediaType, uri: `data:${mediaType};base64,${base64}`, ...name }
 }

@@ -1,4 +1,4 @@
-// A provider as the configuration describes it, laid over what the catalogue knows of it.
+// Applies the user's configuration of a provider to its record from the catalogue.
 
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { ProviderInfo } from "#common/provider.ts"
@@ -20,7 +20,7 @@ export function configuredProvider(known: FeedProvider, { models = {}, options =
   const provider = fromCataloxProvider(record)
   const configured = Object.entries(models).map(([id, given]) => {
     const { id: named = id, options = {}, headers = {}, variants, ...settings } = given
-    // A mode has an id of its own, but calls its model, with options and prices of its own.
+    // A mode such as "x-fast" has its own options and prices, but its API id is that of the base model.
     const listed = Object.hasOwn(provider.models, named) ? provider.models[named] : undefined
     const apiID = listed?.api.id ?? named
     const { attachment = seesPictures(apiID), provider: { npm = record.npm } = {} } = settings
@@ -46,11 +46,11 @@ export const packagesNamedIn = ({ npm, models = {} }: Entry) =>
   [npm, ...Object.values(models).map(({ provider }) => provider?.npm)].filter((name) => name !== undefined)
 
 const text = ["text"]
-/** The makers that also read the pages of a PDF do so in their own protocols. */
+/** OpenAI, Anthropic and Google also accept PDFs, each in its own protocol. */
 const shown = (npm: string | undefined) =>
   [Package.openai, Package.anthropic, Package.google].some((own) => own.npm === npm) ? ["image", "pdf"] : ["image"]
 
-/** What holds of a model as long as nobody says more. An output of 0 leaves that limit to the provider. */
+/** Defaults for a model that isn't in the catalogue. An output limit of 0 leaves the limit to the provider. */
 const unknownModel = (name: string, input: readonly string[]): Omit<FeedModel, "id"> => ({
   name,
   limit: { context: 128_000, output: 0 },

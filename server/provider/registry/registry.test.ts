@@ -5,8 +5,7 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import type { ProviderInfo } from "#common/provider.ts"
 import { readFeed } from "#server/provider/catalox/record.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
-import type { Sources } from "#server/provider/registry/draft.ts"
-import { usableProviders } from "#server/provider/registry/registry.ts"
+import { type Sources, usableProviders } from "#server/provider/registry/registry.ts"
 
 const model = (id: string, more: object = {}) => ({
   id,
@@ -54,37 +53,53 @@ const usable = (sources: Partial<Sources>) => Effect.runSync(registry(sources)).
 const idsOf = (sources: Partial<Sources>) =>
   Object.values(usable(sources)).map(({ id, models }) => `${id}: ${Object.keys(models).join(" ")}`)
 
-describe("what can be used", () => {
+describe("usable providers and models", () => {
   const credentials = { two: { type: "api", key: "k-two" } } as const
   const environment = { ONE_ACCOUNT: "me", ONE_API_KEY: "k-one" }
   const one = "one: new new-fast"
   const cases: readonly (readonly [what: string, sources: Partial<Sources>, expected: readonly string[]])[] = [
-    ["nothing without a key", { environment: { ONE_ACCOUNT: "me" } }, []],
-    ["a key in the environment", { environment }, [one]],
-    ["stored keys come first", { environment, credentials }, ["two: m", one]],
-    ["a sign-in", { credentials: { two: { type: "oauth", access: "a", refresh: "r", expires: 0 } } }, ["two: m"]],
+    ["none without a key", { environment: { ONE_ACCOUNT: "me" } }, []],
+    ["with a key in the environment", { environment }, [one]],
+    ["with stored keys first", { environment, credentials }, ["two: m", one]],
+    ["with a sign-in", { credentials: { two: { type: "oauth", access: "a", refresh: "r", expires: 0 } } }, ["two: m"]],
     [
-      "an account that a loader finds",
+      "with an account that a loader finds",
       { environment: { ...environment, AWS_PROFILE: "lab" } },
       [one, "amazon-bedrock: b"]
     ],
-    ["unless it is switched off", { environment: { AWS_PROFILE: "lab" }, config: { enabled_providers: [] } }, []],
     [
-      "a package that the user names",
+      "none if the provider is disabled",
+      { environment: { AWS_PROFILE: "lab" }, config: { enabled_providers: [] } },
+      []
+    ],
+    [
+      "with a package that the user has configured",
       { config: { provider: { x: { npm: "some-package" } } }, environment },
       [`${one} foreign`, "x: "]
     ],
-    ["experiments", { environment, enableExperimentalModels: true }, ["one: new new-fast raw"]],
-    ["named providers only", { environment, credentials, config: { enabled_providers: ["one"] } }, [one]],
-    ["all but one", { environment, credentials, config: { disabled_providers: ["one"] } }, ["two: m"]],
-    ["a blacklist", { environment, config: { provider: { one: { blacklist: ["new"] } } } }, ["one: new-fast"]],
-    ["a whitelist", { environment, config: { provider: { one: { whitelist: ["new"] } } } }, ["one: new"]],
-    ["what the user names", { config: { provider: { one: { models: { old: {} } } } } }, ["one: new new-fast old"]]
+    ["with experimental models", { environment, enableExperimentalModels: true }, ["one: new new-fast raw"]],
+    ["only enabled providers", { environment, credentials, config: { enabled_providers: ["one"] } }, [one]],
+    ["without disabled providers", { environment, credentials, config: { disabled_providers: ["one"] } }, ["two: m"]],
+    [
+      "without models on the blacklist",
+      { environment, config: { provider: { one: { blacklist: ["new"] } } } },
+      ["one: new-fast"]
+    ],
+    [
+      "only models on the whitelist",
+      { environment, config: { provider: { one: { whitelist: ["new"] } } } },
+      ["one: new"]
+    ],
+    [
+      "with a deprecated model that the user has configured",
+      { config: { provider: { one: { models: { old: {} } } } } },
+      ["one: new new-fast old"]
+    ]
   ]
   it.each(cases)("%s", (_, sources, expected) => assert.deepStrictEqual(idsOf(sources), expected))
 })
 
-it("lays the user's settings over what the catalogue knows", () => {
+it("applies the user's settings to the catalogue's records", () => {
   const config: ConfigInfo = {
     provider: {
       one: { options: { timeout: 5 }, models: { mine: { id: "new", name: "Mine", cost: { input: 1, output: 2 } } } },
@@ -113,7 +128,7 @@ it("lays the user's settings over what the catalogue knows", () => {
   assert.isTrue(qwen.limit.context > 0 && qwen.capabilities.toolcall && qwen.capabilities.input.image)
 })
 
-it("knows the models that see pictures, unless the user says otherwise", () => {
+it("knows which models support images, unless the user's settings differ", () => {
   const seeing =
     "gpt-5.2 openai/gpt-4o-mini o3 o4-mini claude-sonnet-4-5 google/gemini-3-pro glm-4.6v kimi-k2.5 qwen3-vl-plus " +
     "Qwen/Qwen2.5-VL-72B-Instruct qwen2.5vl:7b gemma3:4b doubao-seed-1-8-251228 moonshot-v1-8k-vision-preview"
@@ -136,7 +151,7 @@ it("knows the models that see pictures, unless the user says otherwise", () => {
   assert.deepStrictEqual(whoReads(own, "pdf"), seeing.split(" "))
 })
 
-it("offers the efforts of OpenAI's thinking models, also without a catalogue", () => {
+it("offers the reasoning efforts of OpenAI's models even without a catalogue", () => {
   const models = { "gpt-5.2": {}, "gpt-5-chat-latest": {}, "gpt-4.1": {}, plain: { id: "o3", reasoning: false } }
   const config = { provider: { own: { npm: "@ai-sdk/openai", models }, relay: { models } } }
   const { own, relay } = usable({ config })
@@ -146,30 +161,33 @@ it("offers the efforts of OpenAI's thinking models, also without a catalogue", (
   assert.deepStrictEqual(effortsOf(relay), ["", "", "", ""])
 })
 
-it("leaves a mode what it is when the user sets something for it", () => {
+it("keeps the other options of a mode when the user sets one", () => {
   const config = { provider: { one: { models: { "new-fast": { options: { store: true } } } } } }
   const plain = usable({ environment: { ONE_API_KEY: "k" } })["one"]!.models["new-fast"]!
   const expected = { ...plain, options: { ...plain.options, store: true } }
   assert.deepStrictEqual(usable({ config })["one"]!.models["new-fast"], expected)
 })
 
-it.each([[["LAB"]], [["LAB_ACCOUNT", "LAB_KEY"]]])("finds the key among the variables %j", (env) => {
+it.each([[["LAB"]], [["LAB_ACCOUNT", "LAB_KEY"]]])("finds the API key among the variables %j", (env) => {
   const environment = { LAB: "k", LAB_ACCOUNT: "me", LAB_KEY: "k" }
   assert.strictEqual(usable({ config: { provider: { lab: { env } } }, environment })["lab"]!.key, "k")
 })
 
-it.each(["amazon-bedrock", "cloudflare-workers-ai", "gitlab"])("keeps the key that is set for %s", (id) => {
-  const environment = {
-    AWS_BEARER_TOKEN_BEDROCK: "x",
-    CLOUDFLARE_ACCOUNT_ID: "me",
-    CLOUDFLARE_API_KEY: "x",
-    GITLAB_TOKEN: "x"
+it.each(["amazon-bedrock", "cloudflare-workers-ai", "gitlab"])(
+  "prefers the configured key of %s to the environment",
+  (id) => {
+    const environment = {
+      AWS_BEARER_TOKEN_BEDROCK: "x",
+      CLOUDFLARE_ACCOUNT_ID: "me",
+      CLOUDFLARE_API_KEY: "x",
+      GITLAB_TOKEN: "x"
+    }
+    const config = { provider: { [id]: { options: { apiKey: "mine" } } } }
+    assert.strictEqual(usable({ config, environment })[id]!.options["apiKey"], "mine")
   }
-  const config = { provider: { [id]: { options: { apiKey: "mine" } } } }
-  assert.strictEqual(usable({ config, environment })[id]!.options["apiKey"], "mine")
-})
+)
 
-it("takes the name of an AWS key for no bearer token", () => {
+it("doesn't use an AWS access key id as an API key", () => {
   const { key, options } = usable({ environment: { AWS_ACCESS_KEY_ID: "AKIA" } })["amazon-bedrock"]!
   assert.deepStrictEqual(
     [key, options["apiKey"], typeof options["credentialProvider"]],
@@ -177,7 +195,7 @@ it("takes the name of an AWS key for no bearer token", () => {
   )
 })
 
-it("lays the user's variants over those of the model that is really called", () => {
+it("applies the user's variants to those of the model with the configured API id", () => {
   const variants = { low: { disabled: true }, high: { textVerbosity: "high" }, mine: { disabled: false, a: 1 } }
   const config = { provider: { one: { models: { mine: { id: "gpt-5.1", reasoning: true, variants } } } } }
   const found = usable({ config })["one"]!.models["mine"]!.variants
@@ -186,7 +204,7 @@ it("lays the user's variants over those of the model that is really called", () 
   assert.deepStrictEqual(found["mine"], { a: 1 })
 })
 
-it.effect("goes on without a plugin that fails or stalls, and without its incomplete models", () =>
+it.effect("ignores plugins that fail or hang, and incomplete models", () =>
   Effect.gen(function* () {
     const hooks: Sources["hooks"] = [
       { auth: { provider: "two", methods: [], loader: () => new Promise(() => {}) } },

@@ -1,15 +1,44 @@
-// Which providers and models can be used. Each source has its say in turn, and a later one holds over an earlier one.
+// Determines which providers and models can be used. Each pass reads one source, and later passes take precedence.
 
 import { Effect, Schema } from "effect"
+import type { AuthInfo } from "#common/auth.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
 import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { Hooks } from "#server/config/plugin/hooks.ts"
+import { mergeRecords } from "#server/llm/merge-records.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
+import { type Feed, fromCataloxProvider } from "#server/provider/catalox/record.ts"
+import type { Findings, Variables } from "#server/provider/loader/loader.ts"
 import { loaders } from "#server/provider/loader/table.ts"
 import { isListed, packageOf } from "#server/provider/package.ts"
 import { configuredProvider, packagesNamedIn } from "#server/provider/registry/configured.ts"
-import { type Draft, isEnabled, knownProvider, mergeProvider, type Sources } from "#server/provider/registry/draft.ts"
 import { variants } from "#server/provider/variant/variant.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+
+export interface Sources {
+  readonly feed: Feed
+  readonly config: ConfigInfo
+  readonly credentials: Readonly<Record<string, AuthInfo>>
+  /** Reads the current credential, for plugins that refresh tokens. */
+  readonly readCredential: (providerID: string) => Promise<AuthInfo | undefined>
+  readonly environment: Variables
+  readonly hooks: readonly Hooks[]
+  readonly directory: string
+  readonly enableExperimentalModels: boolean
+}
+
+/** The providers while the passes run. */
+interface Draft {
+  readonly providers: Map<string, ProviderInfo>
+  /** The results of the loaders, by provider id. */
+  readonly findings: Map<string, Findings>
+  /**
+   * The packages that the configuration or a plugin names. Only these may be installed: the catalogue is downloaded,
+   * and must not be able to run code.
+   */
+  readonly namedPackages: Set<string>
+}
 
 interface Registry extends Omit<Draft, "providers"> {
   readonly providers: Readonly<Record<string, ProviderInfo>>
@@ -24,7 +53,7 @@ export const usableProviders = Effect.fn("Provider.state")(function* (sources: S
 
 type Pass = (draft: Draft, sources: Sources) => Effect.Effect<void>
 
-/** A pass that waits for nothing. */
+/** A synchronous pass. */
 const atOnce =
   (pass: (draft: Draft, sources: Sources) => void): Pass =>
   (draft, sources) =>
@@ -46,7 +75,7 @@ const fromEnvironment = atOnce((draft, sources) => {
   }
 })
 
-/** The catalogue also lists variables that name an account, a region or a file. Those are for the loaders. */
+/** The catalogue also lists variables for an account, a region or a file, which only the loaders use. */
 const holdsKey = (name: string, _: number, all: readonly string[]) =>
   (all.length === 1 || isSensitiveName(name) || /_(KEY|PAT)$/i.test(name)) &&
   !/^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN)$|_CREDENTIALS$/.test(name)
@@ -54,7 +83,7 @@ const holdsKey = (name: string, _: number, all: readonly string[]) =>
 const fromCredentials = atOnce((draft, sources) => {
   for (const [id, credential] of Object.entries(sources.credentials)) {
     if (credential.type === "wellknown") continue
-    // A token expires, and only a plugin can renew it: a key from the environment is the safer one.
+    // An OAuth token expires and only a plugin can refresh it, so a key from the environment takes precedence.
     const key = credential.type === "api" ? credential.key : (draft.providers.get(id)?.key ?? credential.access)
     mergeProvider(draft, sources, id, { source: "api", key })
   }
@@ -96,7 +125,7 @@ const fromDiscovery: Pass = Effect.fnUntraced(function* ({ providers, findings }
 const fromPluginModels: Pass = Effect.fnUntraced(function* (draft, sources) {
   for (const { provider: hook } of sources.hooks) {
     if (!hook?.models) continue
-    // Nothing else could open a provider that only the plugin knows.
+    // Adds a provider that only the plugin knows.
     if (!Object.hasOwn(sources.feed, hook.id)) mergeProvider(draft, sources, hook.id, {})
     const provider = draft.providers.get(hook.id)
     if (provider === undefined) continue
@@ -113,7 +142,7 @@ const fromPluginModels: Pass = Effect.fnUntraced(function* (draft, sources) {
         continue
       }
       models[id] = record.variants === undefined ? { ...model, variants: variants(model) } : model
-      // To hand the catalogue's record back is not to vouch for its package.
+      // Trusts only packages that the plugin has added. One that was already in the record may come from the catalogue.
       if (!known.has(model.api.npm)) draft.namedPackages.add(model.api.npm)
     }
     draft.providers.set(provider.id, { ...provider, models })
@@ -149,18 +178,42 @@ const passes = [
   keepOffered
 ]
 
-/** The first prompt of a folder waits for this. */
+/** The first prompt in a folder waits for this. */
 const patience = "10 seconds"
 
-/** Calls code that is not ours. When it fails or stalls, the provider stays as it was, and all others work. */
+/** Calls a plugin or loader. If it fails or hangs, the provider remains unchanged, and the others are not affected. */
 const outside = <A>({ id }: ProviderInfo, what: string, call: () => A | Promise<A>) =>
   Effect.tryPromise({ try: async () => call(), catch: errorMessage }).pipe(
     Effect.timeoutOrElse({ duration: patience, orElse: () => Effect.fail(`no answer within ${patience}`) }),
     Effect.catch((error) => Effect.as(Effect.logWarning(`${what} failed`, { providerID: id, error }), undefined))
   )
 
-/** What the user named herself comes first, then what she signed in to, then what her computer happens to open. */
+/** Order of the providers: configured ones, then those with a stored credential, then those found on the computer. */
 const explicitness = ["config", "api", "env", "custom"]
-/** An entry without models, which only holds a key or an address, must not keep the others from being the default. */
+
+/**
+ * Providers without models come last. Such an entry may only contain a key or a URL, and must not become the default.
+ */
 const rankOf = ({ source, models }: ProviderInfo) =>
   Object.keys(models).length === 0 ? explicitness.length : explicitness.indexOf(source)
+
+export const isEnabled = ({ enabled_providers: enabled, disabled_providers: disabled }: ConfigInfo, id: string) =>
+  enabled?.includes(id) !== false && disabled?.includes(id) !== true
+
+/** Returns the catalogue's record, or an empty one for a provider that only a plugin knows. */
+function knownProvider({ feed, hooks }: Sources, id: string) {
+  if (Object.hasOwn(feed, id)) return feed[id]
+  const isOfPlugin = hooks.some(({ provider, auth }) => provider?.id === id || auth?.provider === id)
+  return isOfPlugin ? { id, name: id, models: {} } : undefined
+}
+
+type Patch = Partial<Pick<ProviderInfo, "source" | "key" | "options">>
+
+/** Adds a provider, or changes an existing one. Ignored if the provider is unknown or disabled. */
+function mergeProvider({ providers }: Draft, sources: Sources, id: string, { options = {}, ...patch }: Patch) {
+  const known = knownProvider(sources, id)
+  const record = providers.get(id) ?? (known && isEnabled(sources.config, id) && fromCataloxProvider(known))
+  if (!record) return
+  const source = record.source === "config" ? "config" : (patch.source ?? record.source)
+  providers.set(id, { ...record, ...patch, source, options: mergeRecords(record.options, options) })
+}

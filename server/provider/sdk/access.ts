@@ -1,4 +1,4 @@
-// Where a model is found and how we prove who we are, and what can be seen to be wrong with that before any request.
+// The URL and credentials for calling a model, and checks for mistakes in them.
 
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { fetchOverride } from "#server/provider/http.ts"
@@ -16,7 +16,7 @@ export function accessTo(
   variable: (name: string) => string | undefined
 ): Access {
   const baseURL = fillIn(`${options["baseURL"] || api.url}`, variable).trim()
-  // "{env:NAME}" of a variable that is not set leaves an empty text.
+  // "{env:NAME}" becomes an empty string if the variable is not set.
   const apiKey = options["apiKey"] || key
   return {
     ...(baseURL !== "" && { baseURL }),
@@ -25,14 +25,14 @@ export function accessTo(
   }
 }
 
-/** Replaces "${NAME}" by the variable's value, where there is one. */
+/** Replaces "${NAME}" with the value of the variable. Unknown placeholders stay. */
 const fillIn = (url: string, variable: (name: string) => string | undefined) =>
   url.replace(/\$\{(\w+)\}/g, (placeholder, name: string) => variable(name) ?? placeholder)
 
-/** The setting with which no request could leave, and what is wrong with it. */
+/** Returns the first setting that makes every request fail, and what is wrong with it. */
 export function slipIn(provider: ProviderInfo, model: ProviderModel, { baseURL, apiKey = "", headers }: Access) {
   if (baseURL === undefined && isServedBy(model, "compatible")) return { setting: "baseURL", fault: "is missing" }
-  // A plugin that sends the requests itself has its own idea of addresses and keys.
+  // A plugin with its own fetch function may use URLs and keys in other forms.
   if (fetchOverride(provider.options) !== undefined) return undefined
   const ofAddress = baseURL && faultOf(baseURL)
   if (ofAddress) return { setting: "baseURL", fault: ofAddress }

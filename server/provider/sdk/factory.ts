@@ -1,4 +1,4 @@
-// Where a provider's client comes from: a package that this program brings along, or one that the user names.
+// Loads a provider's package: a built-in one, or one that the user has configured.
 
 import { Effect } from "effect"
 import type { Npm } from "#server/config/npm/npm.ts"
@@ -6,7 +6,7 @@ import { isListed, packageOf } from "#server/provider/package.ts"
 import type { Factory } from "#server/provider/sdk/sdk.ts"
 import { importModule } from "#server/runtime/import-module.ts"
 
-/** `named` are the packages that may be installed or read from disk. */
+/** `named` are the packages that may be installed or loaded from disk. */
 export const packageFactory = Effect.fnUntraced(function* (
   npm: Npm["Service"],
   named: ReadonlySet<string>,

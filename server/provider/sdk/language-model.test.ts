@@ -30,7 +30,7 @@ const raw = (...events: readonly object[]): Reply => [...events.map((event) => (
 interface Habits {
   readonly keyHeader?: string
   readonly options?: object
-  /** Of a protocol that the stand-in does not speak. */
+  /** For protocols that the scripted server doesn't support. */
   readonly reply?: Reply
 }
 
@@ -59,10 +59,10 @@ const habits: Partial<Record<PackageName, Habits>> = {
 }
 
 describe("a built-in package", () => {
-  // GitLab's needs more than one server, and is called in its loader's test.
+  // GitLab's package needs several servers, and is covered by its loader's test.
   const names = (Object.keys(Package) as PackageName[]).filter((name) => Package[name].load && name !== "gitlab")
 
-  it.live.each(names)("shows its provider a picture, and reads the answer: %s", (name) =>
+  it.live.each(names)("sends a picture and reads the answer: %s", (name) =>
     Effect.gen(function* () {
       const { keyHeader = "authorization", options: own, reply = "白鹭" } = habits[name] ?? {}
       const server = yield* startModel
@@ -111,13 +111,19 @@ describe("any other package", () => {
   const entrypoints: Record<string, string> = { "lab-sdk": working, idle: moduleWith("export const lab = 1") }
 
   it.live.each([
-    ["is installed when the user names it", "lab-sdk", "m", true, /^lab k$/],
-    ["or read from her disk", working, "m", true, /^lab k$/],
-    ["but not for the catalogue", "lab-sdk", "m", false, /installed only if the provider's "npm" setting names it/],
-    ["nor read for it", working, "m", false, /installed only if/],
-    ["has to have a module", "empty", "m", true, /Package empty has no import entrypoint/],
-    ["and a factory", "idle", "m", true, /"lab" cannot be used: Package idle has no provider factory export/],
-    ["and may not know the model", "lab-sdk", "gone", true, /^Model not found: lab\/gone/]
+    ["is installed if the user has configured it", "lab-sdk", "m", true, /^lab k$/],
+    ["is loaded from disk if the user has configured it", working, "m", true, /^lab k$/],
+    [
+      "is not installed for the catalogue",
+      "lab-sdk",
+      "m",
+      false,
+      /installed only if the provider's "npm" setting names it/
+    ],
+    ["is not loaded from disk for the catalogue", working, "m", false, /installed only if/],
+    ["needs an entrypoint", "empty", "m", true, /Package empty has no import entrypoint/],
+    ["needs a factory", "idle", "m", true, /"lab" cannot be used: Package idle has no provider factory export/],
+    ["may report an unknown model", "lab-sdk", "gone", true, /^Model not found: lab\/gone/]
   ] as const)("%s", ([, npm, id, isNamed, expected]) =>
     Effect.gen(function* () {
       const add = (name: string) =>

@@ -1,4 +1,4 @@
-// Models with the toolkit's previous interface. Of all that a conversation holds, only files have changed their form.
+// Adapts models with the toolkit's previous interface (v3). In requests, only the format of files differs.
 
 import type {
   LanguageModelV3CallOptions,
@@ -19,7 +19,7 @@ export function upToDate(model: PackageModel): LanguageModelV4 {
     provider,
     modelId,
     supportedUrls,
-    // The answers differ only in the files that a model makes, which nobody here reads.
+    // In answers, only generated files differ, which are not used here.
     doGenerate: (options) => model.doGenerate(olderCall(options)) as ReturnType<LanguageModelV4["doGenerate"]>,
     doStream: (options) => model.doStream(olderCall(options)) as ReturnType<LanguageModelV4["doStream"]>
   }

@@ -1,10 +1,10 @@
-// A provider's client as its package makes it, and which of its makers gives a model.
+// The client that a provider's package creates, and how to select a model's protocol from it.
 
 import type { LanguageModelV3, LanguageModelV4 } from "@ai-sdk/provider"
 import type { JsonRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
 
-/** Some packages still have the toolkit's previous interface. */
+/** Some packages still use the toolkit's previous interface. */
 export type PackageModel = LanguageModelV4 | LanguageModelV3
 
 export interface SDK {
@@ -14,10 +14,10 @@ export interface SDK {
   messages?(id: string): PackageModel
 }
 
-/** The settings are what the user wrote; each package checks its own. */
+/** The settings come from the user's configuration. Each package validates its own. */
 export type Factory = (settings: never) => SDK
 
-/** `options` are the provider's, overlaid by the model's. */
+/** `options` are the provider's, merged with the model's. */
 export type ModelLoader = (
   sdk: SDK,
   id: string,
@@ -25,19 +25,19 @@ export type ModelLoader = (
   model: ProviderModel
 ) => PackageModel | Promise<PackageModel>
 
-/** The protocol that the model's record names, else the package's usual one. */
+/** Uses the protocol in the model's record, or the package's default. */
 export const byEndpoint: ModelLoader = (sdk, id, _, { api }) =>
   (api.endpoint && sdk[api.endpoint]?.(id)) ?? sdk.languageModel(id)
 
-/** For servers that offer both of OpenAI's protocols. */
+/** For servers that support both of OpenAI's protocols. */
 export const chatOrResponses: ModelLoader = (sdk, id, _, model) => sdk[endpointOf(model)]?.(id) ?? sdk.languageModel(id)
 
-/** The newer GPT models are to be had in Responses only. */
+/** Newer GPT models are available only through the Responses protocol. */
 export const endpointOf = ({ api: { id, endpoint } }: Pick<ProviderModel, "api">) =>
   endpoint ?? (Number(/^gpt-(\d+)/.exec(id)?.[1]) >= 5 && !id.startsWith("gpt-5-mini") ? "responses" : "chat")
 
 export const selectBedrockMantleLanguageModel: ModelLoader = (sdk, id) =>
   (isSafeguard(id) ? sdk.chat?.(id) : sdk.responses?.(id)) ?? sdk.languageModel(id)
 
-/** The two models that Bedrock offers in Chat Completions only. */
+/** Bedrock offers these two models only through Chat Completions. */
 export const isSafeguard = (id: string) => /^openai\.gpt-oss-safeguard-1?20b$/.test(id)

@@ -1,5 +1,5 @@
-// A model call through the provider's package in the toolkit. The toolkit's own loop around such calls is left out: the
-// turn is that loop, and a second one would double the cost of every word.
+// Calls a model through its provider's toolkit package. The toolkit's own agent loop isn't used: the session has one,
+// and a second one would double the work for every chunk.
 
 import { APICallError, type LanguageModelV4, type LanguageModelV4Message, type SharedV4Warning } from "@ai-sdk/provider"
 import type { ModelMessage } from "ai"
@@ -11,7 +11,7 @@ import { hasTrait } from "#server/provider/package.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
 
-/** Ending the stream closes the connection. The toolkit only hears of the tools; it runs none. */
+/** Ending the stream closes the connection. The toolkit receives only the definitions of the tools, and runs none. */
 export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, access: Access) =>
   Stream.unwrap(
     Effect.gen(function* () {
@@ -35,7 +35,7 @@ export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, access
             ...sampling,
             providerOptions: call.providerOptions,
             headers: call.headers,
-            // Of the thinking of open models, this package tells nothing but the raw events.
+            // This package passes on the reasoning of open models only as raw events.
             includeRawChunks: hasTrait(call.model, "responseItems"),
             abortSignal
           }),
@@ -45,13 +45,15 @@ export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, access
     })
   )
 
-/** In all else, our messages have the packages' form already. */
+/** The packages expect a list of parts. Apart from that, our messages already have their format. */
 const inParts = (message: ModelMessage) =>
   (message.role !== "system" && typeof message.content === "string"
     ? { ...message, content: [{ type: "text", text: message.content }] }
     : message) as LanguageModelV4Message
 
-/** The toolkit keeps the provider's words as they stand, and providers repeat the key or header that they refuse. */
+/**
+ * Masks secrets in the error: the toolkit keeps the provider's response, which may repeat the refused key or header.
+ */
 function withoutKeys(error: unknown, { apiKey = "", headers }: Access) {
   if (!APICallError.isInstance(error)) return error
   const mask = (text: string) => maskSecrets(text, { url: error.url, headers: { ...headers, apiKey } })

@@ -1,4 +1,4 @@
-// The model toolkit's stream of one answer, told as our own events.
+// Converts a stream of the toolkit to our own events.
 
 import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
@@ -11,13 +11,15 @@ import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { usage } from "#server/provider/usage.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
-/** Throws what the answer failed with. The toolkit runs none of our tools; the results are those of the provider's. */
+/** Throws the error that ends the answer. Tool results in the stream come from tools that the provider ran itself. */
 export async function* toEvents(
   parts: Pick<ReadableStreamDefaultReader<LanguageModelV4StreamPart>, "read">,
   warn: (warnings: readonly SharedV4Warning[]) => void
 ): AsyncGenerator<LLMEvent> {
   const toolNames = new Map<string, string>()
-  /** The last metadata that was told of a block stands on its end: a signature comes as a piece without words. */
+  /**
+   * The latest metadata of each block, which is added to its end event. A signature arrives as a delta without text.
+   */
   const marks = new Map<string, ProviderMetadata | undefined>()
   let thought: string | undefined
   let hasText = false
@@ -28,7 +30,7 @@ export async function* toEvents(
     const { done, value: part } = await parts.read().catch((error) => {
       throw asCallError(error)
     })
-    // A connection that is read to its end serves the next step too.
+    // Reads to the end of the stream, so that the connection can be reused for the next step.
     if (done && isFinished) return
     if (done) throw brokenOff()
 
@@ -96,7 +98,7 @@ export async function* toEvents(
       case "finish": {
         const { unified: end, raw } = part.finishReason
         if (end === "interrupted" || (end === "other" && raw === undefined)) throw brokenOff()
-        // The packages take a word that they don't know for an end like any other.
+        // Packages report finish reasons that they don't know as "other", so the original one is looked up as well.
         const told = reasons[end] ?? finishReasons[raw ?? ""] ?? "unknown"
         if (end === "error" || told === "error") throw endedInError(raw)
         const reason = reasonInSubstance(told, { hasText, hasCalls })

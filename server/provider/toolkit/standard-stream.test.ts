@@ -14,7 +14,7 @@ const calls = (...tool_calls: readonly object[]) => said({ tool_calls })
 type Maker = (settings: { baseURL: string; apiKey: string; fetch: typeof fetch }) => (id: string) => LanguageModelV4
 const compatible: Maker = (settings) => createOpenAICompatible({ name: "lab", ...settings })
 
-/** What the toolkit makes of an answer: its words, its calls, and how it ends. */
+/** Returns the texts, tool calls and finish reason that the toolkit reads from an answer. */
 async function hear(chunks: readonly (object | "[DONE]")[], make = compatible, body?: ReadableStream) {
   const text = chunks.map((chunk) => `data: ${chunk === "[DONE]" ? chunk : JSON.stringify(chunk)}\n\n`).join("")
   const response = new Response(body ?? text, { headers: { "content-type": "text/plain" } })
@@ -36,12 +36,16 @@ async function hear(chunks: readonly (object | "[DONE]")[], make = compatible, b
 }
 
 it.each<[what: string, chunks: readonly (object | "[DONE]")[], heard: string]>([
-  ["counts without choices", [half, rest, { choices: null, usage: { prompt_tokens: 1 } }, { usage: {} }], "白 鹭 stop"],
-  ["an empty failure with every word", [half, rest].map((chunk) => ({ error: null, ...chunk })), "白 鹭 stop"],
+  [
+    "token counts without choices",
+    [half, rest, { choices: null, usage: { prompt_tokens: 1 } }, { usage: {} }],
+    "白 鹭 stop"
+  ],
+  ["an empty error in every chunk", [half, rest].map((chunk) => ({ error: null, ...chunk })), "白 鹭 stop"],
   ["a whole message", [{ choices: [{ message: { content: "白鹭" }, finish_reason: "stop" }] }], "白鹭 stop"],
   ["an unknown role", [said({ role: "model", content: "白鹭" }, "stop")], "白鹭 stop"],
   [
-    "pieces of a call without a function, and arguments that are no text",
+    "pieces of a call without a function, and arguments that are not a string",
     [
       calls({ index: 0, id: "a", function: { name: "read", arguments: { n: 1 } } }),
       calls({ index: 0, id: "a" }, { index: 0, function: null }),
@@ -49,16 +53,20 @@ it.each<[what: string, chunks: readonly (object | "[DONE]")[], heard: string]>([
     ],
     'read {"n":1} tool-calls'
   ],
-  ["an empty reason, and no other", [said({ content: "白" }, "")], "白 failed: The answer arrived incomplete"],
-  ["no reason but a proper end", [half, "[DONE]"], "白 stop"],
+  ["only an empty finish reason", [said({ content: "白" }, "")], "白 failed: The answer arrived incomplete"],
+  ["[DONE] without a finish reason", [half, "[DONE]"], "白 stop"],
   [
-    "the same after a call that is in no list",
+    "[DONE] without a finish reason after a call outside of an array",
     [said({ tool_calls: { function: { name: "read", arguments: '{"n":1}' } } }), "[DONE]"],
     'read {"n":1} tool-calls'
   ],
-  ["the same after a thought", [said({ reasoning_content: "嗯" }), "[DONE]"], "failed: The answer arrived incomplete"],
   [
-    "numbers for names, and texts for numbers",
+    "[DONE] without a finish reason after reasoning",
+    [said({ reasoning_content: "嗯" }), "[DONE]"],
+    "failed: The answer arrived incomplete"
+  ],
+  [
+    "numbers as ids, and strings as numbers",
     [
       { ...calls({ index: "0", id: 4, function: { name: "read" } }), id: 17, created: "1766900000", model: 5 },
       { ...said({}, "tool_calls"), usage: { prompt_tokens: "12", prompt_tokens_details: { cached_tokens: "3" } } }
@@ -66,7 +74,7 @@ it.each<[what: string, chunks: readonly (object | "[DONE]")[], heard: string]>([
     "read {} tool-calls"
   ],
   [
-    "words that arrive together, and a thought and a call between them",
+    "several texts in one chunk, with reasoning and a call between them",
     [
       half,
       half,
@@ -79,23 +87,21 @@ it.each<[what: string, chunks: readonly (object | "[DONE]")[], heard: string]>([
     ],
     "白白 白 白白 鹭 read {} tool-calls"
   ],
-  ["a success in every event", [half, rest, { code: 0, message: "Success", usage: {} }], "白 鹭 stop"],
-  ["the end of a censor", [half, said({}, "sensitive")], "白 content-filter"],
+  ["a success message in an event", [half, rest, { code: 0, message: "Success", usage: {} }], "白 鹭 stop"],
+  ["a finish reason for censored content", [half, said({}, "sensitive")], "白 content-filter"],
   ...["insufficient_system_resource", "network_error"].map((reason): [string, readonly object[], string] => [
-    `the end "${reason}"`,
+    `the finish reason "${reason}"`,
     [half, said({}, reason)],
     `白 failed: The provider ended the answer in an error: ${reason}`
   ]),
-  ["a failure that is a text", [{ error: "余额不足" }], "failed: 余额不足"],
-  ["a failure without its frame", [half, { code: "Throttling", message: "请求过多" }], "白 failed: 请求过多"],
+  ["an error that is a string", [{ error: "余额不足" }], "failed: 余额不足"],
+  ["an error without an error object", [half, { code: "Throttling", message: "请求过多" }], "白 failed: 请求过多"],
   [
-    "a failure in a place of its own",
+    "an error in another field",
     [{ choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } }],
     "failed: insufficient balance"
   ]
-])("understands Chat Completions with %s", async (_, chunks, expected) =>
-  assert.strictEqual(await hear(chunks), expected)
-)
+])("reads Chat Completions with %s", async (_, chunks, expected) => assert.strictEqual(await hear(chunks), expected))
 
 const begin = { type: "message_start", message: { id: "m" } }
 const words = (type: string, member: string, text: string) => [
@@ -107,7 +113,7 @@ const end = (stop_reason: string) => [{ type: "message_delta", delta: { stop_rea
 
 it.each<[what: string, events: readonly object[], heard: string]>([
   [
-    "no counts, empty beginnings and unknown events",
+    "no token counts, empty block starts and unknown events",
     [
       begin,
       { type: "heartbeat" },
@@ -118,19 +124,19 @@ it.each<[what: string, events: readonly object[], heard: string]>([
     "白鹭 stop"
   ],
   [
-    "words that arrive together",
+    "several texts in one chunk",
     [begin, ...words("text", "text", "白").toSpliced(2, 0, words("text", "text", "鹭")[1]!), ...end("end_turn")],
     "白鹭 stop"
   ],
-  ["no last event", [begin, ...words("text", "text", "白鹭"), end("end_turn")[0]!], "白鹭 stop"],
-  ["no end", [begin, ...words("text", "text", "白")], "白 failed: The answer arrived incomplete"],
+  ["no message_stop event", [begin, ...words("text", "text", "白鹭"), end("end_turn")[0]!], "白鹭 stop"],
+  ["no finish reason", [begin, ...words("text", "text", "白")], "白 failed: The answer arrived incomplete"],
   [
-    "the end of another protocol",
+    "a finish reason of another protocol",
     [begin, ...words("text", "text", "白"), ...end("network_error")],
     "白 failed: The provider ended the answer in an error: network_error"
   ],
-  ["a failure without a type", [begin, { error: { code: "1302", message: "速率限制" } }], "failed: 速率限制"]
-])("understands Anthropic's protocol with %s", async (_, events, expected) =>
+  ["an error without a type", [begin, { error: { code: "1302", message: "速率限制" } }], "failed: 速率限制"]
+])("reads Anthropic's protocol with %s", async (_, events, expected) =>
   assert.strictEqual(await hear(events, createAnthropic), expected)
 )
 
@@ -148,11 +154,11 @@ it.each<[protocol: string, make: Maker, answer: string]>([
   assert.strictEqual(await hear([], make, open), "鹭 stop")
 })
 
-it("tells a failure for which a package has no words", async () => {
+it("reports an error that the package doesn't recognise", async () => {
   assert.strictEqual(await hear([half, { error: { message: "忙" } }], createAlibaba), "白 failed: 忙")
 })
 
-it("hears a failure that stands in the stream without a frame", async () => {
+it("reports an error that the stream contains as plain JSON", async () => {
   const plain = new Blob([JSON.stringify({ error: { message: "忙" } })]).stream()
   assert.strictEqual(await hear([], compatible, plain), "failed: 忙")
 })

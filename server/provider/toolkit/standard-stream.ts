@@ -1,4 +1,4 @@
-// Answers in the two protocols that many servers copy, put right before a package of the toolkit reads them.
+// Normalises streams of the two protocols that many servers imitate, before a toolkit package parses them.
 
 import { type JsonRecord, parseJson } from "#common/json.ts"
 import { joinChunks, standardChunks } from "#server/llm/protocol/chat-chunk.ts"
@@ -6,9 +6,9 @@ import { joinDeltas, standardEvent } from "#server/llm/protocol/messages-event.t
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
 interface Standard {
-  /** Gives nothing for an event that says nothing. */
+  /** Returns undefined for an event without content. */
   readonly read: (event: unknown) => JsonRecord | undefined
-  /** Two events as one, if both tell nothing but words of the same kind. */
+  /** Joins two events if both contain only text of the same kind. Returns undefined otherwise. */
   readonly join: (earlier: JsonRecord, later: JsonRecord) => JsonRecord | undefined
 }
 
@@ -22,25 +22,27 @@ export const withStandardEvents =
   (send: typeof fetch): typeof fetch =>
   async (input, init) => {
     const response = await send(input, init)
-    // Not every server gives its stream the right type.
+    // Checks the request, because some servers send the wrong content type.
     const isStream = response.ok && /"stream":true/.test(String(init?.body))
     const standard = standardAt(String(input))
     if (!isStream || standard === undefined || response.body === null) return response
     return new Response(response.body.pipeThrough(standardised(standard)), response)
   }
 
-/** What a server may take to close an answer that is over. The packages wait for it. */
+/** How long to wait for the server to close the connection after the answer. The packages wait until it is closed. */
 const closingMs = 250
 
 function standardised({ read, join }: Standard) {
   let told = ""
-  /** The last event that has arrived. The next words may join it: a package works as long on a word as on a page. */
+  /**
+   * The last event, which the next text may still join. A package needs as much time for one word as for a whole page.
+   */
   let held: JsonRecord | undefined
   let lastType: unknown
   let late: NodeJS.Timeout | undefined
   const { push, end } = serverSentEvents((frame) => {
     const sent = parseJson(frame)
-    // A frame that is no JSON is for the package to refuse.
+    // Invalid JSON is passed on, so that the package reports it.
     if (sent === undefined) {
       release()
       told += `data: ${frame}\n\n`
@@ -55,7 +57,7 @@ function standardised({ read, join }: Standard) {
   const release = () => {
     if (held === undefined) return
     lastType = held["type"]
-    // Some packages go by the name beside the data.
+    // Some packages read the event name in addition to the data.
     if (typeof lastType === "string") told += `event: ${lastType}\n`
     told += `data: ${JSON.stringify(held)}\n\n`
     held = undefined
@@ -75,7 +77,7 @@ function standardised({ read, join }: Standard) {
       clearTimeout(late)
       end?.()
       release()
-      // Some servers take the reason for the end to be the end.
+      // Some servers end the stream without this event.
       if (lastType === "message_delta") told += 'event: message_stop\ndata: {"type":"message_stop"}\n\n'
       tell(output)
     }

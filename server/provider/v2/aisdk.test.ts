@@ -17,7 +17,7 @@ function toolkitModel(npm: string, api: object = {}, fields: object = {}) {
   return { ...modelWith("m", fields), api: own }
 }
 
-/** The two plugins that know the provider packages. */
+/** Adds the two plugins that provide the packages. */
 const withPackages = Effect.fnUntraced(function* (...infos: readonly ConfigInfoV2[]) {
   const { hook: aisdk } = yield* AISDK
   const host = { aisdk, catalog: yield* CatalogV2, integration: yield* Integration }
@@ -51,7 +51,7 @@ it.live("calls a model through its provider's package", () =>
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.live("fetches no package that the configuration does not name", () =>
+it.live("installs only packages that are named in the configuration", () =>
   Effect.gen(function* () {
     const files = {
       "own.mjs": "export const createOwn = () => ({ languageModel: (id) => `own ${id}` })"
@@ -65,7 +65,7 @@ it.live("fetches no package that the configuration does not name", () =>
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("asks every hook in turn, as long as its plugin is there", () =>
+it.effect("calls the hooks in order, until their plugin is unloaded", () =>
   Effect.gen(function* () {
     const { hook, language } = yield* AISDK
     const plugin = yield* Scope.make()
@@ -94,7 +94,7 @@ it.live.each<[npm: string, body: object, sent: object]>([
   ["@ai-sdk/openai", { store: true, input: [{ id: "a" }] }, { store: true, input: [{ id: "a" }] }],
   ["@ai-sdk/openai", { input: "text" }, { input: "text" }],
   [compatible, { input: [{ id: "a" }] }, { input: [{ id: "a" }] }]
-])("%s looks for no item that was not stored: %j", ([npm, body, sent]) =>
+])("%s sends item ids only if they are stored: %j", ([npm, body, sent]) =>
   Effect.promise(async () => {
     const bodies: unknown[] = []
     const fetch = async (_: unknown, init: RequestInit) => {

@@ -1,4 +1,4 @@
-// From a model of the catalogue to an object of the toolkit that calls it. Plugins know the provider packages.
+// Creates toolkit models from the catalogue's models. The hooks of plugins load the provider packages.
 
 import { Cause, Context, Effect, Layer, Schema, type Scope } from "effect"
 import { isRecord, parseJson } from "#common/json.ts"
@@ -26,11 +26,14 @@ type AddHook<Event> = (hook: ToolkitHook<Event>) => Effect.Effect<Registration, 
 export class AISDK extends Context.Service<
   AISDK,
   {
-    /** Each stays until the caller's scope closes. They run in turn, and see what those before them have made. */
+    /**
+     * Hooks run in the order in which they were added, and see the results of earlier ones. They are removed when the
+     * caller's scope closes.
+     */
     readonly hook: { readonly sdk: AddHook<SDKEvent>; readonly language: AddHook<LanguageEvent> }
     readonly runSDK: (event: SDKEvent) => Effect.Effect<SDKEvent, unknown>
     readonly runLanguage: (event: LanguageEvent) => Effect.Effect<LanguageEvent, unknown>
-    /** Made once for each model and variant. */
+    /** Cached for each model and variant. */
     readonly language: (model: ModelV2) => Effect.Effect<unknown, InitError>
   }
 >()("@kestrune/v2/AISDK") {
@@ -48,7 +51,7 @@ function make() {
     const { api, providerID } = model
     if (api.type !== "aisdk") return yield* refuse(`Unsupported api ${api.type}`)
     const options = prepareOptions(model, api)
-    // The function that sends takes no part in this text.
+    // Contains no fetch function, because JSON leaves functions out.
     const key = JSON.stringify({ providerID, api, options })
     const editable = draftOf(model)
     const sdk = clients.get(key) ?? (yield* sdkHooks.run({ model: editable, package: api.package, options })).sdk
@@ -105,7 +108,9 @@ function hookList<Event>() {
 
 type ToolkitApi = Extract<ModelV2["api"], { readonly type: "aisdk" }>
 
-/** The settings of a model's provider package. What goes into the body counts as one: the package will put it there. */
+/**
+ * Returns the settings for the model's package. They include fields for the request's body, which the package sends.
+ */
 export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi): Record<string, unknown> {
   const { chunkTimeout, fetch, ...settings } = {
     name: providerID,
@@ -121,7 +126,7 @@ export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi
 
 const storesItems = (npm: string) => [Package.openai, Package.azure, Package.mantle].some((known) => known.npm === npm)
 
-/** A server that stores nothing looks for an item in vain. */
+/** Removes item ids, because a server that stores nothing would not find the items. */
 const withoutItemIDs =
   (send: typeof fetch): typeof fetch =>
   (input, init) => {

@@ -4,13 +4,13 @@ import type { ModelV2 } from "#common/v2/provider.ts"
 import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { Policy } from "#server/config/v2/policy.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
-import { smallModel } from "#server/provider/v2/catalog/small-model.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
+import { smallModel } from "#server/provider/v2/small-model.ts"
 import { catalogue, eventTypes, modelWith } from "#test/catalogue.ts"
 
 const ids = (records: readonly { readonly id: string }[]) => records.map(({ id }) => id)
 
-it.effect("offers what can be called with the credentials at hand, the newest first", () =>
+it.effect("lists the models that can be called with the existing credentials, newest first", () =>
   Effect.gen(function* () {
     const catalog = yield* CatalogV2
     const integrations = yield* Integration
@@ -58,7 +58,7 @@ it.effect("offers what can be called with the credentials at hand, the newest fi
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("calls a model as its provider says, unless the model knows better", () =>
+it.effect("merges the provider's settings with those of the model, which take precedence", () =>
   Effect.gen(function* () {
     const catalog = yield* CatalogV2
     yield* catalog.transform((draft) => {
@@ -93,7 +93,7 @@ it.effect("calls a model as its provider says, unless the model knows better", (
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("leaves out what a policy denies, and refuses a record that makes no sense", () =>
+it.effect("leaves out providers that a policy denies, and refuses invalid records", () =>
   Effect.gen(function* () {
     const { provider, transform } = yield* CatalogV2
     const heard = yield* eventTypes
@@ -111,7 +111,7 @@ it.effect("leaves out what a policy denies, and refuses a record that makes no s
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-describe("the model for side work", () => {
+describe("the model for side tasks", () => {
   const now = Date.UTC(2026, 0, 1)
   const monthsAgo = (months: number) => ({ released: now - months * 30 * 24 * 60 * 60 * 1000 })
   const model = (id: string, price: number | undefined, fields: Partial<ModelV2> = {}) =>

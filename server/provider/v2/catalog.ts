@@ -1,37 +1,38 @@
-// The providers and models of a location. Plugins fill it; it tells what can be used, and what is taken by default.
+// The providers and models of a location. Plugins add them; this service determines which are available, and the
+// defaults.
 
-import { Clock, Context, Effect, Layer } from "effect"
+import { Clock, Context, Effect, Layer, Record } from "effect"
 import { Event } from "#common/event.ts"
-import type { IntegrationInfo, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import type { ModelRef } from "#common/message.ts"
+import { emptyModel, emptyProvider, type IntegrationInfo, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { Policy } from "#server/config/v2/policy.ts"
-import { type CatalogValue, catalogDraft, emptyCatalog } from "#server/provider/v2/catalog/draft.ts"
-import { hasOwnKey } from "#server/provider/v2/catalog/key.ts"
-import { projected } from "#server/provider/v2/catalog/projection.ts"
-import { smallModel } from "#server/provider/v2/catalog/small-model.ts"
+import { hasOwnKey } from "#server/provider/v2/configured-key.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
+import { smallModel } from "#server/provider/v2/small-model.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { assertValid, type Editable, recordDraft } from "#server/runtime/registry/records.ts"
 import { type Registry, State } from "#server/runtime/registry/state.ts"
 
-/** Lists of models begin with the newest. */
+/** Lists of models are sorted by release date, newest first. */
 export class CatalogV2 extends Context.Service<
   CatalogV2,
   Registry<CatalogDraft> & {
     readonly provider: {
       readonly get: (providerID: string) => Effect.Effect<ProviderV2 | undefined>
       readonly all: () => Effect.Effect<readonly ProviderV2[]>
-      /** Those that can be called with the credentials at hand. */
+      /** Only providers that can be called with the existing credentials. */
       readonly available: () => Effect.Effect<readonly ProviderV2[]>
     }
     readonly model: {
       readonly get: (providerID: string, modelID: string) => Effect.Effect<ModelV2 | undefined>
       readonly all: () => Effect.Effect<readonly ModelV2[]>
       readonly available: () => Effect.Effect<readonly ModelV2[]>
-      /** The configured one, if it can be used; else the newest. */
+      /** The configured model if it is available, otherwise the newest one. */
       readonly default: () => Effect.Effect<ModelV2 | undefined>
-      /** A quick and cheap one for side work. */
+      /** A fast and cheap model for side tasks. */
       readonly small: (providerID: string) => Effect.Effect<ModelV2 | undefined>
     }
   }
@@ -109,8 +110,6 @@ function* make() {
   })
 }
 
-type Entry = CatalogValue["providers"] extends Map<string, infer Value> ? Value : never
-
 const newestFirst = (entries: Iterable<Entry>) =>
   [...entries]
     .flatMap(({ provider, models }) => [...models.values()].map((model) => projected(provider, model)))
@@ -121,7 +120,90 @@ function isAvailable(provider: ProviderV2, integrations: ReadonlyMap<string, Int
   if (disabled === true) return false
   if (hasOwnKey(provider)) return true
   const integration = integrations.get(integrationID ?? id)
-  // One that nobody has to sign in to, such as a server on the own computer.
+  // Providers without a sign-in, such as a local server, are always available.
   if (integration === undefined) return integrationID === undefined
   return integration.connections.length > 0
+}
+
+interface Entry {
+  readonly provider: ProviderV2
+  readonly models: Map<string, ModelV2>
+}
+
+interface CatalogValue {
+  readonly providers: Map<string, Entry>
+  default: ModelRef | undefined
+}
+
+const emptyCatalog = (): CatalogValue => ({ providers: new Map(), default: undefined })
+
+/** The changes that plugins can make to the catalogue. */
+function catalogDraft(value: CatalogValue): CatalogDraft {
+  const { providers } = value
+
+  const entryOf = (id: string) => {
+    const entry = providers.get(id) ?? { provider: emptyProvider(id), models: new Map() }
+    providers.set(id, entry)
+    return entry
+  }
+
+  return {
+    provider: {
+      list: () => [...providers.values()],
+      get: (id) => providers.get(id),
+      update(id, change) {
+        const provider = entryOf(id).provider as Editable<ProviderV2>
+        change(provider)
+        provider.id = id
+        moveAddress(provider)
+        assertValid(ProviderV2, provider)
+      },
+      remove: (id) => void providers.delete(id)
+    },
+    model: {
+      get: (providerID, modelID) => providers.get(providerID)?.models.get(modelID),
+      update(providerID, modelID, change) {
+        const models = recordDraft(entryOf(providerID).models, ModelV2, "id", (id) => emptyModel(providerID, id))
+        models.update(modelID, (model) => {
+          change(model)
+          model.providerID = providerID
+          moveAddress(model)
+        })
+      },
+      remove: (providerID, modelID) => void providers.get(providerID)?.models.delete(modelID),
+      default: {
+        get: () => value.default,
+        set: (providerID, modelID) => void (value.default = { providerID, modelID })
+      }
+    }
+  }
+}
+
+/** The base URL can be among the options, as in the settings of provider packages. It belongs into `api.url`. */
+function moveAddress({ api, request: { body } }: Pick<Editable<ProviderV2>, "api" | "request">) {
+  if (typeof body["baseURL"] !== "string") return
+  api.url = body["baseURL"]
+  delete body["baseURL"]
+}
+
+/** Returns the model with its provider's settings as defaults. */
+const projected = (provider: ProviderV2, model: ModelV2): ModelV2 => ({
+  ...model,
+  api: projectedApi(provider, model),
+  request: {
+    ...model.request,
+    headers: { ...provider.request.headers, ...model.request.headers },
+    body: { ...provider.request.body, ...model.request.body }
+  }
+})
+
+export function projectedApi(provider: Pick<ProviderV2, "api">, { api }: Pick<ModelV2, "api">): ModelV2["api"] {
+  const below = provider.api
+  if (api.type === "native") {
+    const isOpen = api.url === undefined && Record.isEmptyRecord(api.settings)
+    return isOpen ? { ...below, id: api.id } : api
+  }
+  if (below.type === "native") return api
+  const url = api.url ?? below.url
+  return { ...api, ...(url !== undefined && { url }), settings: { ...below.settings, ...api.settings } }
 }

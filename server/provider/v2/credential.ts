@@ -1,4 +1,4 @@
-// What users have signed in with, in the database: one credential for each integration.
+// Stores the user's credentials in the database, one for each integration.
 
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -13,14 +13,14 @@ export interface CredentialInfo {
   readonly value: CredentialValue
 }
 
-/** Lists begin with the oldest. */
+/** Lists are sorted by age, oldest first. */
 export class Credential extends Context.Service<
   Credential,
   {
     readonly all: () => Effect.Effect<readonly CredentialInfo[]>
     readonly list: (integrationID: string) => Effect.Effect<readonly CredentialInfo[]>
     readonly get: (id: string) => Effect.Effect<CredentialInfo | undefined>
-    /** Takes the place of every other credential of the integration. */
+    /** Replaces the integration's existing credentials. */
     readonly create: (input: {
       readonly integrationID: string
       readonly label?: string | undefined
@@ -47,7 +47,7 @@ function* make() {
   const known = db`SELECT id, integration_id, label, value FROM credential WHERE integration_id IS NOT NULL`
   const read = (rows: Effect.Effect<readonly unknown[], unknown>) =>
     Effect.flatMap(Effect.orDie(rows), decodeRows).pipe(
-      // The decoder's own complaint would quote the credential.
+      // The decoder's own error would contain the credential.
       Effect.catch(() => Effect.die(new Error("A stored credential cannot be read"))),
       Effect.map((found) => found.map(({ integration_id: integrationID, ...row }) => ({ ...row, integrationID })))
     )
@@ -84,7 +84,7 @@ function* make() {
   })
 }
 
-/** What a plugin has got for a user. The message must not quote it. */
+/** Validates a credential from a plugin. The error must not contain it. */
 export const decodeOAuth = (value: unknown) =>
   Schema.decodeUnknownEffect(OAuthCredential)(value).pipe(
     Effect.mapError(() => new Error("The sign-in gave something that is no credential"))

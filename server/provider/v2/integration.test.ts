@@ -11,7 +11,7 @@ import { catalogue, eventTypes } from "#test/catalogue.ts"
 const integrationID = "lab"
 const token = (access: string, fields: object = {}) => ({ type: "oauth" as const, methodID: "web", access, ...fields })
 
-/** Declares a sign-in with the given callback. */
+/** Declares a sign-in method with the given authorization. */
 const declare = (authorization: Partial<Authorization>, more: Partial<OAuthImplementation> = {}) =>
   Integration.use(({ transform }) =>
     transform((draft) =>
@@ -32,7 +32,7 @@ const declare = (authorization: Partial<Authorization>, more: Partial<OAuthImple
 const begin = Integration.use(({ connection }) => connection.oauth({ integrationID, methodID: "web", inputs: {} }))
 const stored = Credential.use((credentials) => Effect.map(credentials.all(), (all) => all.map(({ value }) => value)))
 
-it.effect("keeps one credential for each integration, and lists the ways to sign in beside what is there", () =>
+it.effect("keeps one credential per integration, and lists sign-in methods and existing connections", () =>
   Effect.gen(function* () {
     const { connection, get, list, transform } = yield* Integration
     const { db } = yield* Database
@@ -92,7 +92,7 @@ it.effect("keeps one credential for each integration, and lists the ways to sign
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("exchanges a code once, also when the client does not wait for the answer", () =>
+it.effect("exchanges a code only once, even if the client disconnects", () =>
   Effect.gen(function* () {
     const { attempt } = yield* Integration
     const heard = yield* eventTypes
@@ -113,7 +113,7 @@ it.effect("exchanges a code once, also when the client does not wait for the ans
     const cause = yield* Effect.flip(Effect.sandbox(attempt.complete({ attemptID, code: "c" })))
     assert.include(Cause.pretty(cause), `OAuth attempt already completing: ${attemptID}`)
     yield* Fiber.interrupt(client)
-    // A plugin need not say what kind of credential this is, and by which method.
+    // Plugins may omit the credential's type and method.
     yield* Deferred.succeed(answer, { access: "t-1" } as never)
     while ((yield* attempt.status(attemptID))?.status === "pending") yield* Effect.yieldNow
 
@@ -125,7 +125,7 @@ it.effect("exchanges a code once, also when the client does not wait for the ans
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("calls no sign-in complete whose credential is not stored", () =>
+it.effect("fails the sign-in if its credential can't be stored", () =>
   Effect.gen(function* () {
     const { attempt } = yield* Integration
     const { db } = yield* Database
@@ -139,7 +139,7 @@ it.effect("calls no sign-in complete whose credential is not stored", () =>
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("lets go of what a sign-in holds when it is cancelled, fails or takes too long", () =>
+it.effect("releases the resources of a sign-in that is cancelled, fails or expires", () =>
   Effect.gen(function* () {
     const { attempt, connection } = yield* Integration
     let open = 0
@@ -175,7 +175,7 @@ it.effect("lets go of what a sign-in holds when it is cancelled, fails or takes 
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.live("renews a token that is running out, once for all who ask", () =>
+it.live("refreshes an expiring token once for concurrent callers", () =>
   Effect.gen(function* () {
     const { connection } = yield* Integration
     const credentials = yield* Credential

@@ -1,30 +1,32 @@
-// What a user can sign in to, and with what she has: mostly providers of models. Plugins declare the ways to do it.
+// The services that a user can sign in to, mostly model providers, and their connections. Plugins declare the methods.
 
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
-import type {
-  Connection,
-  CredentialValue,
-  IntegrationAttempt,
-  IntegrationAttemptStatus,
-  IntegrationInfo,
-  IntegrationInputs,
-  OAuthCredential
+import {
+  type Connection,
+  type CredentialValue,
+  type IntegrationAttempt,
+  type IntegrationAttemptStatus,
+  type IntegrationInfo,
+  type IntegrationInputs,
+  IntegrationMethod,
+  IntegrationRef,
+  type OAuthCredential
 } from "#common/v2/provider.ts"
-import type { IntegrationDraft, OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
+import type { IntegrationDraft, IntegrationEntry, OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 import { Credential, type CredentialInfo, decodeOAuth } from "#server/provider/v2/credential.ts"
-import { type AttemptFailed, type CodeRequired, makeAttempts } from "#server/provider/v2/integration/attempts.ts"
-import { integrationDraft, type IntegrationValue } from "#server/provider/v2/integration/draft.ts"
+import { type AttemptFailed, type CodeRequired, makeAttempts } from "#server/provider/v2/sign-in-attempts.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { assertValid, type Editable } from "#server/runtime/registry/records.ts"
 import { type Registry, State } from "#server/runtime/registry/state.ts"
 import { currentToken } from "#server/runtime/rotating-token.ts"
 
-/** The user's token has run out, and the provider gave no new one. */
+/** The user's token has expired, and the provider has refused to refresh it. */
 export class RenewalFailed extends Schema.TaggedError<RenewalFailed>()("Integration.RenewalFailed", {
   integrationID: Schema.String,
   message: Schema.String
@@ -32,25 +34,25 @@ export class RenewalFailed extends Schema.TaggedError<RenewalFailed>()("Integrat
 
 interface Target {
   readonly integrationID: string
-  /** Names the credential to the user. */
+  /** The name that the user sees for the credential. */
   readonly label?: string | undefined
 }
 
 export class Integration extends Context.Service<
   Integration,
   Registry<IntegrationDraft> & {
-    /** Also what nobody declares, if there is a credential for it. */
+    /** Includes integrations that no plugin declares if there is a credential for them. */
     readonly list: () => Effect.Effect<readonly IntegrationInfo[]>
     readonly get: (integrationID: string) => Effect.Effect<IntegrationInfo | undefined>
     readonly connection: {
       readonly key: (input: Target & { readonly key: string }) => Effect.Effect<void>
-      /** Begins a sign-in. It fails with what the method fails with. */
+      /** Starts a sign-in. Fails with the error of the method. */
       readonly oauth: (
         input: Target & { readonly methodID: string; readonly inputs: IntegrationInputs }
       ) => Effect.Effect<IntegrationAttempt, unknown>
-      /** The one to use: the newest credential, else a variable of the environment. */
+      /** The connection to use: the newest credential, otherwise an environment variable. */
       readonly active: (integrationID: string) => Effect.Effect<Connection | undefined>
-      /** Renews a token that is about to run out. Nothing for a connection that is gone. */
+      /** Refreshes a token that is about to expire. Returns undefined if the connection no longer exists. */
       readonly resolve: (connection: Connection) => Effect.Effect<CredentialValue | undefined, RenewalFailed>
       readonly rename: (credentialID: string, label: string) => Effect.Effect<void, NotFoundError>
       readonly remove: (credentialID: string) => Effect.Effect<void, NotFoundError>
@@ -73,7 +75,7 @@ export class Integration extends Context.Service<
   })
 }
 
-/** No request should be under way when its token runs out. */
+/** Tokens are refreshed this early, so that none expires during a request. */
 const spareMs = 60_000
 
 function* make() {
@@ -102,7 +104,7 @@ function* make() {
   const announce = events.publish(Event.IntegrationUpdated, {}, { location })
   const connect = Effect.fnUntraced(function* ({ integrationID, label }: Target, value: CredentialValue) {
     yield* credentials.create({ integrationID, label, value })
-    // What is stored has happened, whatever a listener makes of it.
+    // The credential is already stored, so a failing listener must not fail the sign-in.
     yield* events
       .publish(Event.ConnectionUpdated, { integrationID }, { location })
       .pipe(Effect.andThen(announce), Effect.ignoreCause({ log: "Warn" }))
@@ -118,7 +120,7 @@ function* make() {
   const renew = Effect.fnUntraced(
     function* ({ id, value }: CredentialInfo, refresh: NonNullable<OAuthImplementation["refresh"]>) {
       const old = value as OAuthCredential
-      // Not every provider gives a new refresh token each time.
+      // Some providers return no new refresh token, so the old one is kept.
       const renewed = yield* decodeOAuth({ ...old, ...(yield* refresh(old)), methodID: old.methodID })
       yield* credentials.update(id, { value: renewed })
       return renewed
@@ -166,7 +168,7 @@ function* make() {
 
       active: Effect.fn("Integration.connection.active")(function* (id) {
         const connections = (yield* find(id))?.connections ?? []
-        // Some providers also have variables for a region or an account.
+        // Some providers also have environment variables for a region or an account.
         const isKey = (connection: Connection) => connection.type === "credential" || isSensitiveName(connection.name)
         return connections.find(isKey) ?? connections[0]
       }),
@@ -193,3 +195,53 @@ function* make() {
     }
   })
 }
+
+interface Entry extends IntegrationEntry {
+  readonly methods: IntegrationMethod[]
+  /** Keys are the ids of the OAuth methods. */
+  readonly implementations: Map<string, OAuthImplementation>
+}
+
+type IntegrationValue = Map<string, Entry>
+
+/** The changes that plugins can make to the integrations. */
+function integrationDraft(integrations: IntegrationValue): IntegrationDraft {
+  const entryOf = (id: string) => {
+    const entry = integrations.get(id) ?? { ref: { id, name: id }, methods: [], implementations: new Map() }
+    integrations.set(id, entry)
+    return entry
+  }
+
+  return {
+    list: () => [...integrations.values()],
+    get: (id) => integrations.get(id),
+    update(id, change) {
+      const ref = entryOf(id).ref as Editable<IntegrationRef>
+      change(ref)
+      ref.id = id
+      assertValid(IntegrationRef, ref)
+    },
+    remove: (id) => void integrations.delete(id),
+    method: {
+      list: (id) => integrations.get(id)?.methods ?? [],
+      update({ integrationID, ...declaration }) {
+        const method = decodeMethod(declaration.method)
+        const { methods, implementations } = entryOf(integrationID)
+        const known = methods.findIndex((other) => isSameKind(other, method))
+        methods.splice(known < 0 ? methods.length : known, 1, method)
+        if ("authorize" in declaration) implementations.set(declaration.method.id, declaration)
+      },
+      remove(id, method) {
+        const { methods = [], implementations } = integrations.get(id) ?? {}
+        const known = methods.findIndex((other) => isSameKind(other, decodeMethod(method)))
+        if (known >= 0) methods.splice(known, 1)
+        if (method.type === "oauth") implementations?.delete(method.id)
+      }
+    }
+  }
+}
+
+const decodeMethod = Schema.decodeUnknownSync(IntegrationMethod)
+
+const isSameKind = (one: IntegrationMethod, other: IntegrationMethod) =>
+  one.type === "oauth" ? other.type === "oauth" && one.id === other.id : one.type === other.type

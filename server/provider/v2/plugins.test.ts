@@ -8,10 +8,9 @@ import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { type Feed, type FeedCost, readFeed } from "#server/provider/catalox/record.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
-import { costOf, mergeCost, released } from "#server/provider/v2/catalog/from-feed.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
 import { configurationPlugin } from "#server/provider/v2/plugin/configuration.ts"
-import { feedPlugin } from "#server/provider/v2/plugin/feed.ts"
+import { costOf, feedPlugin, mergeCost, released } from "#server/provider/v2/plugin/feed.ts"
 import { variantPlugin } from "#server/provider/v2/plugin/variants.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { catalogue } from "#test/catalogue.ts"
@@ -25,7 +24,7 @@ const run = (plugin: ProviderPlugin) =>
     yield* plugin.effect({ catalog: yield* CatalogV2, integration: yield* Integration, aisdk })
   })
 
-/** A feed that can change while the test runs. */
+/** Adds a catalogue that the test can change. */
 const withFeed = Effect.fnUntraced(function* (providers: Record<string, object>) {
   const feed = { ...providers }
   const get = () => Effect.sync(() => readFeed(JSON.stringify(feed)))
@@ -36,7 +35,7 @@ const withFeed = Effect.fnUntraced(function* (providers: Record<string, object>)
 const withDocuments = (...infos: readonly ConfigInfoV2[]) =>
   run(configurationPlugin({ entries: () => Effect.succeed(infos.map((info) => ({ type: "document", info }))) }))
 
-it.effect("takes providers, models and their modes from the feed, and follows it", () =>
+it.effect("adds providers, models and modes from the catalogue, and follows its updates", () =>
   Effect.gen(function* () {
     const { model, provider } = yield* CatalogV2
     const integrations = yield* Integration
@@ -86,7 +85,7 @@ it.effect("takes providers, models and their modes from the feed, and follows it
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("goes on without a feed that is slow, and takes it when it comes", () =>
+it.effect("doesn't wait for a slow catalogue, and adds it later", () =>
   Effect.gen(function* () {
     const { provider } = yield* CatalogV2
     const feed = yield* Deferred.make<Feed>()
@@ -100,7 +99,7 @@ it.effect("goes on without a feed that is slow, and takes it when it comes", () 
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("lays the configuration over the feed, document by document", () =>
+it.effect("applies the configuration files in order to the catalogue", () =>
   Effect.gen(function* () {
     const { model, provider } = yield* CatalogV2
     const integrations = yield* Integration
@@ -172,7 +171,7 @@ it.effect("lays the configuration over the feed, document by document", () =>
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )
 
-it.effect("gives two efforts to GLM 5.2 on compatible servers, and changes none that is configured", () =>
+it.effect("adds two reasoning efforts to GLM 5.2 on compatible servers, and keeps configured ones", () =>
   Effect.gen(function* () {
     const { model } = yield* CatalogV2
     const named = (id: string, more: object = {}) => ({ [id]: { id, name: id, limit, ...more } })
@@ -207,11 +206,11 @@ it.each<[model: FeedCost | undefined, mode: FeedCost | undefined, expected: read
     { tiers: [tier(30, 9), tier(10, 8)] },
     [price(0, 0), above(10, price(8, 0)), above(20, price(3, 0)), above(30, price(9, 0))]
   ]
-])("prices %j with a mode's %j", (model, mode, expected) => {
+])("merges the prices %j with those of a mode, %j", (model, mode, expected) => {
   assert.deepStrictEqual(mergeCost(costOf(model), mode), expected)
 })
 
-it("knows no release of what is no date", () => {
+it("returns 0 for an invalid release date", () => {
   const dates = ["2025-02-03", "2025-02-03T04:05:06Z", "soon", "model 1", ""]
   assert.deepStrictEqual(dates.map(released), [Date.UTC(2025, 1, 3), Date.UTC(2025, 1, 3, 4, 5, 6), 0, 0, 0])
 })

@@ -1,4 +1,4 @@
-// What a location's plugins get of the catalogue, and the plugins that fill it.
+// The plugins that fill a location's catalogue, and the services that they can change.
 
 import { Effect, Layer } from "effect"
 import { Npm } from "#server/config/npm/npm.ts"
@@ -15,7 +15,7 @@ import { variantPlugin } from "#server/provider/v2/plugin/variants.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** What replaces `CataloguePlugins.node`. */
+/** Provides `CataloguePlugins`, which is declared in a lower layer. */
 export const cataloguePlugins = LayerNode.makeLocationNode({
   service: CataloguePlugins,
   layer: Layer.effect(CataloguePlugins, Effect.gen(make)),

@@ -12,7 +12,7 @@ const toolkitModel = (npm: string, fields: Partial<ModelV2> = {}, address: strin
   modelWith("m", { api: { id: "m-2", type: "aisdk", package: npm, ...(address && { url: address }) }, ...fields })
 
 const key: CredentialValue = { type: "key", key: "k-123456\n", metadata: { apiKey: "no", team: "birds" } }
-/** As a configuration without a package has it. */
+/** The form of a configuration without a package. */
 const request = { headers: { "X-Own": "1" }, body: { apiKey: "k-own", headers: { "x-more": "2" }, timeout: 9 } }
 
 it.effect.each<
@@ -40,7 +40,7 @@ it.effect.each<
     { authorization: "Bearer t-1" },
     {}
   ]
-])("reaches %j", ([model, credential, address, headers, body]) =>
+])("sends requests to the URL of %j", ([model, credential, address, headers, body]) =>
   Effect.gen(function* () {
     const routed = yield* fromCatalogModel(model, credential)
     assert.deepInclude(routed, { id: "m-2", provider: "lab" })
@@ -52,7 +52,7 @@ it.effect.each<
   })
 )
 
-it.effect("says which model it has no way to", () =>
+it.effect("names the model if its API isn't supported", () =>
   Effect.gen(function* () {
     const models = [toolkitModel(compatible, {}, ""), toolkitModel("@ai-sdk/cohere"), modelWith("m")]
     const messages = yield* Effect.forEach(models, (model) =>
@@ -66,7 +66,7 @@ it.effect("says which model it has no way to", () =>
   })
 )
 
-it.effect("applies the variant that is asked for, else the model's own", () =>
+it.effect("applies the requested variant, or the model's default one", () =>
   Effect.gen(function* () {
     const variants = [{ id: "high", headers: { h: "2" }, body: { reasoning: { effort: "high" } } }]
     const asWritten = { headers: { h: "1", i: "1" }, body: { reasoning: { summary: "auto" }, x: 1 }, variant: "high" }

@@ -1,4 +1,4 @@
-// From a model of the catalogue to one that our own client can call.
+// Converts the catalogue's models to those of our own client.
 
 import { Effect, Schema, Struct } from "effect"
 import type { CredentialValue, ModelV2 } from "#common/v2/provider.ts"
@@ -9,7 +9,7 @@ import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import type { Model } from "#server/llm/model.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { Package } from "#server/provider/package.ts"
-import { configuredKey } from "#server/provider/v2/catalog/key.ts"
+import { configuredKey } from "#server/provider/v2/configured-key.ts"
 
 const named = { providerID: Schema.String, modelID: Schema.String }
 
@@ -31,7 +31,7 @@ export class UnsupportedApiError extends Schema.TaggedError<UnsupportedApiError>
   }
 }
 
-/** Without a variant, or with "default", it is the one that the model names itself, if any. */
+/** Without a variant, or with "default", the model's own default is applied, if it has one. */
 export function withVariant(model: ModelV2, variant = "default"): Effect.Effect<ModelV2, VariantUnavailableError> {
   const { request, variants, providerID, id: modelID } = model
   const id = variant === "default" ? request.variant : variant
@@ -42,7 +42,7 @@ export function withVariant(model: ModelV2, variant = "default"): Effect.Effect<
     : Effect.fail(new VariantUnavailableError({ providerID, modelID, variant }))
 }
 
-/** The variant has been applied before. */
+/** Expects that the variant has already been applied. */
 export function fromCatalogModel(
   model: ModelV2,
   credential?: CredentialValue
@@ -67,10 +67,10 @@ function facadeOf({ api }: ModelV2): Facade<FacadeSettings, unknown> | undefined
   return api.package === Package.compatible.npm && api.url !== undefined ? openAICompatible : undefined
 }
 
-/** How requests to the model are sent: within the limits that its provider's settings name. */
+/** Returns a fetch function with the timeouts from the provider's settings. */
 export const fetchFor = (model: ModelV2) => limitedFetch(settingsOf(model) as Parameters<typeof limitedFetch>[0])
 
-/** What every request to the model carries. */
+/** The settings for every request to the model. */
 function defaultsOf(model: ModelV2): FacadeSettings {
   const { providerID, api, request, limit } = model
   const { headers, includeUsage } = settingsOf(model)
@@ -81,21 +81,21 @@ function defaultsOf(model: ModelV2): FacadeSettings {
     http: { body: Struct.omit(request.body, ownSettings) },
     limits: { context: limit.context, output: limit.output },
     providerOptions: {
-      // Conversations are the user's own; OpenAI keeps them unless it is told not to.
+      // OpenAI stores conversations unless this is set, and they belong to the user.
       openai: { store: false },
       ...(includeUsage === false && { openaiCompatible: { includeUsage } })
     }
   }
 }
 
-/** Settings of the way to a provider. Configurations without a package have them among the members of the body. */
+/** Settings for the connection, which are not sent. In configurations without a package, they are part of the body. */
 const ownSettings = [
   ..."apiKey headers includeUsage setCacheKey enterpriseUrl".split(" "),
   ..."timeout headerTimeout chunkTimeout".split(" ")
 ]
 const settingsOf = ({ api, request }: ModelV2) => ({ ...api.settings, ...Struct.pick(request.body, ownSettings) })
 
-/** The configuration's key holds over what the user has signed in with. */
+/** The configured key takes precedence over the user's sign-in. */
 const keyOf = (model: ModelV2, credential: CredentialValue | undefined) =>
   (configuredKey(model) ?? (credential?.type === "key" ? credential.key : credential?.access))?.trim()
 

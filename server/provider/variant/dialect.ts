@@ -1,4 +1,4 @@
-// How each package is told how much to think. Where it has no words for something, there are no settings.
+// Translates reasoning settings to the options of each package. Returns undefined if the package has no such option.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
@@ -47,10 +47,10 @@ function bedrockEffort(maxReasoningEffort: string, target: Target) {
   return id.includes("anthropic") ? undefined : config({ type: "enabled" })
 }
 
-/** The newer Claude models keep their thinking to themselves unless they are asked for it. */
+/** Newer Claude models return their reasoning only on request. */
 const adaptiveOf = (id: string) => (anthropicUsesModernAdaptiveThinking(id) ? adaptive : { type: "adaptive" })
 
-/** Opus 4.5 takes an effort, but thinks only with a budget beside it. An output limit of 0 is one that nobody knows. */
+/** Opus 4.5 accepts an effort, but reasons only if there is also a budget. An output limit of 0 means unknown. */
 const opus45Budget = ({ limit }: Target) => Math.min(16_000, Math.floor((limit.output || Infinity) / 2 - 1))
 
 const dialects: Readonly<Record<Dialect, Words>> = {

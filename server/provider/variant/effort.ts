@@ -1,4 +1,4 @@
-// The efforts that the models of a family take, the lightest first.
+// The reasoning efforts that each family of models supports, lightest first.
 
 import { anthropicUsesModernAdaptiveThinking, isLegacyGemini } from "#server/provider/model/family.ts"
 
@@ -18,7 +18,7 @@ const OPENAI_NONE_EFFORT_RELEASE_DATE = "2025-11-13"
 const OPENAI_XHIGH_EFFORT_RELEASE_DATE = "2025-12-04"
 
 const GPT5_FAMILY_RE = /(?:^|\/)gpt-5(?:[.-]|$)/
-/** Four digits are the year of a dated edition. */
+/** Four digits are the year of a dated version, not a minor version. */
 const GPT5_VERSION_RE = /(?:^|\/)gpt-5[.-](\d{1,3})(?:[.-]|$)/
 const GPT5_PRO_RE = /(?:^|\/)gpt-5[.-]?pro(?:[.-]|$)/
 const GPT5_VERSIONED_PRO_RE = /(?:^|\/)gpt-5[.-]\d+[.-]pro(?:[.-]|$)/
@@ -36,10 +36,10 @@ export function openaiReasoningEfforts(name: string, releaseDate: string): Effor
   )
 }
 
-/** For a server that takes every effort, and gives the model the nearest one that it has. */
+/** For servers that accept every effort and use the nearest one that the model supports. */
 export const openaiCompatibleReasoningEfforts = (id: string): Efforts => gpt5Efforts(id.toLowerCase()) ?? OPENAI_EFFORTS
 
-/** Nothing for the plain GPT-5 and for other families. */
+/** Returns undefined for the original GPT-5 and for other families. */
 function gpt5Efforts(id: string): Efforts | undefined {
   if (GPT5_PRO_RE.test(id)) return OPENAI_GPT5_PRO_EFFORTS
   if (!GPT5_FAMILY_RE.test(id)) return undefined
@@ -54,7 +54,7 @@ function gpt5Efforts(id: string): Efforts | undefined {
   return minor === 1 ? OPENAI_GPT5_1_EFFORTS : OPENAI_GPT5_2_PLUS_EFFORTS
 }
 
-/** Nothing for the Claude models that only know a budget. */
+/** Returns undefined for Claude models that support only a budget. */
 export function anthropicAdaptiveEfforts(id: string): Efforts | undefined {
   if (anthropicUsesModernAdaptiveThinking(id)) return [...WIDELY_SUPPORTED_EFFORTS, "xhigh", "max"]
   return /(opus|sonnet)-4[.-]6|4[.-]6-(opus|sonnet)/.test(id) ? [...WIDELY_SUPPORTED_EFFORTS, "max"] : undefined
@@ -69,5 +69,5 @@ export function googleThinkingLevelEfforts(name: string): Efforts {
   return id.includes("flash") ? ["minimal", ...WIDELY_SUPPORTED_EFFORTS] : WIDELY_SUPPORTED_EFFORTS
 }
 
-/** In tokens, of Gemini 2.5. */
+/** The maximum budget of Gemini 2.5, in tokens. */
 export const googleThinkingBudgetMax = (id: string) => (/pro/i.test(id) ? 32_768 : 24_576)

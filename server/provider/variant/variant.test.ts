@@ -2,7 +2,7 @@ import { assert, it } from "vitest"
 import { type FeedModel, readFeed, fromCataloxProvider } from "#server/provider/catalox/record.ts"
 import { Package, type PackageName } from "#server/provider/package.ts"
 
-/** By way of the feed, whose reader must not lose what a model declares. */
+/** Parses the model as part of a catalogue, to check that its reasoning options are kept. */
 function variantsOf(name: PackageName, id: string, more: Partial<FeedModel> = {}) {
   const m = { id, name: id, reasoning: true, limit: { context: 200_000, output: 8192 }, ...more }
   const feed = readFeed(JSON.stringify({ p: { id: "p", name: "P", npm: Package[name].npm, models: { m } } }))
@@ -56,7 +56,7 @@ it.each<readonly [PackageName, id: string, declared: readonly object[], expected
   ],
   ["copilot", "gemini-3", [efforts("low")], {}],
   ["openai", "gpt-5-pro", [toggle], { high: openai("high") }]
-])("tells %s what %s declares: %j", (name, id, reasoning_options, expected) => {
+])("translates the declared reasoning options for %s, %s: %j", (name, id, reasoning_options, expected) => {
   assert.deepStrictEqual(Object.entries(variantsOf(name, id, { reasoning_options })), Object.entries(expected))
 })
 
@@ -77,12 +77,12 @@ it.each<readonly [PackageName, id: string, names: string]>([
   ["vertex", "gemini-3-pro-image-preview", "high"],
   ["compatible", "deepseek-reasoner", ""],
   ["alibaba", "qwen3-max", "none high"]
-])("expects of %s's %s the variants %j", (name, id, names) => {
+])("derives variants from the model's name for %s, %s: %j", (name, id, names) => {
   assert.strictEqual(
     Object.keys(variantsOf(name, id, { release_date: id === "gpt-6" ? "2026-09-01" : "" })).join(" "),
     names
   )
 })
 
-it("has none for a model that does not reason", () =>
+it("has no variants for a model without reasoning", () =>
   assert.deepStrictEqual(variantsOf("openai", "gpt-4.1", { reasoning: false }), {}))

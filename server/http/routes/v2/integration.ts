@@ -12,7 +12,7 @@ import { InvalidRequestError, notFound } from "#server/http/error.ts"
 import { api, operation } from "#server/http/route.ts"
 import { Located, located, LocationMiddleware, LocationQuery } from "#server/http/v2/location.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
-import { CodeRequired } from "#server/provider/v2/integration/attempts.ts"
+import { CodeRequired } from "#server/provider/v2/sign-in-attempts.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 

@@ -1,4 +1,4 @@
-// Brings the providers of the configuration into a location. What they say holds over the public catalogue.
+// Adds the configured providers to a location. The configuration takes precedence over the public catalogue.
 
 import { Effect } from "effect"
 import type { ModelV2 } from "#common/v2/provider.ts"

@@ -1,20 +1,28 @@
-// Brings the public catalogue of models into a location.
+// Adds the public catalogue of models to a location.
 
 import { Effect, Fiber, Option, Stream } from "effect"
 import { Event } from "#common/event.ts"
+import type { ModelCost, ModelV2, ProviderApi } from "#common/v2/provider.ts"
 import type { CatalogDraft, ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import type { Catalox } from "#server/provider/catalox/catalox.ts"
-import { type Feed, type FeedProvider, modeName } from "#server/provider/catalox/record.ts"
-import { apiOf, applyModel, costOf, mergeCost } from "#server/provider/v2/catalog/from-feed.ts"
+import {
+  type Feed,
+  type FeedCost,
+  type FeedModel,
+  type FeedProvider,
+  modeName,
+  pricesOf
+} from "#server/provider/catalox/record.ts"
 import type { EventV2 } from "#server/runtime/event/event.ts"
+import type { Editable } from "#server/runtime/registry/records.ts"
 
-/** How long the first request of a location waits for a feed that is slow or not there. */
+/** How long the first request in a location waits for a slow or missing catalogue. */
 const patienceMs = 3000
 
 export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: EventV2["Service"]): ProviderPlugin => ({
   id: "catalox",
   effect: Effect.fnUntraced(function* ({ integration, catalog }) {
-    // Availability follows from the integrations, so they come first.
+    // Integrations are reloaded first, because they determine which providers are available.
     const reload = Effect.ignoreCause(Effect.andThen(integration.reload(), catalog.reload()), { log: "Error" })
     let feed: Feed = {}
     const read = Effect.map(catalox.get(), (latest) => void (feed = latest))
@@ -22,7 +30,7 @@ export const feedPlugin = (catalox: Pick<Catalox["Service"], "get">, events: Eve
       Stream.runForEach(() => Effect.andThen(read, reload)),
       Effect.forkScoped({ startImmediately: true })
     )
-    // Whoever asks first has the configured providers, and the others once they are there.
+    // If the catalogue is slow, the first request gets only the configured providers, and the others are added later.
     const first = yield* Effect.forkScoped(read)
     if (Option.isNone(yield* Effect.timeoutOption(Fiber.await(first), patienceMs))) {
       yield* Effect.forkScoped(Effect.andThen(Fiber.await(first), reload))
@@ -53,4 +61,76 @@ function addProvider(draft: CatalogDraft, provider: FeedProvider) {
       draft.model.update(provider.id, `${model.id}-${mode}`, (known) => applyModel(known, provider, model, overlay))
     }
   }
+}
+
+type FeedMode = NonNullable<NonNullable<FeedModel["experimental"]>["modes"]>[string]
+
+interface Overlay {
+  readonly name?: string
+  readonly cost?: readonly ModelCost[]
+  readonly request?: FeedMode["provider"] | undefined
+}
+
+const apiOf = ({ npm, api: url }: Pick<FeedProvider, "npm" | "api">): ProviderApi => ({
+  ...(npm === undefined ? { type: "native", settings: {} } : { type: "aisdk", package: npm }),
+  ...(url !== undefined && { url })
+})
+
+function applyModel(
+  model: Editable<ModelV2>,
+  provider: Pick<FeedProvider, "npm">,
+  feed: FeedModel,
+  { name = feed.name, cost = costOf(feed.cost), request }: Overlay = {}
+) {
+  const { npm, api } = feed.provider ?? {}
+  // A model with only its own URL uses the provider's package.
+  const own = api === undefined ? npm : (npm ?? provider.npm)
+  const { context, input, output } = feed.limit
+  Object.assign(model, {
+    name,
+    api: { id: feed.id, ...apiOf({ ...(own !== undefined && { npm: own }), ...(api !== undefined && { api }) }) },
+    capabilities: {
+      tools: feed.tool_call ?? false,
+      input: [...(feed.modalities?.input ?? [])],
+      output: [...(feed.modalities?.output ?? [])]
+    },
+    variants: [],
+    time: { released: released(feed.release_date) },
+    cost: [...cost],
+    status: feed.status ?? "active",
+    enabled: true,
+    limit: {
+      context: Math.floor(context),
+      ...(input !== undefined && { input: Math.floor(input) }),
+      output: Math.floor(output)
+    }
+  } satisfies Partial<ModelV2>)
+  if (feed.family === undefined) delete model.family
+  else model.family = feed.family
+  Object.assign(model.request.headers, request?.headers)
+  Object.assign(model.request.body, request?.body)
+}
+
+/** Returns milliseconds since the epoch, or 0 if the date is invalid. */
+export const released = (date = "") => (/^\d{4}-/.test(date) && Date.parse(date)) || 0
+
+/** Returns the base prices, followed by those for long contexts. */
+export function costOf(feed: FeedCost = {}): readonly ModelCost[] {
+  const { tiers = [], context_over_200k: over200K } = feed
+  return [
+    pricesOf(feed),
+    ...tiers.map(({ tier: { type, size }, ...prices }) => ({
+      tier: { type, size: Math.floor(size) },
+      ...pricesOf(prices)
+    })),
+    ...(over200K === undefined ? [] : [{ tier: { type: "context" as const, size: 200_000 }, ...pricesOf(over200K) }])
+  ]
+}
+
+/** The mode's prices replace the model's. Tiers that only the model has are kept. */
+export function mergeCost(model: readonly ModelCost[], mode: FeedCost | undefined): readonly ModelCost[] {
+  if (mode === undefined) return model
+  const [base, ...own] = costOf(mode)
+  const tiers = new Map([...model.slice(1), ...own].map((cost) => [cost.tier?.size, cost]))
+  return [base!, ...tiers.values()]
 }

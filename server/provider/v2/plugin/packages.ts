@@ -1,4 +1,4 @@
-// How models of the catalogue get their client: from the provider packages.
+// Loads the provider packages for the catalogue's models.
 
 import { Effect } from "effect"
 import type { Npm } from "#server/config/npm/npm.ts"
@@ -20,7 +20,7 @@ export const compatiblePlugin: ProviderPlugin = {
     })
 }
 
-/** All other packages. One that this program does not bring along is fetched only if the configuration names it. */
+/** Handles all other packages. Those that aren't built in are installed only if the configuration names them. */
 export const packagePlugin = (npm: Npm["Service"], config: ConfigV2["Service"]): ProviderPlugin => ({
   id: "dynamic-provider",
   effect: Effect.fnUntraced(function* ({ aisdk }) {

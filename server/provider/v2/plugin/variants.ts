@@ -1,11 +1,11 @@
-// Variants of models that nobody else gives them.
+// Adds variants to models for which the catalogue has none.
 
 import type { ModelV2 } from "#common/v2/provider.ts"
 import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { Package } from "#server/provider/package.ts"
-import { projectedApi } from "#server/provider/v2/catalog/projection.ts"
+import { projectedApi } from "#server/provider/v2/catalog.ts"
 
-/** It comes last, and changes no variant that the configuration has. */
+/** Runs last, and doesn't change variants from the configuration. */
 export const variantPlugin: ProviderPlugin = {
   id: "model-variants",
   effect: ({ catalog }) =>
@@ -20,7 +20,7 @@ export const variantPlugin: ProviderPlugin = {
     })
 }
 
-/** Servers of GLM 5.2 take two efforts. */
+/** Servers of GLM 5.2 support two reasoning efforts. */
 function generate({ id, api }: Pick<ModelV2, "id" | "api">) {
   const isCompatible = api.type === "aisdk" && api.package === Package.compatible.npm
   const isKnown = isCompatible && /glm-5[.-]2|glm-5p2/.test(`${id} ${api.id}`.toLowerCase())

@@ -1,13 +1,13 @@
-// A quick and cheap model for side work such as titles.
+// Chooses a fast and cheap model for side tasks such as titles.
 
 import type { ModelV2 } from "#common/v2/provider.ts"
 
 const smallName = /\b(nano|flash|lite|mini|haiku|small|fast)\b/
 const monthMs = 1000 * 60 * 60 * 24 * 30
 
-/** `models` are all those of one provider. */
+/** `models` are all models of the provider. */
 export function smallModel(providerID: string, models: Iterable<ModelV2>, now: number): ModelV2 | undefined {
-  // There, only the models that the customer has deployed can be called.
+  // On Azure, only models that the customer has deployed can be called.
   if (providerID === "azure" || providerID === "azure-cognitive-services") return undefined
   const usable = [...models].filter(({ enabled, status }) => enabled && status === "active")
   const own = providerID === "kestrune" && usable.find(({ id }) => id === "gpt-5-nano")
@@ -28,5 +28,5 @@ export function smallModel(providerID: string, models: Iterable<ModelV2>, now: n
 
 const isText = (kind: string) => kind.startsWith("text")
 const isSmall = ({ id, family = "", name }: ModelV2) => smallName.test(`${id} ${family} ${name}`.toLowerCase())
-/** A price that nobody knows counts as high. */
+/** An unknown price counts as high. */
 const costOf = ({ cost: [base] }: ModelV2) => (base === undefined ? 999 : base.input + base.output)

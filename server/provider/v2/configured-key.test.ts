@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { emptyProvider } from "#common/v2/provider.ts"
-import { configuredKey } from "#server/provider/v2/catalog/key.ts"
+import { configuredKey } from "#server/provider/v2/configured-key.ts"
 
 it.each([
   ["k-1", "k-1"],

@@ -1,21 +1,21 @@
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 
-/** The key that the configuration names. Packages take it as a setting, other providers in the body. */
+/** Returns the configured API key. It can be in the settings of a package or in the request's body. */
 export const configuredKey = ({ api, request: { body } }: Pick<ProviderV2 | ModelV2, "api" | "request">) =>
   [body["apiKey"], api.settings?.["apiKey"]].flatMap((key) =>
     typeof key === "string" ? (inVariable(key) ?? []) : []
   )[0]
 
-/** Nothing else in these settings stands for a variable, but here the words themselves can't be meant. */
+/** "{env:NAME}" is resolved here, because these settings are stored as written. */
 function inVariable(key: string) {
   const [, name] = /^\{env:([^}]+)\}$/.exec(key) ?? []
   return name === undefined ? key : process.env[name] || undefined
 }
 
-/** Whether requests can prove who sends them without anybody signing in. */
+/** Whether requests can be authenticated without a sign-in. */
 export const hasOwnKey = (provider: ProviderV2) =>
   configuredKey(provider) !== undefined || Object.keys(headersOf(provider)).some(isSensitiveName)
 
-/** Configurations without a package have their headers among the members of the body. */
+/** In configurations without a package, the headers are part of the body. */
 const headersOf = ({ request: { headers, body } }: ProviderV2) => ({ ...(body["headers"] as object), ...headers })

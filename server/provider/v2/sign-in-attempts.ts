@@ -1,4 +1,4 @@
-// Sign-ins that users have begun. They end by themselves, also when nobody comes back to them.
+// The sign-ins that users have started. They expire if the user doesn't finish them.
 
 import { Cause, Clock, Effect, Exit, Fiber, Schema, Scope } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -7,7 +7,7 @@ import type { Authorization } from "#server/config/v2/plugin/provider-host.ts"
 import { decodeOAuth } from "#server/provider/v2/credential.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
-/** The time that a user has, and how long she can then ask how it went. */
+/** How long the user has to sign in, and how long the result can be queried afterwards. */
 const lifetimeMs = 15 * 60_000
 const retentionMs = 15 * 60_000
 
@@ -19,7 +19,7 @@ export class CodeRequired extends Schema.TaggedError<CodeRequired>()("Integratio
   }
 }
 
-/** The sign-in has come to nothing. */
+/** The sign-in has failed or expired. */
 export class AttemptFailed extends Schema.TaggedError<AttemptFailed>()("Integration.AttemptFailed", {
   attemptID: Schema.String,
   message: Schema.String
@@ -28,7 +28,7 @@ export class AttemptFailed extends Schema.TaggedError<AttemptFailed>()("Integrat
 interface SignIn {
   readonly methodID: string
   readonly authorize: Effect.Effect<Authorization, unknown, Scope.Scope>
-  /** What is done with the credential. */
+  /** Stores the credential. */
   readonly store: (value: OAuthCredential) => Effect.Effect<void>
 }
 
@@ -37,7 +37,9 @@ interface Attempt extends SignIn {
   readonly scope: Scope.Closeable
   readonly authorization: Authorization
   status: IntegrationAttemptStatus
-  /** While it is pending: what it waits for. Once the credential is being stored, it can't end in another way. */
+  /**
+   * What a pending attempt waits for. Once the credential is being stored, the attempt can't be cancelled or expire.
+   */
   stage: "code" | "credential" | "storage"
 }
 
@@ -57,7 +59,7 @@ export const makeAttempts = Effect.gen(function* () {
         : Effect.void
     )
 
-  /** Only what is stored is complete. */
+  /** An attempt is complete only after its credential has been stored. */
   const settle = Effect.fnUntraced(function* (attempt: Attempt, answer: Exit.Exit<OAuthCredential, unknown>) {
     const { id, methodID, store } = attempt
     const { status, time } = attempt.status
@@ -74,7 +76,7 @@ export const makeAttempts = Effect.gen(function* () {
     yield* finish(attempt, { status: "failed", message, time })
   }, Effect.uninterruptible)
 
-  /** Goes on when the client hangs up: a code can be used only once. */
+  /** Continues if the client disconnects, because a code can be used only once. */
   const exchange = Effect.fnUntraced(function* (
     attempt: Attempt,
     callback: Effect.Effect<OAuthCredential, unknown, Scope.Scope>
@@ -110,7 +112,7 @@ export const makeAttempts = Effect.gen(function* () {
     attempts.delete(attempt.id)
   })
 
-  /** A second call for an attempt that is complete does no harm. */
+  /** Can be called again after the attempt is complete. */
   const complete = Effect.fnUntraced(function* (attemptID: string, code: string | undefined) {
     const attempt = attempts.get(attemptID)
     if (attempt === undefined) return yield* Effect.die(new Error(`OAuth attempt not found: ${attemptID}`))

@@ -1,5 +1,5 @@
-// What the server is measured against: the least program that does the same work. It takes everybody at their word,
-// asks for nothing, and knows two tools.
+// The reference for the server's benchmarks: a minimal program that does the same work. It checks nothing, asks for no
+// permission, and has two tools.
 
 import { execFile } from "node:child_process"
 import { randomUUID } from "node:crypto"
@@ -34,7 +34,7 @@ function tell(type, properties) {
 const agent = new Agent({ keepAlive: true })
 const tools = [{ type: "function", function: { name: "read", parameters: { type: "object" } } }]
 
-/** Asks the model and passes its words on; gives its whole answer. */
+/** Asks the model and forwards the text to the clients. Returns the complete answer. */
 const ask = (messages) =>
   new Promise((done, fail) => {
     const body = JSON.stringify({ model: "m1", stream: true, messages, tools })
@@ -83,7 +83,7 @@ async function prompt(session, { parts }, cwd) {
   return {}
 }
 
-/** As much as the server tells of one, so that both send about the same bytes. */
+/** Has about the same size as a session of the server, so that both send the same number of bytes. */
 const newSession = () => ({
   id: randomUUID().slice(0, 30),
   slug: "brave-heron",

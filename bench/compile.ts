@@ -1,4 +1,4 @@
-// A Chinese paper compiled after an edit: by the local services, and by the engine run by hand.
+// Compiles a Chinese paper after an edit: with the local services, and with the engine run by hand.
 
 import { execFile } from "node:child_process"
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs"
@@ -14,7 +14,7 @@ import { hasTex } from "#scripts/system-packages.ts"
 export const MAIN = "main.tex"
 const SECTION = `\\section{方法}\n${"图神经网络通过消息传递聚合邻居的特征。".repeat(60)}\n`
 
-/** What tells one edit from the next stands on the first page. */
+/** The number of the edit is on the first page, so that each PDF differs. */
 const paper = (edit: number) =>
   `\\documentclass{ctexart}\\begin{document}\n第 ${edit} 稿\n${SECTION.repeat(10)}\\end{document}\n`
 
@@ -55,7 +55,7 @@ export const compileRows: readonly Row[] = hasTex()
   ? [{ work: "LaTeX: compile after an edit", unit: "ms", ours: throughServices, beside: byHand, name: "by hand" }]
   : []
 
-/** In milliseconds, for one edit at each run. */
+/** Returns the time of one compilation in milliseconds. Each run compiles a new edit. */
 export function afterEachEdit(compile: (text: string) => Promise<void>) {
   let edits = 0
   return async () => {

@@ -1,4 +1,4 @@
-// What it costs to look at conversations, however many and however long.
+// Reads conversations: long ones, and many of them.
 
 import { connect } from "node:net"
 import { join } from "node:path"
@@ -11,7 +11,7 @@ import { answer, question, stored } from "#test/sample.ts"
 import { startServer, type TestServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-/** A server with a conversation of so many messages, the last hundred of which stand behind a summary. */
+/** Starts a server with a conversation of this many messages. All but the last hundred are covered by a summary. */
 const withConversation = Effect.fnUntraced(function* (program: string, count: number) {
   const model = yield* startModel
   model.otherwise = () => "I see."
@@ -21,7 +21,7 @@ const withConversation = Effect.fnUntraced(function* (program: string, count: nu
   return { model, server, session }
 })
 
-/** Straight into the database, since so many turns would take minutes. */
+/** Written directly to the database, since so many turns would take minutes. */
 export function writeConversation(database: string, sessionID: string, count: number) {
   const db = new DatabaseSync(database, { timeout: 10_000 })
   const insert = (table: string, row: object) => {
@@ -55,7 +55,7 @@ const conversation = (sessionID: string, count: number) =>
 export const messageID = (sessionID: string, index: number) =>
   `msg_${String(index).padStart(8, "0")}${sessionID.slice(-8)}`
 
-/** The page with which a client begins to show a conversation. */
+/** Loads the first page of messages that a client needs to show a conversation. */
 export const newestMessages = (program: string, count: number): Side =>
   Effect.map(withConversation(program, count), ({ server, session }) =>
     Effect.promise(async () => {
@@ -69,7 +69,7 @@ export const newestMessages = (program: string, count: number): Side =>
     })
   )
 
-/** From the prompt to the request at the model. */
+/** The time from the prompt to the request at the model. */
 export const promptAfter = (program: string, count: number): Side =>
   Effect.map(withConversation(program, count), ({ server, session, model }) =>
     Effect.promise(async () => {
@@ -82,7 +82,7 @@ export const promptAfter = (program: string, count: number): Side =>
 const connections = 8
 const seconds = 1
 
-/** Answers a second, to clients that ask again as soon as they have one. */
+/** Answers per second to clients that repeat the request as soon as they have the answer. */
 export const listSessions = (program: string): Side =>
   Effect.gen(function* () {
     const server = yield* startServer({ program, model: "http://127.0.0.1:9" })
@@ -95,7 +95,7 @@ export const listSessions = (program: string): Side =>
     })
   })
 
-/** All answers are alike, so their bytes tell how many there were. */
+/** Returns the number of answers, which follows from the received bytes because all answers have the same length. */
 const askAgain = (server: TestServer, path: string) =>
   new Promise<number>((done) => {
     const { hostname, port, pathname, search, host } = server.address(path)

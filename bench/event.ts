@@ -1,4 +1,4 @@
-// How soon everybody hears of what happens.
+// The delay of events to all clients.
 
 import { once } from "node:events"
 import { connect, type Socket } from "node:net"
@@ -6,7 +6,7 @@ import { Effect } from "effect"
 import type { Side } from "#bench/side.ts"
 import { startServer, type TestServer } from "#test/server.ts"
 
-/** From the renaming of a conversation until the last client has been told. */
+/** The time from renaming a conversation until the last client has the event. */
 export const eventToLast = (program: string, count: number): Side =>
   Effect.gen(function* () {
     const server = yield* startServer({ program, model: "http://127.0.0.1:9" })

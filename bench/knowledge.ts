@@ -1,4 +1,4 @@
-// A question to a knowledge base of 500 papers, and the same words looked for in the texts themselves.
+// Searches a knowledge base of 500 papers. The reference searches the plain texts for the same words.
 
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -14,10 +14,13 @@ const WORDS_A_PAPER = 16_000
 const VOCABULARY = 20_000
 const BASE = "my-knowledge"
 
-/** Words of a paper's subject: each is in some tenth of all passages. */
+/** Words of medium frequency: each occurs in about a tenth of all passages. */
 const QUESTION = [150, 300, 600].map(wordOf)
 
-/** As in any language, the second word is half as frequent as the first, and so on. */
+/**
+ * Generates the words of a paper by Zipf's law, as in natural language: the second most common word is half as frequent
+ * as the first.
+ */
 function* paper(number: number) {
   let seed = number + 1
   for (let count = 0; count < WORDS_A_PAPER; count++) {
@@ -27,7 +30,7 @@ function* paper(number: number) {
   }
 }
 
-/** Two common characters. */
+/** A word of two common characters. */
 function wordOf(rank: number) {
   const characterOf = (index: number) => String.fromCharCode(0x4e00 + (index % 2503))
   return characterOf(rank * 7) + characterOf(rank * 1999 + 1)

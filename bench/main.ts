@@ -1,4 +1,4 @@
-// What must stay fast, measured beside something that can hardly be faster. A report, not a test.
+// Benchmarks of what must stay fast, each beside a reference that can hardly be faster. They print a report and never fail.
 //
 //   npm run bench -- [--only WORD] [--runs NUMBER]
 
@@ -124,7 +124,7 @@ const rows: readonly Row[] = [
     name: "among 100"
   },
   {
-    // One hit, so that both sides look at every file: the tools stop at the hundredth.
+    // There is a single match, so that both sides look at every file: the tool stops after a hundred matches.
     work: "glob among 100,000 files",
     unit: "ms",
     ours: toolStep(server, { call: { call: "glob", with: { pattern: "50000.*" } }, files: 100_000 }),
@@ -144,7 +144,9 @@ const rows: readonly Row[] = [
   ...windowRows
 ]
 
-/** The two sides take turns, so that both meet the same moods of the machine. The first pair only warms up. */
+/**
+ * Runs the two sides alternately, so that both are affected by the same disturbances. The first pair is only a warm-up.
+ */
 const measure = Effect.fnUntraced(function* ({ ours, beside }: Row, runs: number) {
   const sides = yield* Effect.all(beside ? [ours, beside] : [ours])
   const pairs = yield* Effect.forEach(Array.from({ length: runs + 1 }), () => Effect.all(sides))

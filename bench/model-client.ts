@@ -1,4 +1,4 @@
-// What it costs to hear one piece of an answer: through our own client, through the toolkit, and with bare hands.
+// The cost of receiving one delta of an answer: with our own model client, with the toolkit's, and with a plain parser.
 
 import { fork } from "node:child_process"
 import { once } from "node:events"
@@ -13,14 +13,16 @@ import { Fetch } from "#server/llm/transport/call.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-/** As fast as the line takes them, many in a packet; or as a model writes them, each in a packet of its own. */
+/**
+ * How the deltas are sent. "burst" sends many in a packet, "trickle" each in its own packet, as a model generates them.
+ */
 const deltas = { burst: 20_000, trickle: 1000 }
 type Pace = keyof typeof deltas
 
-/** Reads one answer of the model that is named after the pace, and counts its pieces. */
+/** Reads one answer, and returns the number of its deltas. The name of the model is the pace. */
 type Reader = (baseURL: string, pace: Pace) => Promise<number>
 
-/** The processor time of this process for each piece. The model speaks from another one. */
+/** The processor time of this process for each delta. The scripted model runs in another process. */
 const heard =
   (read: Reader) =>
   (pace: Pace): Side =>
@@ -51,7 +53,7 @@ export const throughClient = heard((baseURL, pace) =>
   )
 )
 
-/** The provider's package alone, as the server calls it. */
+/** The provider's package alone, called as the server does. */
 export const throughToolkit = heard(async (baseURL, pace) => {
   const model = createOpenAICompatible({ name: "scripted", baseURL, fetch: limitedFetch({}) })(pace)
   const { stream } = await model.doStream({ prompt: [{ role: "user", content: [{ type: "text", text: "Go on." }] }] })
@@ -71,7 +73,7 @@ export const throughSplitter = heard(async (baseURL, pace) => {
     for (const line of lines) if (line.startsWith("data: {")) count++
   })
   await once(response, "end")
-  // The last one tells the end.
+  // The last event is the end mark.
   return count - 1
 })
 

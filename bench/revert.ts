@@ -1,4 +1,4 @@
-// Taking back a turn that has changed many files.
+// Reverts a turn that has changed many files.
 
 import { globSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -25,7 +25,7 @@ export const revert = (program: string, files: number): Side =>
     })
   })
 
-/** The least that any revert has to do. */
+/** The minimum of work that a revert has to do: writing the files. */
 export const rewrite = (files: number): Side =>
   Effect.map(projectOf(files), (cwd) =>
     Effect.sync(() => {

@@ -1,4 +1,4 @@
-// Scripts that the agent writes to call outside tools: what one adds to the call itself, and what it does to the server.
+// Scripts of code mode: the time that one adds to a tool call, and how it affects the server's other answers.
 
 import { createRequire } from "node:module"
 import { Effect } from "effect"
@@ -13,11 +13,11 @@ const options = {
   environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE: "1", KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1000" }
 } as const
 
-/** A model takes its time, in which the next script's process gets ready. */
+/** A real model takes some time, during which the process of the next script starts. */
 const afterThinking = (call: string, args: object): Reply => [{ wait: 500 }, { call, with: args }]
 const script = (code: string) => afterThinking("execute", { code })
 
-/** The slowest of the answers that a client gets during a turn. */
+/** The slowest answer that a client gets from the server during a turn. */
 const slowestAnswer = (server: string, reply: Reply): Side =>
   Effect.gen(function* () {
     const model = yield* startModel

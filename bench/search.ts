@@ -4,7 +4,7 @@ import { rgPath } from "@vscode/ripgrep"
 import { Effect } from "effect"
 import { projectOf, type Side } from "#bench/side.ts"
 
-/** Ripgrep alone, with somebody who reads what it writes. */
+/** Runs ripgrep alone, and reads its output. */
 export const ripgrep = (files: number, ...args: readonly string[]): Side =>
   Effect.flatMap(projectOf(files), (cwd) => ripgrepIn(cwd, ...args))
 

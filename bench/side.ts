@@ -1,4 +1,4 @@
-// What the measurements have in common.
+// What the benchmarks share.
 
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -6,7 +6,7 @@ import { join } from "node:path"
 import { Effect, type Scope } from "effect"
 import type { TestServer } from "#test/server.ts"
 
-/** One side of a comparison: it prepares what it needs, and then gives one figure each time it is run. */
+/** One side of a comparison. It prepares what it needs, and then returns one figure for each run. */
 export type Side = Effect.Effect<Effect.Effect<number>, never, Scope.Scope>
 
 export interface Row {
@@ -14,13 +14,13 @@ export interface Row {
   readonly unit: string
   readonly ours: Side
   readonly beside?: Side
-  /** What stands beside it, where that is not the bare server. */
+  /** The name of the reference, if it isn't the bare server. */
   readonly name?: string
-  /** For work that takes long, or always gives the same figure. */
+  /** The number of runs, for work that takes long or always gives the same figure. */
   readonly runs?: number
 }
 
-/** A project under git with so many small texts, a hundred in each folder; every hundredth is a table. */
+/** A project under git with this many small text files, a hundred in each folder. Every hundredth is a table. */
 export const projectOf = (count: number) =>
   Effect.acquireRelease(
     Effect.sync(() => {
@@ -43,13 +43,13 @@ export const median = (figures: readonly number[]) =>
 
 type Running = Pick<TestServer, "process">
 
-/** In MiB: what the process holds in memory, or has held at most. */
+/** The memory of the server's process in MiB: the current value, or the peak. */
 export function memoryOf({ process }: Running, which: "VmRSS" | "VmHWM") {
   const status = readFileSync(`/proc/${process().pid}/status`, "utf8")
   return Number(new RegExp(`${which}:\\s+(\\d+)`).exec(status)?.[1]) / 1024
 }
 
-/** In milliseconds; the system counts hundredths of a second. */
+/** The processor time of the server's process in milliseconds. The system counts hundredths of a second. */
 export function cpuTimeOf({ process }: Running) {
   const fields = readFileSync(`/proc/${process().pid}/stat`, "utf8")
     .replace(/^.*\) /s, "")

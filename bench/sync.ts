@@ -1,4 +1,4 @@
-// How soon a server knows what another one has stored.
+// Copies the conversations of another server.
 
 import { Effect } from "effect"
 import type { Side } from "#bench/side.ts"
@@ -8,7 +8,7 @@ import { twoServers, workspaceID } from "#test/two-servers.ts"
 
 const partsOfBatch = 500
 
-/** Connects to a server that has a conversation of so many events, until all of them are here. */
+/** The time from connecting to a server with a conversation of this many events until all of them are stored here. */
 export const catchUp = (count: number): Side =>
   Effect.gen(function* () {
     const { ask, askThere, follow } = yield* twoServers

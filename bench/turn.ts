@@ -1,4 +1,4 @@
-// What one turn costs: its beginning, each of its steps, each of its words.
+// The costs of a turn: of its start, of each step, and of each delta.
 
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -10,7 +10,10 @@ import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { scriptedConfig, startServer, type TestServer } from "#test/server.ts"
 import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
-/** From the start of the process to the first request at the model, with a prompt as soon as the server is there. */
+/**
+ * The time from the start of the process to the first request at the model. The prompt is sent as soon as the server is
+ * ready.
+ */
 const cold = Effect.fnUntraced(function* (program: string, project: string) {
   const model = yield* startModel
   model.otherwise = () => "Hello."
@@ -35,7 +38,7 @@ export const memoryAtRest = (program: string): Side =>
     }).pipe(Effect.scoped)
   )
 
-/** The times from the end of each reply that calls a tool to the next request, which has the result. */
+/** Measures each step: from the end of a reply that calls a tool to the next request, which contains the result. */
 const takeSteps = Effect.fnUntraced(function* (
   server: TestServer,
   model: ScriptedModel,
@@ -76,7 +79,7 @@ export const toolStep = (program: string, { call, files = 1, ...options }: StepO
     return Effect.map(takeSteps(server, model, call ?? reading(project), 20), median)
   })
 
-/** The same under "/api/", which takes its settings from files alone. */
+/** The same in the second runtime, which reads its settings only from files. */
 export const secondToolStep = (program: string): Side =>
   Effect.gen(function* () {
     const model = yield* startModel
@@ -92,14 +95,14 @@ export const secondToolStep = (program: string): Side =>
     return Effect.map(takeSteps(server, model, call, 20, takeTurn), median)
   })
 
-/** The first ten steps of a new process: the time of one, or the memory or processor time of the whole. */
+/** The first ten steps of a new process: the time of one step, or the peak memory or processor time of all. */
 export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", call?: Said): Side =>
   Effect.map(projectOf(1), (project) =>
     Effect.gen(function* () {
       const model = yield* startModel
       const server = yield* startServer({ program, project, model: model.url })
       const times = yield* takeSteps(server, model, call ?? reading(project), 10)
-      // A compiler may still be at work in the background.
+      // Background work, such as compiling code, may still use the processor.
       if (figure !== "step") yield* Effect.sleep("2 seconds")
       return { step: median(times), peak: memoryOf(server, "VmHWM"), cpu: cpuTimeOf(server) }[figure]
     }).pipe(Effect.scoped)
@@ -107,7 +110,7 @@ export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", cal
 
 const deltas = 20_000
 
-/** The processor time for each piece of a long answer, which is stored and sent to a client. */
+/** The processor time for each delta of a long answer, which is stored and sent to a client. */
 async function answerAtLength(server: TestServer, model: ScriptedModel) {
   const session = await server.session()
   const events = server.events()
@@ -130,7 +133,7 @@ export const delta = (program: string): Side =>
     return Effect.promise(() => answerAtLength(server, model))
   })
 
-/** The same as the first answer of a new process, whose code is still slow. */
+/** The same for the first answer of a new process, whose code isn't optimised yet. */
 export const firstDelta = (program: string, figure: "cpu" | "peak"): Side =>
   Effect.succeed(
     Effect.gen(function* () {

@@ -1,4 +1,4 @@
-// What `npm run dev` does: a changed page is replaced at once, and a change of anything else starts the program again.
+// Implements `npm run dev`: hot-reloads changed pages, and restarts the program after any other change.
 
 import { watch } from "node:fs"
 import { join } from "node:path"
@@ -13,7 +13,7 @@ import { say } from "./texts.mjs"
 const root = join(import.meta.dirname, "..")
 const args = process.argv.slice(2)
 const hasWindow = wantsWindow(args)
-/** An editor that saves several files does so within this time. */
+/** Debounces changes, because an editor may save several files at once. */
 const SETTLE_MS = 200
 
 process.env["VITE_SERVER_URL"] ??= "http://127.0.0.1:4777"
@@ -32,7 +32,7 @@ for (;;) {
   change = Promise.withResolvers()
   const program = await start().catch((error: Error) => console.error(`${error.message} Waiting for a change.`))
   const end = await Promise.race([change.promise, ...(program ? [program.ended] : [])])
-  // The user has quit. A program that has failed waits for its mending instead.
+  // Exit code 0 means that the user has quit. After a failure, wait for a change that corrects it.
   if (end === 0) break
   await change.promise
   program?.end()

@@ -5,12 +5,13 @@ import { hasGroups, isAlive } from "#server/runtime/process/tree.ts"
 
 const startedBy = process.ppid
 const PARENT_CHECK_MS = 2000
-/** Signals that follow each other faster are one: a terminal tells all of its programs, and npm passes on what it gets. */
+/** Signals within this time count as one: the terminal signals all of its programs, and npm forwards what it gets. */
 const SAME_SIGNAL_MS = 2000
 
 /**
- * Starts a program that gets the signals of this one, and ends with this one's parent; `ended` gives its exit code. Each
- * signal is passed once, since a second one ends the app at once, whatever it still has to save.
+ * Starts a program that receives the signals of this one, and ends when the parent of this process ends. `ended`
+ * resolves with its exit code. Each signal is forwarded once, because a second one would end the app before it has
+ * saved.
  */
 export function run(program: string, args: readonly string[], options: SpawnOptions = {}) {
   const child = spawn(program, args, { stdio: "inherit", ...options })
@@ -18,21 +19,21 @@ export function run(program: string, args: readonly string[], options: SpawnOpti
   const isAsked = () => askedAt > 0
   const ask = (signal: NodeJS.Signals) => {
     askedAt = performance.now()
-    // The desktop app ends in order when its channel closes, and may have got the terminal's signal itself.
+    // The desktop app shuts down cleanly when its channel closes, and may already have received the terminal's signal.
     if (child.connected) child.disconnect()
     else child.kill(signal)
   }
   const pass = (signal: NodeJS.Signals) => {
     if (performance.now() - askedAt < SAME_SIGNAL_MS) return
-    // On Windows the terminal tells every program itself, and a signal would end one without a word.
+    // On Windows, the terminal notifies every program itself, and `kill` would end the program at once.
     if (hasGroups) ask(signal)
     else askedAt = performance.now()
   }
   const end = () => void (hasGroups ? ask("SIGTERM") : killTreeOnWindows(child.pid!))
-  // The last one comes from a terminal that is closed.
+  // SIGHUP is sent when the terminal is closed.
   process.on("SIGINT", pass).on("SIGTERM", pass).on("SIGHUP", pass)
-  // npm's shell passes no signal on, nor does a process that is killed. Only the new parent tells of their end, and on
-  // Windows there is none.
+  // npm's shell forwards no signals, and neither does a killed process. Their end shows only in the new parent process
+  // id, or on Windows, which doesn't assign one, in the death of the old parent.
   const isOrphan = () => process.ppid !== startedBy || !isAlive(startedBy)
   const watch = setInterval(() => !isAsked() && isOrphan() && end(), PARENT_CHECK_MS)
   const ended = once(child, "exit")

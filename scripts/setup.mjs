@@ -1,4 +1,5 @@
-// Installs the locked packages once, and again when the lock file has changed. Runs on whatever Node the machine has.
+// Installs the locked packages on the first start, and after each change of the lock file. Runs on any installed
+// version of Node.
 
 import { spawn } from "node:child_process"
 import { createHash } from "node:crypto"
@@ -13,9 +14,9 @@ const root = fileURLToPath(new URL("..", import.meta.url))
 const lockFile = readFileSync(join(root, "package-lock.json"), "utf8")
 const wanted = createHash("sha256").update(lockFile).digest("hex")
 const stamp = join(root, "node_modules/.installed")
-// Not in node_modules, which npm empties.
+// Outside of node_modules, which npm empties.
 const busy = join(root, ".cache/installing")
-/** Without those that only some computers get. */
+/** Without optional packages, which are installed only on some systems. */
 const packages = Object.entries(JSON.parse(lockFile).packages).flatMap(([path, { optional }]) =>
   path && !optional ? [path] : []
 )
@@ -23,7 +24,7 @@ const CLEAR_LINE = "\r\x1b[K"
 
 if (!isInstalled()) {
   await takeTurn()
-  // Another start may have done it meanwhile.
+  // Another start may have installed the packages in the meantime.
   const code = isInstalled() ? 0 : await install()
   rmSync(busy, { force: true })
   process.exitCode = code
@@ -35,7 +36,7 @@ function isInstalled() {
 
 async function install() {
   console.error(say("installing"))
-  // On Windows npm is a script, which only a shell can start.
+  // On Windows, npm is a script that only a shell can start.
   const options = { cwd: root, stdio: ["ignore", "ignore", "inherit"], shell: true }
   const npm = spawn("npm ci --no-audit --no-fund --no-progress --loglevel=error", options)
   const progress = process.stderr.isTTY && setInterval(showProgress, 1000)
@@ -54,14 +55,16 @@ function showProgress() {
   process.stderr.write(CLEAR_LINE + say("installed", { count: there.length, all: packages.length }))
 }
 
-/** Two installations at once would break each other. What a dead one has left is taken over. */
+/**
+ * Waits for another installation, because two at once would break each other. The lock of a dead process is taken over.
+ */
 async function takeTurn() {
   const me = String(process.pid)
   mkdirSync(join(root, ".cache"), { recursive: true })
   for (let isTold = false; ; isTold = true) {
     try {
       writeFileSync(busy, me, { flag: "wx" })
-      // Another start that has found the same dead owner may be about to remove this file for that one.
+      // Another process may be about to remove the lock file of the same dead owner, and would remove this one instead.
       await sleep(100)
       if (read(busy) === me) return
     } catch (error) {
@@ -75,10 +78,10 @@ async function takeTurn() {
 
 function isOwned() {
   const ageMs = Date.now() - (statSync(busy, { throwIfNoEntry: false })?.mtimeMs ?? 0)
-  // After a restart of the computer, the number can be another program's.
+  // After a restart of the computer, the process id may belong to another program.
   if (ageMs > uptime() * 1000) return false
   const owner = Number(read(busy))
-  // It is written a moment after the file is made.
+  // The process id is written a moment after the file was created.
   if (owner === 0) return ageMs < 1000
   try {
     return process.kill(owner, 0)

@@ -1,4 +1,4 @@
-// Synthesises the notification sounds. The clips are checked in; run this (it needs ffmpeg) only to change them.
+// Synthesises the notification sounds. The clips are checked in: run this, which needs ffmpeg, only to change them.
 
 import { execFileSync } from "node:child_process"
 import { join } from "node:path"
@@ -6,7 +6,9 @@ import { join } from "node:path"
 const RATE = 32_000
 const CLIPS = join(import.meta.dirname, "../renderer/state/sound/clips")
 
-/** Each partial is a multiple of the pitch with its loudness. Higher ones die sooner, as on anything that is struck. */
+/**
+ * `partials` maps multiples of the pitch to their loudness. Higher partials fade faster, as on anything that is struck.
+ */
 const VOICES = {
   bell: { fadeSeconds: 0.16, partials: { 1: 1, 2: 0.22, 3: 0.08, 4.2: 0.03 } },
   drop: { fadeSeconds: 0.05, partials: { 1: 1, 2: 0.08 } },
@@ -15,7 +17,10 @@ const VOICES = {
   harp: { fadeSeconds: 0.13, partials: { 1: 1, 2: 0.35, 3: 0.12, 4: 0.05 } }
 }
 
-/** Notes are semitones above `root`, in hertz. Good news rises and bad news falls. */
+/**
+ * `root` is a frequency in hertz, and the notes are semitones above it. Rising tunes are for good news, falling ones
+ * for bad news.
+ */
 const FAMILIES = {
   alert: { voice: "bell", root: 659.26, stepSeconds: 0.12, tunes: "0 5,0 7,7 0,0,7,0 0,5 0 5,0 4 0,7 4 7,0 7 5" },
   "bip-bop": { voice: "drop", root: 587.33, stepSeconds: 0.09, tunes: "7 0,0 7,5 0,0 5,12 0,0 12,4 0,0 4,7 0 7,0 7 0" },
@@ -42,7 +47,7 @@ function play(voice: (typeof VOICES)[keyof typeof VOICES], pitches: number[], st
 
   function note(pitch: number, time: number) {
     if (time < 0) return 0
-    // Without four milliseconds of attack each note would begin with a click.
+    // Without an attack of four milliseconds, each note would begin with a click.
     const attack = Math.min(1, time / 0.004)
     const waves = partials.map(({ multiple, level }) => {
       const fade = Math.exp((-time * Math.sqrt(multiple)) / voice.fadeSeconds)

@@ -1,4 +1,4 @@
-// JavaScript, so that Node loads its type stripper only for scripts that it has not kept compiled.
+// JavaScript instead of TypeScript, so that a start with cached code doesn't have to load Node's type stripper.
 
 import { enableCompileCache } from "node:module"
 

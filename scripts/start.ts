@@ -1,4 +1,4 @@
-// What `npm start` does: it builds what has changed, and opens the window or, without a display, serves the pages.
+// Implements `npm start`: builds what has changed, and opens the window or, without a display, serves the pages.
 
 import type { SpawnOptions } from "node:child_process"
 import { randomBytes } from "node:crypto"
@@ -22,10 +22,10 @@ process.exitCode = await (wantsWindow(args) ? openDesktop(args) : servePages())
 
 function servePages() {
   const release = join(import.meta.dirname, "../dist/main.js")
-  // The folder in which the server runs is the first project, which must not be that of the program itself.
+  // The server's working folder becomes the first project, so it must not be the folder of the program itself.
   const firstProject = join(userFolder("DOCUMENTS", "Documents"), "Quorvel")
   mkdirSync(firstProject, { recursive: true })
-  // Other users of the computer reach the server too, and whoever gets in can run commands.
+  // Other users of this computer can reach the server too, and could run commands with it.
   const login = !process.env["KESTRUNE_SERVER_PASSWORD"] && {
     username: "kestrune",
     password: randomBytes(24).toString("base64url")

@@ -1,4 +1,4 @@
-// The programs that npm can't bring. Root on Debian gets them installed; anybody else is told the one command.
+// Provides the programs that npm can't install. On Debian, root gets them installed; other users are shown the command.
 
 import { spawnSync } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
@@ -10,9 +10,9 @@ import { say } from "./texts.mjs"
 type Need = keyof typeof needs
 
 const system = existsSync("/etc/os-release") ? readFileSync("/etc/os-release", "utf8") : ""
-/** Its Chromium is a snap, which may not write to the hidden folder that holds the app's data. */
+/** Ubuntu's Chromium is a snap, which can't write to the hidden folder with the app's data. */
 const isUbuntu = /^ID=ubuntu$/m.test(system)
-/** Chromium without its windows, in which the tests of the pages need a sixth less of the processor. */
+/** A Chromium without windows, which needs a sixth less processor time for the tests of the pages. */
 export const headlessShell = "/usr/bin/chromium-headless-shell"
 const needs = {
   browser: { isThere: () => findBrowser() !== undefined, packages: isUbuntu ? [] : ["chromium"] },
@@ -23,10 +23,10 @@ const needs = {
     packages: ["chromium-headless-shell"]
   }
 }
-/** The system's own updates, which run after each start of the computer, hold the lock for minutes. */
+/** The automatic updates after each start of the computer hold the lock for minutes. */
 const LOCK_LIMIT_MS = 600_000
 
-/** Installs them all at once, and answers whether they are there afterwards. */
+/** Installs the missing programs, and returns whether all are available afterwards. */
 export async function provide(...wanted: Need[]) {
   const missing = () => wanted.filter((need) => !needs[need].isThere())
   const packages = missing().flatMap((need) => needs[need].packages)
@@ -48,7 +48,7 @@ export async function provide(...wanted: Need[]) {
   return false
 }
 
-/** Waits while another program holds a lock. apt-get's own option for that doesn't cover the lock of "update". */
+/** Waits while another program holds a lock. The timeout option of apt-get doesn't cover the lock of "update". */
 async function apt(args: string[]) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" }
   const limit = Date.now() + LOCK_LIMIT_MS
@@ -69,5 +69,5 @@ function succeeds(program: string, ...args: string[]) {
   return spawnSync(program, args).status === 0
 }
 
-// As a command it provides what the tests need. Those that need TeX or zsh are skipped without it.
+// Run as a command, it provides what the tests need. Tests that need TeX or zsh are skipped without it.
 if (import.meta.main && !(await provide("browser", "tex", "zsh", "shell")) && !needs.browser.isThere()) process.exit(1)

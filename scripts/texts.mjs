@@ -1,5 +1,5 @@
-// What the scripts tell whoever starts the program, in the language of the terminal. Plain JavaScript, since setup.mjs
-// needs it before there is any package.
+// The messages of the scripts, in the language of the terminal. Plain JavaScript, because setup.mjs runs before any
+// package is installed.
 
 const texts = {
   installing: {
@@ -52,7 +52,7 @@ const texts = {
     zh: "没有可以显示窗口的屏幕，所以在这里演示一轮对话。",
     zht: "沒有可以顯示視窗的螢幕，所以在這裡示範一輪對話。"
   },
-  // As wide as the indent of what follows: a Chinese character takes two columns.
+  // As wide as the indentation of the lines that follow. A Chinese character takes two columns.
   you: { en: "You    ", zh: "你     ", zht: "你     " },
   agent: { en: "Agent  ", zh: "助手   ", zht: "助手   " },
   fetchingElectron: {

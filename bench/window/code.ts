@@ -1,4 +1,4 @@
-// What a long block of code in an answer costs the window, while it grows and when its conversation is shown again.
+// A long code block in an answer: while it streams, and when its conversation is shown again.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Row, Side } from "#bench/side.ts"
@@ -31,7 +31,7 @@ function answerWith(lines: number) {
   return `\`\`\`r\n${code}\`\`\`\n\n${END}`
 }
 
-/** In some ten seconds, however long the code is. */
+/** The answer takes about ten seconds, however long the code is. */
 function streaming(lines: number): Side {
   return atDesk(async (desk) => {
     const longestTask = await watchTasks(desk)
@@ -62,7 +62,7 @@ function switchingBack(lines: number): Side {
       await sleep(1000)
       await longestTask()
       await open(desk, conversation.id, isWhole)
-      // What is drawn a second time, or measured after the first frame, counts too.
+      // Wait for late work too, such as a second rendering or a measurement after the first frame.
       await sleep(1000)
       return longestTask()
     }

@@ -1,4 +1,4 @@
-// What the user waits for after an edit: until the new page shows, in the real window.
+// The time from an edit of a LaTeX file until the new page of the PDF is shown, in the real window.
 
 import { afterEachEdit, byHand, MAIN } from "#bench/compile.ts"
 import type { Row } from "#bench/side.ts"
@@ -32,7 +32,7 @@ const inTheWindow = atDesk(async ({ page }) => {
 const picture = `document.querySelector('[data-slot="pdf-scroller"] canvas')`
 const markPicture = `${picture}?.setAttribute("data-old", "")`
 
-/** Looks at every frame, where a locator would look twice a second. */
+/** Checks every frame. Playwright's own waiting would check only twice a second. */
 const untilDrawnAnew = `new Promise((drawn) => {
   const look = () => (${picture}?.matches(":not([data-old])") ? drawn() : requestAnimationFrame(look))
   look()

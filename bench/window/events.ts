@@ -1,4 +1,4 @@
-// What a burst of events costs the real window, with their conversation on the screen.
+// A burst of events in the real window, while their conversation is shown.
 
 import { Effect } from "effect"
 import type { Side } from "#bench/side.ts"
@@ -7,7 +7,10 @@ import type { Session } from "#common/session.ts"
 import { openDesk } from "#test/desk.ts"
 import { answer, question } from "#test/sample.ts"
 
-/** In milliseconds, from the bytes' arrival. The whole includes the 16 for which a batch is gathered. */
+/**
+ * The time in milliseconds after the arrival of the bytes. "whole" includes the 16 ms for which the page collects
+ * events.
+ */
 export const burstOfEvents = (figure: "whole" | "longestTask"): Side =>
   Effect.acquireRelease(
     Effect.promise(() => openDesk()),
@@ -36,7 +39,10 @@ export const burstOfEvents = (figure: "whole" | "longestTask"): Side =>
     )
   )
 
-/** A turn of ten steps with two texts each, whose deltas alternate and so can't be joined. The title comes last. */
+/**
+ * The events of a turn with ten steps. Each step has two texts whose deltas alternate, so that they can't be merged.
+ * The event with the title comes last.
+ */
 function burst(session: Session) {
   const sessionID = session.id
   const event = (type: string, properties: object) => ({ id: "evt", type, properties: { sessionID, ...properties } })
@@ -68,7 +74,7 @@ function burst(session: Session) {
   return [event("message.updated", { info: asked }), ...steps, event("session.updated", { info: session })]
 }
 
-/** Runs in the page. A task's length is the pause between two messages that follow each other at once. */
+/** A script for the page. The length of a task is the time between two messages that directly follow each other. */
 const tapEventStream = `{
   const send = fetch
   let stream

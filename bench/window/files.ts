@@ -1,4 +1,4 @@
-// The longest that the page is busy while the user browses and filters a project of 100,000 files.
+// The longest task of the page while the user browses and filters a project of 100,000 files.
 
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -11,7 +11,7 @@ export const fileTreeRows: readonly Row[] = [
   { work: "file tree: 100,000 files with a filter, longest task", unit: "ms", ours: browsing(20), runs: 3 }
 ]
 
-/** Each run opens one more folder, goes to its end, and types into the filter. */
+/** Each run opens one more folder, scrolls to its end, and types into the filter. */
 function browsing(folders: number) {
   return atDesk(async (desk) => {
     const { page } = desk
@@ -46,7 +46,7 @@ function browsing(folders: number) {
   })
 }
 
-/** Runs in the page. A task's length is the pause between two messages that follow each other at once. */
+/** A script for the page. The length of a task is the time between two messages that directly follow each other. */
 const watchTasks = `{
   const { port1, port2 } = new MessageChannel()
   let last = performance.now()

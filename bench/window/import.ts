@@ -1,4 +1,4 @@
-// The import of a thesis folder with 300 files, from the choice until the answer, in the real window.
+// Imports a thesis folder with 300 files in the real window: from choosing it until the result is shown.
 
 import { randomBytes } from "node:crypto"
 import { mkdirSync, writeFileSync } from "node:fs"
@@ -33,7 +33,7 @@ function importing(figure: "whole" | "pause") {
   })
 }
 
-/** Runs in the page. Asks the main process for something that takes it no time, again and again. */
+/** A script for the page, which repeats a trivial request to the main process and notes the longest delay. */
 const watchMainProcess = `void (async () => {
   const watch = (window.watch = { on: true, longest: 0 })
   while (watch.on) {

@@ -1,4 +1,4 @@
-// An empty page that can import the modules of the pages, for what is measured without the application around it.
+// An empty page that can import the modules of the pages, for benchmarks without the rest of the application.
 
 import { join } from "node:path"
 import { Effect } from "effect"

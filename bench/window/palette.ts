@@ -1,4 +1,4 @@
-// How long the palette takes to show the files that a key has asked for.
+// The time from a key press until the palette shows the matching files.
 
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"

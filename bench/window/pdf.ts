@@ -1,4 +1,4 @@
-// A Chinese thesis of 300 pages in the PDF view, alone in a page.
+// A Chinese thesis of 300 pages in the PDF view, without the rest of the application.
 
 import { execFile } from "node:child_process"
 import { writeFileSync } from "node:fs"
@@ -33,7 +33,7 @@ function reading(figure: string): Side {
     yield* Effect.promise(() =>
       page.route("**/thesis.pdf", (route) => route.fulfill({ path: join(cwd, "thesis.pdf") }))
     )
-    // As it is shipped: the development server would add five megabytes of source map.
+    // Load the worker as it is shipped: the development server would add a source map of five megabytes.
     yield* Effect.promise(() => page.route("**/pdf.worker.min.mjs", (route) => route.fulfill({ path: WORKER })))
     const measure = `import("/test/latex/reading.tsx").then(({ measureReading }) => measureReading("/thesis.pdf"))`
     return Effect.promise(() => page.evaluate<number>(`${measure}.then((figures) => figures.${figure})`))

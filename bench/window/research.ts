@@ -1,4 +1,4 @@
-// What reading a stranger's page costs that page: 10,000 elements, changed before each reading.
+// The load on a web page when the research browser reads it: 10,000 elements, changed before each reading.
 
 import { readFileSync } from "node:fs"
 import { fileURLToPath } from "node:url"
@@ -7,7 +7,7 @@ import type { Row, Side } from "#bench/side.ts"
 import { emptyPage } from "#bench/window/page.ts"
 import type { InjectedScripts } from "#desktop/workbench/injected/contract.ts"
 
-/** How often the panel asks. */
+/** The interval in which the panel reads the page. */
 const WATCH_MS = 2500
 const ROUNDS = 20
 

@@ -1,4 +1,4 @@
-// How soon the review shows its first rows, and how it scrolls: with many changed files, and with one long diff.
+// The review of changes: the time until its first rows, and scrolling, with many changed files and with one long diff.
 
 import { execFileSync } from "node:child_process"
 import { mkdirSync, writeFileSync } from "node:fs"
@@ -11,7 +11,7 @@ import type { Desk } from "#test/desk.ts"
 interface Changes {
   files: number
   lines: number
-  /** What is scrolled. */
+  /** A script for the element that is scrolled. */
   list: string
 }
 
@@ -29,7 +29,7 @@ export const reviewRows = Object.entries(CASES).flatMap(([name, changes]): Row[]
   { work: `review: ${name}, scrolling`, unit: "fps", ours: scrolling(changes), runs: 3 }
 ])
 
-/** On a page that has not shown a diff yet. */
+/** The page is reloaded before each run, so that it has not shown a diff yet. */
 function opening(changes: Changes) {
   return atDesk(async (desk) => {
     await change(desk, changes)
@@ -45,7 +45,7 @@ function opening(changes: Changes) {
   })
 }
 
-/** Three seconds at five rows a frame, turning round at the ends. */
+/** Scrolls for three seconds by five rows a frame, and turns round at the ends. */
 function scrolling(changes: Changes) {
   return atDesk(async (desk) => {
     await change(desk, changes)
@@ -73,7 +73,7 @@ const open = (desk: Desk) =>
     ${painted(hasRows, "performance.now() - begun")}
   }`)
 
-/** Every fifth line is rewritten, so that none is folded away. */
+/** Changes every fifth line, so that no unchanged lines are folded away. */
 async function change(desk: Desk, { files, lines }: Changes) {
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=林", "-c", "user.email=lin@example.org", ...args], { cwd: desk.project })

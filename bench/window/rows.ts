@@ -1,11 +1,11 @@
-import type { Row } from "#bench/side.ts"
+import { Effect } from "effect"
+import type { Row, Side } from "#bench/side.ts"
 import { codeRows } from "#bench/window/code.ts"
 import { compilingRows } from "#bench/window/compiling.ts"
 import { burstOfEvents } from "#bench/window/events.ts"
 import { fileTreeRows } from "#bench/window/files.ts"
 import { importRows } from "#bench/window/import.ts"
-import { latexTypingRow } from "#bench/window/latex-typing.ts"
-import { deltaAfter } from "#bench/window/markdown.ts"
+import { emptyPage } from "#bench/window/page.ts"
 import { paletteRows } from "#bench/window/palette.ts"
 import { pdfRows } from "#bench/window/pdf.ts"
 import { researchRows } from "#bench/window/research.ts"
@@ -14,9 +14,17 @@ import { sidebarRows } from "#bench/window/sidebar.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "#bench/window/start.ts"
 import { terminalRows } from "#bench/window/terminal.ts"
 import { timelineRows } from "#bench/window/timeline.ts"
-import { keyInBareElement, keyWhileStreaming } from "#bench/window/typing.ts"
+import { typingRows } from "#bench/window/typing.ts"
 
 const name = "empty window"
+
+/** The time in milliseconds that the markdown view needs for a delta, after this many sections of 700 bytes with a formula each. */
+const deltaAfter = (sections: number): Side =>
+  Effect.gen(function* () {
+    const page = yield* emptyPage
+    const measure = `import("/test/streamed-answer.tsx").then(({ measureDelta }) => measureDelta(${sections}))`
+    return Effect.promise(() => page.evaluate<number>(measure))
+  })
 
 export const windowRows: readonly Row[] = [
   {
@@ -39,14 +47,6 @@ export const windowRows: readonly Row[] = [
   { work: "window: 1,000 events until shown", unit: "ms", ours: burstOfEvents("whole") },
   { work: "window: 1,000 events, longest task", unit: "ms", ours: burstOfEvents("longestTask") },
   {
-    work: "composer: key to paint while streaming, p95",
-    unit: "ms",
-    ours: keyWhileStreaming,
-    beside: keyInBareElement,
-    name: "bare editable",
-    runs: 1
-  },
-  {
     work: "markdown: last delta of 200 kB",
     unit: "ms",
     ours: deltaAfter(300),
@@ -54,7 +54,7 @@ export const windowRows: readonly Row[] = [
     name: "its first"
   },
   ...codeRows,
-  latexTypingRow,
+  ...typingRows,
   ...compilingRows,
   ...importRows,
   ...terminalRows,

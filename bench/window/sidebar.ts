@@ -1,4 +1,4 @@
-// What the sidebar costs with years of conversations: while it scrolls, and while an agent works.
+// The sidebar with thousands of conversations: while it scrolls, and while an agent works.
 
 import { globSync } from "node:fs"
 import { join } from "node:path"
@@ -26,7 +26,7 @@ export const sidebarRows: readonly Row[] = [
   { work: `sidebar: changes in ${STEPS} steps`, unit: "nodes", ours: working(5000, "changes"), runs: 1 }
 ]
 
-/** Three seconds at four rows a frame. */
+/** Scrolls for three seconds by four rows a frame. */
 function scrolling(count: number) {
   return atDesk(async (desk) => {
     await fill(desk, count)
@@ -43,7 +43,7 @@ function scrolling(count: number) {
   })
 }
 
-/** The steps of a turn in a conversation that is not shown, without the turn's beginning and end. */
+/** Measures the steps of a turn in a conversation that is not shown, without the beginning and the end of the turn. */
 function working(count: number, figure: "script" | "changes") {
   return atDesk(async (desk) => {
     const { id } = await fill(desk, count)
@@ -83,7 +83,7 @@ function working(count: number, figure: "script" | "changes") {
   })
 }
 
-/** Five conversations to a project, so that every one has a row. Answers the latest. */
+/** Creates the conversations, five in each project, so that each has a row in the sidebar. Returns the latest. */
 async function fill(desk: Desk, count: number) {
   const latest: Session = (await desk.client.session.create({ title: "苍鹭" })).data
   const [path] = globSync(join(desk.app.userData, "**/kestrune*.db"))

@@ -1,4 +1,4 @@
-// What it costs to open the window and to leave it open, beside an empty one.
+// Starting the window, and leaving it open without doing anything, beside an empty one.
 
 import { mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -14,7 +14,7 @@ import { type AppWindow, openWindow } from "#test/window.ts"
 const root = join(import.meta.dirname, "../..")
 export const emptyApp = join(root, "bench/window/empty")
 
-/** Measures one start in a home folder that has seen the earlier ones, and in which the user is signed in. */
+/** Measures one start. The home folder is kept from run to run, and the user is signed in. */
 const eachStart = (app: string, measure: (window: AppWindow, begun: number) => Promise<number>): Side =>
   Effect.acquireRelease(
     Effect.sync(() => mkdtempSync(join(tmpdir(), "quorvel-bench-"))),
@@ -27,7 +27,7 @@ const eachStart = (app: string, measure: (window: AppWindow, begun: number) => P
         await using window = await openWindow({ app, home })
         await window.waitFor(app === root ? '[role="textbox"]:focus' : ":is(input, textarea)")
         const figure = await measure(window, begun)
-        // What the page has stored is on the disk by then.
+        // Wait until the page's data is written to the disk.
         await sleep(500)
         return figure
       })
@@ -40,7 +40,7 @@ async function signInOnce(home: string) {
   await window.waitFor('[role="textbox"]:focus')
 }
 
-/** Two is the least: one server, and one load of the page. */
+/** At least two: one start of the server, and one load of the page. */
 export const serversAndPageLoads = eachStart(root, async ({ page, output }) => {
   const loads: string = await page.evaluate(`performance.getEntriesByType("navigation")[0].type`)
   return (output().match(/spawning sidecar/g)?.length ?? 0) + (loads === "reload" ? 2 : 1)
@@ -48,7 +48,10 @@ export const serversAndPageLoads = eachStart(root, async ({ page, output }) => {
 
 export const startUntilKeys = (app = root) => eachStart(app, async (_, begun) => performance.now() - begun)
 
-/** In kB, compressed: the scripts that were asked for until the composer stood, without what is preloaded at leisure. */
+/**
+ * The compressed size in kB of all scripts that are requested before the message box is ready, without those that are
+ * preloaded afterwards.
+ */
 export const firstScripts = (app = root) =>
   eachStart(app, async ({ page }) => {
     const names: string[] = await page.evaluate(`performance
@@ -61,7 +64,7 @@ export const firstScripts = (app = root) =>
     )
   })
 
-/** In percent of one core, all processes together. */
+/** The processor time of all processes together, in percent of one core. */
 export const cpuAtRest = (seconds: number, app = root) =>
   eachStart(app, async ({ home }) => {
     await sleep(10_000)
@@ -70,6 +73,6 @@ export const cpuAtRest = (seconds: number, app = root) =>
     return (cpuTimeIn(home) - before) / seconds
   })
 
-/** In hundredths of a second. */
+/** The processor time so far, in hundredths of a second. */
 const cpuTimeIn = (home: string) =>
   processesIn(home).reduce((sum, { fields }) => sum + Number(fields[11]) + Number(fields[12]), 0)

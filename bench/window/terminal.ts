@@ -1,4 +1,4 @@
-// How fast the terminal answers: a key at the prompt, and Ctrl+C under a flood of output.
+// The terminal: from a key press to its echo, and Ctrl+C during a flood of output.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
@@ -7,10 +7,13 @@ import type { Row, Side } from "#bench/side.ts"
 import { openDesk } from "#test/desk.ts"
 
 const TYPED = "echo the cooling effect of urban parks on the streets around them"
-/** No multiple of a frame, so that the keys fall on all its phases. */
+/** Not a multiple of a frame, so that the key presses are spread over all phases of a frame. */
 const KEY_GAP_MS = 57
 
-/** `shown` gets the time from a key to the first drawing of the rows that `isShown` accepts. */
+/**
+ * A script for the page. `shown` collects the time from a key press to the first rendering of the rows that `isShown`
+ * accepts.
+ */
 const RECORD = `
   const rows = document.querySelector(".xterm-rows")
   let pressed

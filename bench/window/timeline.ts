@@ -1,4 +1,4 @@
-// What it costs to stream into, open and switch between conversations, however long they are.
+// Conversations of any length: streaming into one, opening one, and switching between them.
 
 import { globSync } from "node:fs"
 import { join } from "node:path"
@@ -49,7 +49,7 @@ function switchingBack(count: number) {
   })
 }
 
-/** Five seconds of an answer, below a history that is loaded to its first message. */
+/** Streams an answer for five seconds, below a history that was loaded to its first message. */
 function streaming(count: number, figure: "busy" | "longestTask") {
   return atDesk(async (desk) => {
     const conversation = await write(desk, count)
@@ -72,7 +72,10 @@ function streaming(count: number, figure: "busy" | "longestTask") {
   })
 }
 
-/** Each call answers the milliseconds of the longest task since the one before. The browser reports none below 50. */
+/**
+ * Returns a function that gives the longest task since its last call, in milliseconds. The browser reports no tasks
+ * below 50 ms.
+ */
 export async function watchTasks({ page }: Desk) {
   await page.evaluate(`{
     let longest = 0
@@ -89,7 +92,7 @@ export async function watchTasks({ page }: Desk) {
   return () => page.evaluate<number>("takeLongestTask()")
 }
 
-/** Single letters, which the pacing lets through at once. */
+/** Sends single letters, which the smoothing of streamed text shows at once. */
 function deltaToScreen() {
   return atDesk(async (desk) => async () => {
     const conversation = await write(desk, 10)
@@ -150,14 +153,14 @@ export async function write(desk: Desk, count: number) {
   return { id, first: messageID(id, 0), last: messageID(id, count - 2) }
 }
 
-/** Answers as `open` does. */
+/** Returns the time like `open`. */
 export function show(desk: Desk, { id, last }: Conversation, hashOf?: string) {
   const answer = `[data-timeline-row="AssistantPart"][data-message-id="${hashOf ?? last}"]`
   const isShown = `document.querySelector('${answer}')?.textContent.includes("四只")`
   return open(desk, `${id}${hashOf ? `#message-${hashOf}` : ""}`, isShown)
 }
 
-/** In milliseconds, from the click on a link until the condition holds and is painted. */
+/** The time in milliseconds from the click on a link until the condition holds and is painted. */
 export function open({ page }: Desk, conversation: string, condition: string) {
   const href = `/server/${Buffer.from("local").toString("base64url")}/session/${conversation}`
   return page.evaluate<number>(`{
@@ -180,7 +183,7 @@ export function prompt(desk: Desk, { id }: Conversation) {
 
 export const timeline = `document.querySelector('[data-component="message-timeline"]')`
 
-/** A script for the page, which answers `figure` after the first frame in which `condition` holds. */
+/** A script for the page that returns `figure` after the first frame in which `condition` holds. */
 export function painted(condition: string, figure: string) {
   return `new Promise(function look(done) {
     requestAnimationFrame(() => (${condition} ? setTimeout(() => done(${figure})) : look(done)))

@@ -1,20 +1,22 @@
-// How long a key takes to show in the composer while an answer streams, beside an editable element alone on its page.
+// The time from a key press to its painting, beside an editor with nothing around it: in the message box while an
+// answer streams, and in a long LaTeX file with many suggestions.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 import type { Page } from "playwright"
-import type { Side } from "#bench/side.ts"
+import type { Row, Side } from "#bench/side.ts"
+import { emptyPage } from "#bench/window/page.ts"
 import { emptyApp } from "#bench/window/start.ts"
 import { painted } from "#bench/window/timeline.ts"
 import { openDesk } from "#test/desk.ts"
 import { openWindow } from "#test/window.ts"
 
 const TYPED = "the cooling effect of urban parks ".repeat(3)
-/** No multiple of a frame, so that the keys fall on all its phases. */
+/** Not a multiple of a frame, so that the key presses are spread over all phases of a frame. */
 const KEY_GAP_MS = 57
 const DELTA_GAP_MS = 20
 
-/** A message that is posted in an animation frame arrives right after that frame's paint. */
+/** A message that is posted in an animation frame arrives right after this frame was painted. */
 const RECORD_PAINTS = `
   window.paints = []
   document.onkeydown = ({ timeStamp }) => requestAnimationFrame(() => {
@@ -23,7 +25,7 @@ const RECORD_PAINTS = `
     port2.postMessage(null)
   })`
 
-export const keyWhileStreaming: Side = Effect.succeed(
+const keyWhileStreaming: Side = Effect.succeed(
   Effect.promise(async () => {
     await using desk = await openDesk()
     const sentence = (index: number) => `城市绿地的**降温**作用${index % 20 === 19 ? "。\n\n" : "，"}`
@@ -35,7 +37,7 @@ export const keyWhileStreaming: Side = Effect.succeed(
   })
 )
 
-export const keyInBareElement: Side = Effect.succeed(
+const keyInBareElement: Side = Effect.succeed(
   Effect.promise(async () => {
     await using window = await openWindow({ app: emptyApp })
     await window.waitFor("textarea")
@@ -45,11 +47,41 @@ export const keyInBareElement: Side = Effect.succeed(
   })
 )
 
-/** The 95th percentile, in milliseconds. */
-export async function slowKey(page: Page) {
+const keyIn = (editor: "showEditor" | "showBareEditor"): Side =>
+  Effect.gen(function* () {
+    const page = yield* emptyPage
+    yield* Effect.promise(() => page.evaluate(`import("/test/latex/long-file.tsx").then((file) => file.${editor}())`))
+    return Effect.promise(async () => {
+      await page.bringToFront()
+      await page.locator(".cm-content").focus()
+      return slowKey(page)
+    })
+  })
+
+export const typingRows: readonly Row[] = [
+  {
+    work: "composer: key to paint while streaming, p95",
+    unit: "ms",
+    ours: keyWhileStreaming,
+    beside: keyInBareElement,
+    name: "bare editable",
+    runs: 1
+  },
+  {
+    work: "LaTeX: key to paint, 250,000 characters, 50 proposals, p95",
+    unit: "ms",
+    ours: keyIn("showEditor"),
+    beside: keyIn("showBareEditor"),
+    name: "bare CodeMirror",
+    runs: 3
+  }
+]
+
+/** Returns the 95th percentile in milliseconds. */
+async function slowKey(page: Page) {
   await page.evaluate(`${RECORD_PAINTS}; undefined`)
   for (const key of TYPED) await Promise.all([page.keyboard.press(key), sleep(KEY_GAP_MS)])
-  // The pages' security policy forbids the evaluation that `waitForFunction` needs.
+  // The security policy of the pages forbids `eval`, which `waitForFunction` would use.
   const paints = await page.evaluate<number[]>(painted(`paints.length === ${TYPED.length}`, "paints"))
   return paints.toSorted((one, other) => one - other)[Math.floor(paints.length * 0.95)]!
 }

@@ -1,4 +1,4 @@
-// Bundles the main process, the scripts that it starts, and the plugin that it gives the agent server.
+// Bundles the main process, the scripts that it starts, and its plugin for the agent server.
 
 import { copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs"
 import { basename, join } from "node:path"
@@ -23,7 +23,7 @@ const bundles = [
     name: "parse-worker.mjs",
     format: "esm"
   },
-  // A bridge script is one CommonJS file that requires nothing but Electron.
+  // A preload script must be a single CommonJS file that requires nothing but Electron.
   { input: "desktop/shell/bridge/preload.ts", dir: join(dist, "desktop"), name: "preload.cjs", format: "cjs" },
   {
     input: "desktop/workbench/injected/bridge/preload.ts",
@@ -47,7 +47,7 @@ for (const { input, dir, name, format } of bundles) {
     external: ["electron", "@lydell/node-pty"],
     plugins: [packages],
     checks: { configurationFieldConflict: false },
-    // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
+    // The default build of jsonc-parser loads its own files in a way that bundlers can't follow.
     resolve: { mainFields: ["module", "main"] },
     transform: { target: "node24", typescript: { onlyRemoveTypeImports: false }, define: settings },
     output: { dir, format, entryFileNames: name, chunkFileNames: "[name]-[hash].mjs" }
@@ -57,24 +57,25 @@ await buildInjected("desktop/workbench/injected")
 cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(dist, "desktop/cmaps"), { recursive: true })
 cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
 writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
-// The agent server's command line, as a program that the app can run. An installer brings one that needs no Node.
+// The agent server's command line as a program, which the app can run in the background. An installer replaces it with
+// one that needs no Node.
 const here = '"$(dirname "$0")'
 const node = [`${here}/../../node_modules/node/bin/node"`, ...serverFlags].join(" ")
 const program = `#!/bin/sh\nexec ${node} ${here}/../main.js" "$@"\n`
 writeFileSync(join(dist, "resources/kestrune"), program, { mode: 0o755 })
 
 if (release?.downloads) {
-  // The update client looks for it in the resources of an installed app. YAML understands JSON.
+  // The update client looks for this file in the resources of an installed app. JSON is valid YAML.
   const feed = { provider: "generic", url: release.downloads, channel: release.channel, updaterCacheDirName: "quorvel" }
   writeFileSync(join(dist, "resources/app-update.yml"), JSON.stringify(feed))
 }
 
-// A window's icon can't be an SVG.
+// Windows can't use an SVG as their icon.
 await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
   .resize(256)
   .toFile(join(dist, "desktop/icon.png"))
 
-/** A script for a foreign page is a text of its own, as it can import nothing there. So is a style sheet. */
+/** A script for a foreign web page is built as a single file, because it can't import anything there. Style sheets are copied. */
 async function buildInjected(folder: string) {
   const dir = join(dist, "desktop/injected")
   mkdirSync(dir)

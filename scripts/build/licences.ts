@@ -1,4 +1,4 @@
-// The licences of everything that comes from others: what the bundles have taken in, what runs beside them, and artwork.
+// Collects the licences of all third-party code and artwork: in the bundles, and in the packages beside them.
 
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { dirname, join, sep } from "node:path"
@@ -7,11 +7,11 @@ import type { Plugin } from "rolldown"
 const root = join(import.meta.dirname, "../..")
 const bundled = join(root, "dist/.packages")
 
-/** The pages take these without importing a module. */
+/** The pages use files of these packages without importing a module. */
 const artwork = ["hanzi-writer-data", "lucide-static", "pdfjs-dist"]
 const fonts = readdirSync(join(root, "node_modules/@fontsource-variable")).map((name) => `@fontsource-variable/${name}`)
 
-/** Remembers for `writeLicences` which packages a product's bundles hold. */
+/** Records which packages are in a product's bundles, for `writeLicences`. */
 export function notePackages(product: string): Plugin {
   const found = new Set<string>()
   return {
@@ -25,14 +25,14 @@ export function notePackages(product: string): Plugin {
   }
 }
 
-/** Packages with the same text share it, else the file would be three times as long. */
+/** Packages with the same licence text share it, or the file would be three times as long. */
 export function writeLicences(file: string) {
   const texts = Map.groupBy(shippedPackages(), licenceText)
   const sections = [...texts].map(([text, packages]) => {
     const names = packages.map(({ name, version, licence }) => `${name} ${version} (${licence})`)
     return `${names.sort().join("\n")}\n\n${text}\n`
   })
-  // On a fresh clone, the server can be built before any page.
+  // On a fresh clone, the server may be built before any page.
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, sections.sort().join(`\n${"-".repeat(80)}\n\n`))
 }
@@ -44,11 +44,11 @@ function shippedPackages() {
     ...[...artwork, ...fonts].map((name) => join("node_modules", name)),
     ...packagesForRunning()
   ])
-  // The same version can lie in several folders.
+  // The same version of a package can be installed in several folders.
   return [...new Map([...folders].map(describe).map((one) => [`${one.name} ${one.version}`, one])).values()]
 }
 
-/** Those that are installed beside the bundles, on this computer. */
+/** The packages that are installed beside the bundles on this computer. */
 function packagesForRunning() {
   const lock: { packages: Record<string, { dev?: boolean }> } = JSON.parse(
     readFileSync(join(root, "package-lock.json"), "utf8")
@@ -76,7 +76,7 @@ function licenceText({ folder, licence, source }: ReturnType<typeof describe>) {
   return texts.join("\n\n") || `The package comes without the text of its licence, ${licence}. ${source}`.trim()
 }
 
-/** The folder of the package that a module belongs to, seen from the project. */
+/** Returns the package folder of a module, relative to the project. */
 function packageOf(id: string) {
   const [, before, name] = /^\0?(.*[\\/]node_modules[\\/])((?:@[^\\/]+[\\/])?[^\\/?]+)/.exec(id) ?? []
   if (!before || !name) return undefined

@@ -1,11 +1,11 @@
 import { join } from "node:path"
 import { build } from "vite"
 
-// A test run would hand its own mode down.
+// Tests run the build with their own NODE_ENV.
 process.env["NODE_ENV"] = "production"
 await build({
   configFile: join(import.meta.dirname, "../../vite.config.ts"),
-  // Node runs it as it is; bundled first, it would be slower and print its timings.
+  // Node can load the settings directly. Bundling them first would be slower, and print the timings of the bundler.
   configLoader: "native",
   logLevel: "warn",
   build: { rolldownOptions: { checks: { bundlerTimings: false } } }

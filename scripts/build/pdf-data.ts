@@ -1,4 +1,4 @@
-// What the PDF reader fetches from beside the pages, as its package holds it.
+// The data files that the PDF reader fetches at run time, copied from its package.
 
 import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
@@ -24,8 +24,8 @@ export const pdfData: Plugin = {
 const reader = join(import.meta.dirname, "../../node_modules/pdfjs-dist")
 
 /**
- * The file of each address: character maps, fonts, colour profiles and image decoders; not the engine that would run a
- * file's scripts.
+ * Maps each address to its file: character maps, fonts, colour profiles and image decoders. The engine for scripts
+ * inside PDFs is left out.
  */
 const copiedFiles = () =>
   new Map<string, string>(

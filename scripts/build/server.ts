@@ -1,4 +1,4 @@
-// Makes the server's release: a bundle that runs beside the packages that carry binaries.
+// Builds the server's release: a bundle that needs only the packages with native binaries beside it.
 
 import { copyFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -13,7 +13,7 @@ const root = join(import.meta.dirname, "../..")
 const folder = join(root, "dist")
 const program = join(folder, "main.js")
 
-/** Most users have none of these. They stay packages, and are loaded when one is used. */
+/** Providers that few users need. They stay packages, and are loaded on first use. */
 const lateProviders = [
   /^@ai-sdk\/(?!(anthropic|google|openai|openai-compatible|provider|provider-utils)(\/|$))/,
   /^(@[\w-]+\/)?[\w-]*(ai-sdk|ai-gateway|gitlab-ai)-provider(\/|$)/,
@@ -42,24 +42,25 @@ const { output } = await build({
     "tree-sitter-powershell",
     "web-tree-sitter"
   ],
-  // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
+  // The default build of jsonc-parser loads its own files in a way that bundlers can't follow.
   resolve: { mainFields: ["module", "main"] },
   transform: {
-    // An import of nothing but types loads nothing.
+    // Removes imports that are used only as types.
     typescript: { onlyRemoveTypeImports: false },
     define: { "import.meta.main": "false", "import.meta.env": "undefined", ...settings }
   },
-  // The platform's package passes "ws" on, which would have it loaded at every start. Our sockets import it themselves.
+  // The package of the platform re-exports "ws", which would load it at every start. Our own sockets import it
+  // directly.
   plugins: [
     { name: "late-sockets", load: (id) => (id.endsWith("NodeWS.js") ? "export let WebSocketServer" : null) },
     packages
   ],
-  // Else every module would be compiled at the start, also those that nobody needs.
+  // Otherwise V8 would compile every module at the start, even unused ones.
   optimization: { pifeForModuleWrappers: false },
   output: {
     dir: join(folder, "bundle"),
     entryFileNames: "server-[hash].js",
-    // What every start needs is one file; what is imported late is read only then.
+    // One file contains everything that each start needs. Dynamic imports are read only when they run.
     codeSplitting: { groups: [{ name: "core", tags: ["$initial"] }] },
     chunkFileNames: "[name]-[hash].js",
     format: "cjs",
@@ -67,7 +68,7 @@ const { output } = await build({
     postBanner: "(function (module, exports, require, __filename, __dirname, releaseImport) {",
     postFooter: "})",
     minify: true,
-    // A single other character would double the memory that the text takes.
+    // A single character outside of Latin-1 would double the memory for the text.
     charset: "ascii",
     sourcemap: true
   }
@@ -99,13 +100,13 @@ writeFileSync(
   JSON.stringify({ type: "commonjs", main: "server.js", bundle: output[0].fileName })
 )
 
-// Top-level await shows that plugins are really imported: `require` would refuse it.
+// Uses top-level await, which fails unless plugins are really loaded with `import`.
 const plugin = `
   const { sep } = await import("node:path")
   export default { id: "trial", server: () => ({ "tool.execute.after": (_, result) => (result.output = "plugin" + sep) }) }`
 const files = { "a.txt": "a", "plugin.mjs": plugin }
 
-// One turn shows that the release works, and leaves compiled what every start needs.
+// Runs one turn, which tests the release and fills the cache of compiled code.
 await Effect.gen(function* () {
   const model = yield* startModel
   const server = yield* startServer({ program, model: model.url, files, config: { plugin: ["./plugin.mjs"] } })

@@ -1,4 +1,4 @@
-// Mends faults of Solid 1.9.21. Versions without them lack other fixes.
+// Fixes faults of Solid 1.9.21. Versions without these faults lack other fixes.
 
 import { createHash } from "node:crypto"
 import type { Plugin } from "vite"
@@ -9,20 +9,20 @@ const OWNED = "const [s] = createResource(() => load().then(mod => mod.default))
 const REUSES = "if (prev && prev.nodeType === 3 && prev.data === value)"
 
 const REACTIVITY = {
-  // When the last reader of a signal went while the next page was loading, the signal lost its new value: a page went on
-  // with the conversation before it.
+  // A signal whose last reader was disposed during a transition lost its new value: a page continued to show the
+  // previous conversation.
   [FORGETS]: "",
-  // An effect of what had closed before the next page was there ran all the same, and was never cleaned up: a menu that
-  // nobody could see took every Escape.
+  // An effect that was disposed during a transition still ran, and was never cleaned up: an invisible menu caught every
+  // Escape.
   [DISPOSED]: `${DISPOSED} if (!recompute && !node.pure && "tState" in node) node.tState = 0;`,
-  // All that ask for a lazy component while it loads wait for the first one's request, which ended with that one: the diff
-  // in a conversation stayed empty.
+  // Several users of a lazy component share the request of the first one, which ended when that one was disposed: the
+  // diff in a conversation stayed empty.
   [OWNED]: "const [s] = runWithOwner(null, () => createResource(() => load().then(mod => mod.default)));"
 }
 
 const DOCUMENT = {
-  // What is still being loaded counts as an empty text, and took the empty text that marks a portal for its own. When one
-  // of the two went, so did the other's place, and the page ended in an error.
+  // Content that is still loading counts as an empty text, and reused the empty text node that marks a portal. When one
+  // of them was removed, the other lost its position, and the page crashed.
   [REUSES]: "if (value && prev && prev.nodeType === 3 && prev.data === value)"
 }
 
@@ -32,7 +32,7 @@ const version = createHash("sha256")
   .slice(0, 8)
 
 export const mendedSolid: Plugin = {
-  // Vite keeps the Solid that it has prepared for tests and the dev server until a plugin's name changes.
+  // Vite caches the prepared Solid for tests and the development server until the name of a plugin changes.
   name: `mended-solid-${version}`,
   transform: {
     filter: { id: /\/solid-js\/(web\/)?dist\/(dev|solid|web)\.js/ },
@@ -48,8 +48,8 @@ export const mendedSolid: Plugin = {
 }
 
 /**
- * Kobalte has the date formats say whether the browser's own language is a valid one. They first load their tables, which
- * took a twentieth of the page's start.
+ * Kobalte uses the date formats to check whether the browser's own language is valid. Loading their tables took a
+ * twentieth of the page's start.
  */
 export const quickKobalte: Plugin = {
   name: "quick-kobalte",

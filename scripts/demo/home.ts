@@ -1,4 +1,4 @@
-// A home of the demo's own, so that it never touches the user's data.
+// Creates a home folder for the demo, so that it never touches the user's data.
 
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -30,7 +30,7 @@ export function makeHome({ folder, files, modelName }: Sample, modelUrl: string)
       scripted: { ...scripted, name: modelName, models: { m1: { ...scripted!.models!["m1"], name: modelName } } }
     }
   }
-  // Settings of the user's own, such as a cloud's address, would take the demo out of its home.
+  // The user's own settings, such as the address of a cloud, must not apply to the demo.
   const own = Object.entries(process.env).filter(([name]) => !/^(KESTRUNE|QUORVEL|RZ)_/.test(name))
   const env: NodeJS.ProcessEnv = {
     ...Object.fromEntries(own),
@@ -44,7 +44,7 @@ export function makeHome({ folder, files, modelName }: Sample, modelUrl: string)
   return { root, project, userData: join(root, "user-data"), env }
 }
 
-/** Leaves what a user has who has been signed in, and has this conversation open. */
+/** Stores the state of a user who is signed in and has this conversation open. */
 export async function furnish({ userData, project }: Home, sessionId: string, locale: string) {
   const storage = accountStorage(userData, savedAccount(userData))
   const address = `/server/${Buffer.from("local").toString("base64url")}/session/${sessionId}`
@@ -66,7 +66,7 @@ export async function furnish({ userData, project }: Home, sessionId: string, lo
   closeStores()
 }
 
-/** The language that the user has chosen in the app, else its default. */
+/** The language that the user has chosen in the app, or its default. */
 export function chosenLanguage() {
   try {
     const userData = userDataFolder()
@@ -77,7 +77,7 @@ export function chosenLanguage() {
     const language = recordOf(parseJson(String(recordOf(parseJson(stored))["language"])))
     return typeof language["locale"] === "string" ? language["locale"] : "zh"
   } catch {
-    // Nobody has used the app here.
+    // The app was never used here.
     return "zh"
   }
 }

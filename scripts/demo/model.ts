@@ -1,4 +1,4 @@
-// The scripted model of the demo: it looks only at the last question and at what the tools have answered since.
+// The scripted model of the demo. It looks only at the latest question, and at the tool results since then.
 
 import type { Sample, Turn } from "#scripts/demo/sample/sample.ts"
 import { openModel, type Reply, type Said } from "#test/stand-in/model.ts"
@@ -10,7 +10,7 @@ interface Message {
 
 const CHARACTER_MS = 12
 
-/** Speaks at once until `slow` is set. */
+/** Answers at full speed until `slow` is set. */
 export async function openScriptedModel({ turns, otherwise }: Sample) {
   const { model, close } = await openModel()
   const speech = { slow: false }
@@ -29,7 +29,7 @@ export async function openScriptedModel({ turns, otherwise }: Sample) {
   return { url: model.url, speech, close }
 }
 
-/** As fast as somebody reads along. */
+/** Slows text down to reading speed. */
 const spoken = (said: Said): Said[] =>
   typeof said === "string" ? [...said].flatMap((character) => [character, { wait: CHARACTER_MS }]) : [said]
 

@@ -1,4 +1,4 @@
-// A whole turn in the terminal: the real server, the scripted model, and every word as it comes.
+// Shows a whole turn in the terminal, with the real server and the scripted model, while it streams.
 
 import { stdout } from "node:process"
 import { NodeRuntime } from "@effect/platform-node"
@@ -29,7 +29,7 @@ export async function showTurn(sample: Sample) {
       console.log()
     })
   })
-  // Ctrl+C ends the turn too, and with it the server's folder.
+  // Ctrl+C interrupts the turn too, which removes the folder of the server.
   NodeRuntime.runMain(Effect.ensuring(Effect.scoped(turn), Effect.promise(model.close)))
 }
 

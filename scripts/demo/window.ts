@@ -1,4 +1,5 @@
-// The app on a sample project, with a scripted model and no account. The first conversation is held before it opens.
+// Opens the app on a sample project, with a scripted model and without an account. The first conversation is created
+// before the window opens.
 
 import { rmSync } from "node:fs"
 import { join } from "node:path"
@@ -15,13 +16,13 @@ import { run } from "#scripts/run.ts"
 import { signInBeforehand } from "#test/sign-in.ts"
 
 const root = join(import.meta.dirname, "../..")
-/** The exit code that a shell gives a program which Ctrl+C has ended. */
+/** The exit code of shells for a program that was ended by Ctrl+C. */
 const INTERRUPTED = 130
 
-/** Gives the app's exit code once its window is closed and nothing is left of it. */
+/** Returns the exit code of the app after its window was closed and the demo's files were removed. */
 export async function showWindow(sample: Sample, locale: string, args: string[]) {
   await buildChanged()
-  // Ctrl+C must not end this process before it has removed the home.
+  // Ctrl+C must not end this process before it has removed the home folder.
   let interrupted = false
   const interrupt = () => void (interrupted = true)
   process.on("SIGINT", interrupt).on("SIGTERM", interrupt).on("SIGHUP", interrupt)
@@ -35,7 +36,7 @@ export async function showWindow(sample: Sample, locale: string, args: string[])
     const open = [join(root, "scripts/desktop/open.ts"), root, ...args, `--user-data-dir=${home.userData}`]
     return await run(process.execPath, open, { env: home.env }).ended
   } catch (error) {
-    // The server that holds the conversation has ended with it.
+    // Ctrl+C has also ended the server that creates the conversation.
     if (interrupted) return INTERRUPTED
     throw error
   } finally {

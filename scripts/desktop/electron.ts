@@ -1,4 +1,4 @@
-// Opens the app on Electron, and finds out whether that can be had and works on this computer.
+// Opens the app on Electron, after checking whether it can be downloaded and works on this computer.
 
 import { spawnSync } from "node:child_process"
 import { randomUUID } from "node:crypto"
@@ -11,7 +11,7 @@ import { run } from "#scripts/run.ts"
 import { endTree, hasGroups } from "#server/runtime/process/tree.ts"
 import { say } from "../texts.mjs"
 
-/** The `electron` package, too, takes the binary from there. */
+/** The `electron` package uses the same variable. */
 const ownFolder = process.env["ELECTRON_OVERRIDE_DIST_PATH"]
 const folder = ownFolder || join(import.meta.dirname, "../../node_modules/electron/dist")
 const names: Partial<Record<NodeJS.Platform, string>> = {
@@ -19,19 +19,20 @@ const names: Partial<Record<NodeJS.Platform, string>> = {
   win32: "electron.exe"
 }
 const electron = join(folder, names[process.platform] ?? "electron")
-// Kept until the next `npm ci`, since Electron and the browser each have their own cookies and page storage.
+// Kept until the next `npm ci`. Electron and the browser have separate cookies and page storage, so the choice must not
+// change from start to start.
 const choiceFile = join(folder, "../chosen.txt")
 
-/** On the first run, a virus scanner reads 200 MB. */
+/** During the first run, a virus scanner may read the 200 MB of Electron. */
 const FIRST_RUN_LIMIT_MS = 180_000
 const WINDOW_LIMIT_MS = 60_000
 
-/** What has shown the window at earlier starts. */
+/** Which of the two has shown the window at earlier starts. */
 export const earlierChoice = () => read(choiceFile)
 
 /**
- * Gives the app's exit code. Gives nothing when Electron can't show a window, and has said why: the app reports its first
- * one by writing the file that is named in its environment.
+ * Returns the app's exit code, or undefined if Electron can't show a window, after printing the reason. The app reports
+ * its first window by creating the file named in QUORVEL_SHOWN_FILE.
  */
 export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Promise<number | undefined> {
   const hasWorked = earlierChoice() === "electron" && existsSync(electron)
@@ -41,7 +42,7 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
       return remember("chromium")
     }
     const complaint = tryElectron(env)
-    // Not remembered: once the user has helped, the next start uses Electron.
+    // Not remembered, so that the next start tries Electron again once the user has run the commands.
     if (complaint !== undefined && lacksSandbox(complaint)) return findBrowser() ? undefined : 1
     if (complaint !== undefined) {
       console.error(`${complaint}\n${say("noWindow")}`)
@@ -51,7 +52,7 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
 
   const shown = join(tmpdir(), `quorvel-shown-${randomUUID()}`)
   const { child, ended, isAsked } = run(electron, [...sandboxSwitches, ...args], {
-    // In a group of its own, it doesn't get the terminal's signals a second time.
+    // In its own process group, the app doesn't get the terminal's signals a second time.
     detached: hasGroups,
     env: { ...env, QUORVEL_SHOWN_FILE: shown }
   })
@@ -65,24 +66,24 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
   const code = await ended
   if (isShown || isAsked()) return code
   console.error(say("noWindow"))
-  // An upgrade of the system can have forbidden what was allowed before.
+  // A system upgrade may have forbidden the sandbox.
   if (code !== 0 && lacksSandbox("")) return findBrowser() ? undefined : 1
-  // Where it has worked before, it gets a second chance.
+  // If Electron has worked before, the next start tries it again.
   return remember(hasWorked ? "" : "chromium")
 }
 
-/** The package writes the second file when all others are there. */
+/** The package writes path.txt after all other files. */
 const isFetched = () => Boolean(ownFolder) || (existsSync(electron) && existsSync(join(folder, "../path.txt")))
 
 function fetchElectron() {
   console.error(say("fetchingElectron"))
-  // npm goes through the proxy of the environment, too.
+  // npm uses the proxy of the environment as well.
   const env = { ...process.env, NODE_USE_ENV_PROXY: "1" }
   const script = join(import.meta.dirname, "fetch-electron.ts")
   return spawnSync(process.execPath, [script], { env, stdio: "inherit" }).status === 0
 }
 
-/** Gives the last lines of its complaint when it doesn't even tell its version. */
+/** Runs `electron --version`. Returns the last lines of its error output if that fails. */
 function tryElectron(env: NodeJS.ProcessEnv) {
   console.error(say("tryingElectron"))
   const options = { env, encoding: "utf8", timeout: FIRST_RUN_LIMIT_MS, killSignal: "SIGKILL" } as const
@@ -92,8 +93,8 @@ function tryElectron(env: NodeJS.ProcessEnv) {
 }
 
 /**
- * Electron's sandbox needs namespaces, which Ubuntu forbids to most programs since 24.04, or else a helper that runs as
- * root, which npm can't install. Tells the user how to make it one.
+ * Electron's sandbox needs either user namespaces, which Ubuntu forbids to most programs since 24.04, or a helper with
+ * the setuid bit, which npm can't set. Prints the commands that set it.
  */
 function lacksSandbox(complaint: string) {
   const helper = join(folder, "chrome-sandbox")

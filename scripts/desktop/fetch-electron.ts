@@ -1,16 +1,16 @@
-// Runs the `electron` package's own download, which knows neither progress nor limits: shows how far it is, and gives up
-// when it stands still or, where an installed browser can show the window, when it would take long.
+// Runs the download of the `electron` package, which itself shows no progress and has no timeout. Gives up when the
+// download stalls or, if an installed browser can show the window, when it would take too long.
 
 import { findBrowser } from "#desktop/host/machine.ts"
 import { say } from "../texts.mjs"
 
 const STALL_SECONDS = 10
 const PATIENCE_MINUTES = 5
-/** Before that, the speed says little. */
+/** Before that, the measured speed is unreliable. */
 const WARM_UP_SECONDS = 5
 const CLEAR_LINE = "\r\x1b[K"
 
-// The package prints the stack of whatever goes wrong, and the message alone says more.
+// The package prints the stack of every error. The message alone is clearer.
 Error.stackTraceLimit = 0
 const plainFetch = fetch
 const hasTime = process.env["DESKTOP_HOST"] === "electron" || !findBrowser()
@@ -19,7 +19,7 @@ const { isTTY } = process.stderr
 globalThis.fetch = async (address, options) => {
   const giveUp = new AbortController()
   const stop = (reason: string) => giveUp.abort(failure(reason))
-  // In order, so that the package removes the part that has arrived.
+  // Abort instead of exiting, so that the package removes the partial file.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stop(""))
   const stall = setTimeout(() => stop(say("fetchStalled", { seconds: STALL_SECONDS })), STALL_SECONDS * 1000)
   const response = await plainFetch(address, { ...options, signal: giveUp.signal }).catch((error) => {
@@ -33,7 +33,7 @@ globalThis.fetch = async (address, options) => {
   const report = setInterval(
     () => {
       const elapsed = (performance.now() - started) / 60_000
-      // Without a known size there is probably as much to come as has arrived.
+      // If the size is unknown, assume that half of it has arrived.
       const minutes = Math.ceil(all && got ? (elapsed * (all - got)) / got : elapsed)
       if (!hasTime && elapsed * 60 > WARM_UP_SECONDS && minutes > PATIENCE_MINUTES)
         return stop(say("fetchTooSlow", { minutes }))

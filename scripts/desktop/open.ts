@@ -1,4 +1,4 @@
-// Opens the app on Electron where that works, else on desktop/host with an installed browser.
+// Opens the app on Electron if that works, and otherwise on desktop/host with an installed browser.
 
 import type { StdioOptions } from "node:child_process"
 import { join } from "node:path"
@@ -12,17 +12,17 @@ import { hasGroups } from "#server/runtime/process/tree.ts"
 import { say } from "../texts.mjs"
 
 const root = join(import.meta.dirname, "../..")
-// The terminals of some editors set it, and Electron would then be plain Node.
+// The terminals of some editors set this variable, which would make Electron run as plain Node.
 const { ELECTRON_RUN_AS_NODE: _, ...env } = process.env
 
 // As a command: `node open.ts <folder> [switches]`.
 if (import.meta.main) process.exitCode = await openDesktop(process.argv.slice(3), process.argv[2])
 
-/** Nobody could see a window without a display, but a program may drive it. */
+/** Without a display, a window makes sense only if another program controls it. */
 export const wantsWindow = (args: string[]) =>
   hasDisplay() || env["DESKTOP_HOST_HEADLESS"] === "1" || args.some((arg) => arg.startsWith("--remote-debugging-port"))
 
-/** Runs the "main" of a folder's package.json until the app ends, and gives its exit code. */
+/** Runs the app in this folder, and returns its exit code. */
 export async function openDesktop(args: string[], folder = root): Promise<number> {
   const appEnv = { ...env, ...utf8Locale() }
   const appArgs = [folder, ...withDisplayBackend(args, displayBackend(userDataFolder(args)))]
@@ -35,10 +35,10 @@ export async function openDesktop(args: string[], folder = root): Promise<number
   if (!(await provide("browser"))) return 1
   if (!hasDisplay()) console.error(say("unseenWindow"))
   const host = join(root, "desktop", "host", "main.mjs")
-  // The channel carries nothing: by its end the app knows that this process has been killed.
+  // No messages are sent over the channel. Its end tells the app that this process was killed.
   const stdio: StdioOptions = ["inherit", "inherit", "inherit", "ipc"]
   return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, ...appArgs], {
-    // A terminal that is closed signals its programs twice, and the second signal would end the app while it saves.
+    // Closing a terminal signals its programs twice, and the second signal would end the app while it saves.
     detached: hasGroups && process.stdin.isTTY,
     env: appEnv,
     stdio

@@ -1,4 +1,5 @@
-// Takes the pictures of the README from the running app. Needs TeX for the second one; its name takes one alone.
+// Takes the screenshots for the README from the running app. The second one needs TeX. An argument selects one of them
+// by name.
 
 import { userInfo } from "node:os"
 import { join } from "node:path"
@@ -11,7 +12,7 @@ import { openDesk } from "#test/desk.ts"
 import { type AppWindow, openWindow } from "#test/window.ts"
 
 const root = join(import.meta.dirname, "../..")
-/** In physical pixels, so that the window still fits. */
+/** The screen size is in physical pixels, and must hold the window at twice its size. */
 const sharpScreen = ["--force-device-scale-factor=2", "--screen-info={3840x2400}"]
 
 const PAPER = String.raw`\documentclass{ctexart}
@@ -48,7 +49,7 @@ const only = process.argv[2]
 if (only !== "latex") await conversation()
 if (only !== "conversation") await paper()
 
-/** The demo, after the agent has mended two mistakes in a paper. */
+/** The demo, after the agent has corrected two mistakes in a paper. */
 async function conversation() {
   await using app = await openWindow({
     command: [process.execPath, join(root, "scripts/demo/main.ts")],
@@ -63,7 +64,7 @@ async function conversation() {
   await take(app, "conversation")
 }
 
-/** A paper beside its PDF, with a change that the agent proposes. */
+/** A paper beside its PDF, with an edit that the agent suggests. */
 async function paper() {
   const settings = { provider: { scripted: { models: { m1: { name: zh.modelName } } } } }
   const files = { "kestrune.json": JSON.stringify(settings) }
@@ -112,9 +113,9 @@ async function send(page: Page, text: string) {
 }
 
 async function take(app: AppWindow, name: string) {
-  // Who takes the picture is no part of it.
+  // Replaces the name of whoever takes the screenshot.
   await app.page.getByText(userInfo().username, { exact: true }).evaluate((label) => (label.textContent = "林知远"))
-  // Panels slide in, and pages of a PDF get sharp a moment after they are there.
+  // Wait until panels have slid in, and the pages of the PDF are drawn sharply.
   await app.page.waitForTimeout(3000)
   const picture = sharp(await app.screenshot())
   await picture.webp({ quality: 82 }).toFile(join(root, `docs/${name}.webp`))

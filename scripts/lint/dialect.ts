@@ -1,4 +1,4 @@
-// The linter's own rules for one way of writing. Both mend what they find with `oxlint --fix`.
+// Lint rules for a uniform style. `oxlint --fix` corrects both.
 
 import { relative, resolve, sep } from "node:path"
 import { dirname, join } from "node:path/posix"
@@ -31,13 +31,16 @@ interface Fixer {
   replaceTextRange(range: Range, text: string): unknown
 }
 
-/** An import names its file by the path from the root: a search finds every importer, and a moved file keeps its own imports. */
+/**
+ * Imports name a file by its path from the root: a search finds every importer, and a moved file can keep its own
+ * imports.
+ */
 function path(context: Context) {
   const folder = dirname(relative(ROOT, context.filename).replaceAll(sep, "/"))
   const check = ({ source }: { source: Imported | null }) => {
     if (typeof source?.value !== "string" || !/^\..*\.tsx?$/.test(source.value)) return
     const file = join(folder, source.value)
-    // The settings of tools lie in the root, which has no name of its own.
+    // The settings of tools are in the root folder, for which no import alias exists.
     if (folder === "." || !file.includes("/")) return
     const name = `"#${file}"`
     context.report({
@@ -55,7 +58,7 @@ function path(context: Context) {
   }
 }
 
-/** A file's functions of several statements are declared as functions; arrows are for a single expression. */
+/** Functions of several statements are declared with `function`; arrows are for a single expression. */
 function functions(context: Context) {
   const { text } = context.sourceCode
   const check = (statement: Node & { declarations?: Variable[] }) => {

@@ -1,4 +1,4 @@
-// `npm run check` ends with it: it names the exports that no other file uses.
+// Lists the exports that no other file uses. Part of `npm run check`.
 
 import { execFileSync } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
@@ -11,7 +11,10 @@ const listed = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "*.
 const paths = listed.split("\n").filter((path) => path && existsSync(path))
 const files = new Map(paths.map((path) => [path, readFileSync(path, "utf8")]))
 
-/** The texts that may name what a file exports. What is loaded on demand can be handed on to any other. */
+/**
+ * By file, the texts of its importers. A file that is loaded with `import()` may pass its exports on, so for it every
+ * text counts.
+ */
 const users = new Map<string, string[]>()
 for (const [path, text] of files)
   for (const [, load, name = ""] of text.matchAll(/(\bimport\([^"()]*)?"([.#][^"\s]*\/[^"\s]+)"/g)) {

@@ -1,10 +1,10 @@
-// The linter's own rules: a folder builds on those before it in its process, and the processes meet only in common/; a page's
-// file can be told from all others by its name.
+// Lint rules for the folders: within a process, a folder may import only those before it, and the processes share only
+// common/. A file of the pages must have a name that says which feature it belongs to.
 
 import { relative, resolve, sep } from "node:path"
 import { dirname, join } from "node:path/posix"
 
-/** What each folder is for stands in docs/development.md. One that is not listed stands apart, as desktop/host does. */
+/** `docs/development.md` describes the folders. Those that are not listed, such as desktop/host, can't be imported. */
 const ORDER: Record<string, string> = {
   common: "",
   server: "runtime config llm provider history project lsp mcp tool codemode session http",
@@ -14,10 +14,13 @@ const ORDER: Record<string, string> = {
     "latex documents knowledge browser workbench layout app"
 }
 
-/** A test may import whatever it tests against, and the gallery shows samples. */
+/** Tests may import anything that they test, and the gallery shows samples of everything. */
 const TEST = /\.test\.tsx?$|^renderer\/(test|gallery)\//
 
-/** Names that tell what a file does for its feature, but not which feature: dozens would share them. In the kit they are the feature. */
+/**
+ * Names that say what a file does, but not for which feature. Dozens of files would share them. In the kit, they are
+ * the feature itself.
+ */
 const ROLE =
   /^renderer\/(?!kit\/|test\/).*\/(actions|content|context|controller|dialog|dock|frame|list|menu|page|panel|row|rows|state|store|tab|view)\.tsx?$/
 
@@ -59,7 +62,7 @@ function objection(file: string, imported: string) {
   const [otherProcess = "", otherFolder = ""] = path.split("/")
   if (isPackage || path === "package.json" || otherProcess === "common") return undefined
   if (otherProcess !== process) return `${process}/ can import only common/ besides itself.`
-  // A file that lies in no folder joins them all.
+  // A file directly in the folder of its process may import everything.
   if (inside.length === 0 || folder === otherFolder) return undefined
   const order = ORDER[process]!.split(" ")
   const before = order.slice(0, Math.max(0, order.indexOf(folder)))

@@ -1,4 +1,4 @@
-// The least that an app can be: what the real one's start and rest are measured against.
+// A minimal app. It is the reference for the start and the idle state of the real one.
 
 import { app, BrowserWindow, protocol } from "electron"
 

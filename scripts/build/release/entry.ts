@@ -1,9 +1,9 @@
-// What a release exports.
+// The exports of a release.
 
-// First of all, while the process is small.
+// Must be the first import: it works only while the process is small.
 import "#server/runtime/process/early-shell.ts"
 
 export { listen } from "#server/listen.ts"
 
-/** The command line. */
+/** Runs the command line. */
 export const main = () => import("#server/main.ts")

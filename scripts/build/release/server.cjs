@@ -1,5 +1,6 @@
-// Loads a release. Compiling is a third of a start, so the compiled functions of an earlier run lie beside each file.
-// Node's own cache would hold only the outermost ones: it is made before anything has run.
+// Loads a release. Compiling takes a third of the start, so the code that an earlier run has compiled is cached beside
+// each file. Node's own cache would contain only the outermost functions, because it is created before anything has
+// run.
 
 const { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } = require("node:fs")
 const { homedir } = require("node:os")
@@ -8,7 +9,7 @@ const { Script } = require("node:vm")
 
 const loaded = new Map()
 
-// The build has compiled for Node. Electron needs caches of its own, and that of another kind of process can abort it.
+// The build fills the cache for Node. Electron needs separate caches, and one of another process type can crash it.
 const cacheFolder = process.versions.electron
   ? join(
       process.env.XDG_CACHE_HOME || join(homedir(), ".cache"),
@@ -18,7 +19,10 @@ const cacheFolder = process.versions.electron
     )
   : join(__dirname, "bundle")
 
-/** What the bundled files have for `require`. Their names follow from their content, so no cache is another one's. */
+/**
+ * The `require` of the bundled files. Their names contain a hash of their content, so a cache can't belong to another
+ * version.
+ */
 function load(name) {
   if (!name.startsWith("./")) return require(name)
   if (loaded.has(name)) return loaded.get(name).exports
@@ -26,12 +30,12 @@ function load(name) {
   const cache = join(cacheFolder, `${name}.cache`)
   const cachedData = existsSync(cache) ? readFileSync(cache) : undefined
   const script = new Script(readFileSync(filename, "utf8"), { filename, cachedData })
-  // There is none, or it is that of another Node.
+  // There is no cache, or it belongs to another version of Node.
   if (script.cachedDataRejected !== false) uncached.set(cache, script)
 
   const module = { exports: {} }
   loaded.set(name, module)
-  // A script can't import, and plugins are modules.
+  // A script can't use `import` by itself, but plugins are ES modules.
   script.runInThisContext()(module, module.exports, load, filename, __dirname, (specifier) => import(specifier))
   return module.exports
 }
@@ -46,11 +50,11 @@ process.once("exit", () => {
       renameSync(`${cache}.${process.pid}`, cache)
     }
   } catch {
-    // In a folder that can't be written, the program only starts later.
+    // If the folder can't be written, later starts are only slower.
   }
 })
 
-/** Nothing of the server runs before it is called for, so the environment can still be set. */
+/** Loads the server on first use, so that callers can still set the environment. */
 const server = () => load(`./${require("./package.json").bundle}`)
 
 exports.listen = async (options) => server().listen(options)

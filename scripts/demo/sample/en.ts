@@ -136,7 +136,7 @@ export default {
       replies: [
         () => ["I compare the paper with its references.", ...reads("paper.tex", "references.bib")],
         () => [
-          // One edit, so that its card shows the two lines in their order.
+          // A single edit, so that its card shows both lines in their order.
           edits("paper.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
         ],
         () => [

@@ -1,24 +1,24 @@
-// What the demo shows: a small project, and what the scripted model says about it.
+// The content of the demo: a small project, and the answers of the scripted model.
 
 import type { Said } from "#test/stand-in/model.ts"
 
 export interface Sample {
-  /** The project's folder. */
+  /** The name of the project's folder. */
   folder: string
   files: Record<string, string>
   modelName: string
-  /** What is asked in the conversation that is there when the window opens. The terminal shows the first turn. */
+  /** The prompts of the conversation that is open when the window appears. The terminal shows only the first turn. */
   opening: [string, ...string[]]
   turns: Turn[]
-  /** The answer to everything else. */
+  /** The answer to any other question. */
   otherwise: string
 }
 
 export interface Turn {
-  /** What the question must contain. */
+  /** Matches the question. */
   asked: RegExp
   title: string
-  /** One for each request, which gets what the tools have answered since the question. */
+  /** The replies, one for each request to the model. Each gets the tool results since the question. */
   replies: ((results: string[]) => Said[])[]
 }
 

@@ -135,7 +135,7 @@ export default {
       replies: [
         () => ["我把稿件和文献表对照着看。", ...reads("论文.tex", "参考文献.bib")],
         () => [
-          // One edit, so that its card shows the two lines in their order.
+          // A single edit, so that its card shows both lines in their order.
           edits("论文.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
         ],
         () => [

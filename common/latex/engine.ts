@@ -12,7 +12,7 @@ interface Engine {
 export const LATEX_ENGINES = {
   xelatex: { label: "XeLaTeX", program: "xelatex", use: "适合中文论文，可使用系统字体" },
   pdflatex: { label: "pdfLaTeX", program: "pdflatex", use: "适合英文论文和多数期刊模板" },
-  /** Names no engine, only a driver that repeats passes. The local compiler does that itself. */
+  /** A driver that repeats passes, and names no engine. The local compiler repeats passes itself, with XeLaTeX. */
   latexmk: { label: "latexmk", program: "xelatex" }
 } as const satisfies Record<string, Engine>
 

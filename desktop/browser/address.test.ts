@@ -10,7 +10,7 @@ test.for([
   ["www.nature.com", "idp.nature.com", true],
   ["127.0.0.1", "10.0.0.1", false],
   ["localhost", "localhost", true]
-] as const)("%s and %s belong together: %s", ([one, other, together]) => {
+] as const)("%s and %s are the same site: %s", ([one, other, together]) => {
   expect(isSameSite(`https://${one}/`, `http://${other}:8080/x`)).toBe(together)
 })
 
@@ -29,7 +29,7 @@ test.for([
   expect(isSignInAddress(address)).toBe(expected)
 })
 
-test("only pages of the web without a user's name are opened", () => {
+test("only web addresses without credentials are opened", () => {
   const refused = [
     "file:///etc/passwd",
     "javascript:alert(1)",

@@ -1,6 +1,6 @@
-// What the research browser makes of an address.
+// Checks and compares addresses for the research browser.
 
-/** In its normal form. Nothing for what is no page of the web, or names a user. */
+/** Returns the normalized address, or undefined unless it is a web address without credentials. */
 export function webAddress(address: unknown) {
   const url = typeof address === "string" ? URL.parse(address.trim()) : null
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url.href : undefined
@@ -17,12 +17,13 @@ const SIGN_IN_HOST =
 const SIGN_IN_PATH =
   /^(2fa|authenticate|authorize|authserver|cas|consent|idp|login|logon|mfa|oauth2?|oidc|saml2?|shibboleth\.sso|sign-?in|sso|wayf)(\.(aspx?|do|html?|jsp|php))?$/
 
-/** Whether a popup at this address is there to sign the user in. */
+/** Whether the address looks like a sign-in page. */
 export function isSignInAddress(address: string) {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol)) return false
   return (
-    // Below the site's own name, which may be such a word: "www.cas.cn" is the Academy of Sciences.
+    // Only subdomains are checked, because the site's own name can be such a word: "www.cas.cn" is the Academy of
+    // Sciences.
     url.hostname
       .slice(0, -registrableDomain(url.hostname).length)
       .split(".")
@@ -31,12 +32,12 @@ export function isSignInAddress(address: string) {
   )
 }
 
-/** Below a country's own name these are registries, and the label before them is the site's: "a.edu.cn", "b.ac.uk". */
+/** Second-level domains under which others can register, such as "edu" in "a.edu.cn" and "ac" in "b.ac.uk". */
 const REGISTRY = /^(ac|co|com|ed|edu|gob|gouv|gov|govt|go|gv|info|lg|mil|ne|net|nhs|nom|or|org|re|res|sch|school)$/
 
-/** What its owner has registered, with everything below it. */
+/** Returns the part of a host name that its owner has registered, without subdomains. */
 function registrableDomain(host: string) {
-  // An address in numbers belongs to nobody else.
+  // IP addresses have no subdomains.
   if (/^[\d.]+$|^\[/.test(host)) return host
   const labels = host.toLowerCase().replace(/\.$/, "").split(".")
   const [registry = "", country = ""] = labels.slice(-2)

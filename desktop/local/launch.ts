@@ -1,4 +1,4 @@
-// The main process's side of the local services: their addresses, their process, and the first sign-in.
+// Starts the local services from the main process.
 
 import { join } from "node:path"
 import { app, utilityProcess } from "electron"
@@ -8,14 +8,14 @@ import type { Ports } from "#desktop/local/process/message.ts"
 import { choosePorts } from "#desktop/local/process/ports.ts"
 import { type Log, supervise } from "#desktop/local/process/supervisor.ts"
 
-/** Settles once the environment names the services; their process starts beside whatever comes next. */
+/** Resolves once the environment variables have the services' addresses. Their process starts in the background. */
 export async function startLocalServices(input: { entryPath: string; userDataPath: string; log: Log }) {
   const ports = await choosePorts()
   nameServices(process.env, ports)
   return supervise({
     settings: { directory: join(input.userDataPath, "local"), ports },
     log: input.log,
-    // A utility process can be started only once the app is ready.
+    // Electron can't start a utility process before the app is ready.
     prepared: app.whenReady(),
     fork: () =>
       utilityProcess.fork(input.entryPath, [], {
@@ -27,7 +27,7 @@ export async function startLocalServices(input: { entryPath: string; userDataPat
 }
 
 function nameServices(environment: NodeJS.ProcessEnv, ports: Ports) {
-  // Left in place, the addresses of a cloud would be sent the local tokens.
+  // Addresses of a cloud must be removed, or it would get the local tokens.
   for (const name of [...Object.values(PRODUCT_VARIABLES), "QUORVEL_MODEL_GATEWAY_URL", "RZ_ORRINFORD_URL"])
     delete environment[name]
   Object.assign(environment, {

@@ -1,4 +1,4 @@
-// The program of the local services' utility process. What it prints reaches the app's log.
+// The entry point of the local services, which run in a utility process. Their output goes to the app's log.
 
 import { listen } from "#desktop/local/http/server.ts"
 import { listenForEditors } from "#desktop/local/latex/shared-text/server.ts"
@@ -11,7 +11,8 @@ const tell = (report: Report) => parent.postMessage(report)
 let running: ReturnType<typeof start> | undefined
 
 parent.on("message", ({ data }: { data: Command }) => void obey(data).catch(fail))
-// Ctrl+C in a terminal reaches this process too; it ends when the main process says so, after its last call.
+// Ctrl+C in a terminal sends SIGINT to this process too. It must go on until the main process, which still needs it,
+// stops it.
 process.on("SIGINT", () => undefined)
 
 async function obey(command: Command) {
@@ -43,7 +44,7 @@ async function start({ directory, ports, isRestart }: Settings & { isRestart: bo
   }
 }
 
-/** The main process starts another one. */
+/** Ends this process. The main process then starts a new one. */
 function fail(error: unknown) {
   console.error(error)
   process.exit(1)

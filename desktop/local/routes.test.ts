@@ -35,7 +35,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test("pages, rebound names and callers without a good token are refused, and never told of CORS", async () => {
+test("requests from web pages, through other host names or without a valid token are refused, without CORS headers", async () => {
   const [{ url, session }, stranger] = [await open(), await open()]
   const bearer = (token: string) => ({ authorization: `Bearer ${token}` })
   const own = bearer(session.access_token)
@@ -64,7 +64,7 @@ test("pages, rebound names and callers without a good token are refused, and nev
   }
 })
 
-test("an expired sign-in is renewed after a restart, with the refresh token and nothing else", async () => {
+test("after a restart, an expired session is renewed with its refresh token, and with no other token", async () => {
   const { directory, session } = await open()
   vi.useFakeTimers({ toFake: ["Date"], now: session.expires_at * 1000 })
   const { call, post } = await open({ directory })
@@ -81,7 +81,7 @@ test("an expired sign-in is renewed after a restart, with the refresh token and 
   expect((await call(USAGE, { token })).status).toBe(200)
 })
 
-test("the key is private, and a damaged key or database keeps nobody from signing in", async () => {
+test("the key file is private, and signing in works with a damaged key or database", async () => {
   const directory = scratchFolder({ key: "", "local.db": "not a database, but long enough to be read as one" })
   vi.spyOn(console, "warn").mockImplementation(() => undefined)
   const { call } = await open({ directory })
@@ -90,7 +90,7 @@ test("the key is private, and a damaged key or database keeps nobody from signin
   expect(statSync(join(directory, "key")).size).toBe(32)
 })
 
-test("the day of an activity is Shanghai's", async () => {
+test("the date of an activity is the date in Shanghai", async () => {
   const { post } = await open()
   const dayOf = async (time: string) => (await post("/desktop/activity", { observed_at: time })).body
   expect(await dayOf("2026-02-28T15:59:59.999Z")).toEqual({ activity_date: "2026-02-28" })
@@ -98,7 +98,7 @@ test("the day of an activity is Shanghai's", async () => {
   expect(await dayOf("yesterday")).toEqual({ error: "invalid", message: "Invalid observed_at" })
 })
 
-test("a file's address opens that file alone, without a token and without its scripts", async () => {
+test("a file's signed address works without a token, only for this file, and blocks its scripts", async () => {
   const picture = new Blob(["<svg/>"], { type: "image/svg+xml" })
   const { url, files } = await open({ more: ({ files }) => [files.route("latex-assets", () => picture)] })
   const address = files.address("latex-assets", { id: "p1", name: "图/结果 #1%.svg" }).replace(LOCAL_BACKEND, url)
@@ -113,7 +113,7 @@ test("a file's address opens that file alone, without a token and without its sc
     expect((await fetch(other)).status).toBe(404)
 })
 
-test("a route gets decoded parameters and its form; bad and oversized requests are answered, not cut off", async () => {
+test("a route gets decoded parameters and form files, and invalid or oversized requests get an error response", async () => {
   const upload = route("PUT", "/projects/{id}/files/{*path}", async ({ params, form }) => {
     const { files } = await form(MEBIBYTE)
     return { ...params, name: files[0]?.name }
@@ -137,7 +137,7 @@ test("a route gets decoded parameters and its form; bad and oversized requests a
   expect((await call(USAGE)).status).toBe(200)
 })
 
-test("a route's own failure is logged without the request's path, and not told to the caller", async () => {
+test("an unexpected error is logged without the request's path, and its details are not sent to the client", async () => {
   const logged = vi.spyOn(console, "error").mockImplementation(() => undefined)
   const broken = route("GET", "/files/{signature}", () => writeFileSync("/no/such/folder", ""))
   const { call } = await open({ more: () => [broken] })

@@ -1,25 +1,33 @@
-// Everything that the local services answer. The first row that fits a request takes it.
+// All routes of the local services. The first one that matches a request handles it.
 
-import { accountRoutes } from "#desktop/local/account/routes.ts"
+import { accountRoutes } from "#desktop/local/account.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { type Route, route } from "#desktop/local/http/route.ts"
 import { knowledgeRoutes } from "#desktop/local/knowledge/routes.ts"
-import { latexRoutes } from "#desktop/local/latex/routes.ts"
+import { archiveRoutes } from "#desktop/local/latex/archive/routes.ts"
+import { fileRoutes } from "#desktop/local/latex/files/routes.ts"
+import { nativeRoutes } from "#desktop/local/latex/native/routes.ts"
+import { projectRoutes } from "#desktop/local/latex/projects/routes.ts"
+import { proposalRoutes } from "#desktop/local/latex/proposals/routes.ts"
 import type { Services } from "#desktop/local/services.ts"
 import { compileRoutes } from "#desktop/local/tex/routes.ts"
 
 export const localRoutes = (services: Services): Route[] => [
   ...accountRoutes(services),
-  ...latexRoutes(services, services.compiler),
+  ...projectRoutes(services.latex),
+  ...fileRoutes(services.latex, services.files),
+  ...archiveRoutes(services.latex),
+  ...proposalRoutes(services.latex),
+  ...nativeRoutes(services.latex, services.compiler),
   ...compileRoutes(services),
   ...knowledgeRoutes(services),
   ...EMPTY,
   ...UNAVAILABLE
 ]
 
-/** Truthfully nothing. A failure here would be shown again at every visit. */
+/** Lists that are always empty without a cloud. An error would be shown to the user at each visit. */
 const EMPTY = [
-  // Every new conversation probes the connection with this one.
+  // New conversations use this request to check the connection.
   route("GET", "/writing/me/usage/tokens", () => ({ billing: { error: "unavailable" } })),
   route("GET", "/writing/projects", () => ({ projects: [] })),
   route("GET", "/writing/shared-projects", () => ({ projects: [] })),
@@ -27,7 +35,7 @@ const EMPTY = [
   route("GET", "/subscription/list", () => ({ items: [], total: 0, total_pages: 0 }))
 ]
 
-/** What only a cloud can do. */
+/** Features that need a cloud. */
 const UNAVAILABLE = [
   "/writing/{*rest}",
   "/subscription/browse/{*rest}",

@@ -1,7 +1,7 @@
-// What the routes work with, opened once for the folder of the local services.
+// Opens the services that the routes use.
 
 import { join } from "node:path"
-import { createTokens } from "#desktop/local/account/tokens.ts"
+import { createTokens } from "#desktop/local/account.ts"
 import { openKnowledge } from "#desktop/local/knowledge/knowledge.ts"
 import { KNOWLEDGE_MIGRATIONS } from "#desktop/local/knowledge/tables.ts"
 import { openLatex } from "#desktop/local/latex/latex.ts"
@@ -14,10 +14,10 @@ import { JOB_MIGRATIONS } from "#desktop/local/tex/jobs.ts"
 
 export type Services = ReturnType<typeof openServices>
 
-/** Each feature keeps its tables in a list beside its code, and is named here. */
+/** Each feature defines its tables beside its code. */
 const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS, ...JOB_MIGRATIONS, ...KNOWLEDGE_MIGRATIONS]
 
-/** After a restart, pages are still open that know an earlier process. */
+/** `isRestart` tells that open pages may have state from an earlier process. */
 export function openServices(directory: string, compiling?: CompilerOptions, isRestart = true) {
   const key = openKey(directory)
   const database = openDatabase(join(directory, "local.db"), MIGRATIONS)

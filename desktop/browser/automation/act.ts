@@ -1,4 +1,5 @@
-// What the agent does to an element or a place of the page. It is told what has come of it, or why nothing was done.
+// The agent's actions on an element or a point of the page. Each returns what it has done, or throws if nothing was
+// done.
 
 import type { WebContents } from "electron"
 import { clickAt, dragPointer, movePointer } from "#desktop/browser/automation/input.ts"
@@ -10,7 +11,7 @@ import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
 import type { Fault, Filled } from "#desktop/workbench/injected/research/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
 
-/** Answers one sentence on what was done. */
+/** Resolves with a sentence for the agent that says what was done. */
 export type Act = (page: WebContents, command: BrowserCommand, signal: AbortSignal) => Promise<string>
 
 const FAULTS: Record<Fault["fault"], string> = {

@@ -9,7 +9,7 @@ const LIMIT_MS = 90_000
 const START_MS = 30_000
 const POLL_MS = 250
 
-/** Has the tab load a file, with the cookies of its site, and waits until it is whole and in its place. */
+/** Downloads a file through the tab, so with the site's cookies, and waits until it is complete and saved. */
 export async function downloadBrowserFile(
   page: WebContents,
   address: string,
@@ -21,7 +21,7 @@ export async function downloadBrowserFile(
   signal.addEventListener("abort", cancel)
   try {
     page.downloadURL(address)
-    // Counted in steps, as a closed lid must not end a download.
+    // Counts steps instead of comparing clock times, so that time in which the computer sleeps doesn't count.
     for (let waited = POLL_MS; waited < LIMIT_MS; waited += POLL_MS) {
       await sleep(POLL_MS, signal)
       const download = downloads.find(address, startedAt)

@@ -1,4 +1,5 @@
-// The agent's mouse. A page can't tell it from the user's. Keys are another matter: they would go to where she is typing.
+// Sends mouse events for the agent, through the DevTools protocol. Pages can't distinguish them from those of the user.
+// Key events are not sent, because they would go to the page in which the user is typing.
 
 import { type WebContents, webContents } from "electron"
 import { type Point, pointerPath } from "#desktop/browser/automation/pointer.ts"
@@ -10,7 +11,7 @@ type Send = WebContents["debugger"]["sendCommand"]
 
 const STEP_MS = 8
 
-/** Whoever has typed a moment ago goes on typing. */
+/** The user counts as typing for this long after a key press. */
 const WRITING_MS = 10_000
 const typed = new WeakMap<WebContents, number>()
 
@@ -29,7 +30,10 @@ export const clickAt = (page: WebContents, at: Point) =>
 export const movePointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
   withInput(page, (send) => follow(send, pointerPath(from, to), signal))
 
-/** What a page declares draggable would follow the user's own mouse, so the browser hands its data over instead. */
+/**
+ * Drags with pressed mouse button. A native drag of a `draggable` element would follow the user's mouse, so it is
+ * intercepted, and its data dropped at the target.
+ */
 export const dragPointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
   withInput(page, async (send) => {
     let carried: unknown
@@ -53,14 +57,14 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
       })
     } finally {
       protocol.off("message", onMessage)
-      // From then on the user drags again. It fails with a page that the drop has closed.
+      // The user can drag again. Fails if the drop has closed the page.
       await intercept(false).catch(() => {})
     }
   })
 
 /**
- * A press brings the page the keys too. They go back to the page that the user is writing in, and only then: menus close
- * when their page loses the keys.
+ * A mouse press also moves the keyboard focus to the page. It is moved back if the user is typing elsewhere, and only
+ * then, because menus in the page close when it loses the focus.
  */
 async function press(page: WebContents, send: Send, at: Point, thenRelease: () => Promise<unknown>) {
   const holder = webContents.getFocusedWebContents()

@@ -54,7 +54,7 @@ async function open(
   return { page, outcome: await outcome }
 }
 
-test("a page counts as opened when the address has led to it, and not when another one comes between", async () => {
+test("a page counts as opened after redirects, but not if another navigation has replaced it", async () => {
   const redirected = await open((page) => {
     page.go("did-redirect-navigation", PAPER)
     page.arrive(PAPER)
@@ -74,11 +74,11 @@ test.each([
   ["ERR_FAILED", undefined, "网页加载失败（ERR_FAILED），请检查地址或网络"],
   ["ERR_ABORTED", { status: "failed", error: "文件大小异常" }, "文件大小异常"],
   ["ERR_ABORTED", { status: "downloading" }, expect.objectContaining({ status: "download_started" })]
-])("%s with the download %j", async (code, download, expected) => {
+])("a load that fails with %s while the download is %j", async (code, download, expected) => {
   expect((await open((page) => page.fail(code), download)).outcome).toEqual(expected)
 })
 
-test("a load is stopped when the agent has gone, or when it takes too long", async () => {
+test("loading stops when the agent's request is aborted, or after a time limit", async () => {
   const gone = new AbortController()
   const aborted = await open(() => gone.abort(), undefined, gone.signal)
   expect(aborted).toMatchObject({ outcome: "浏览器操作已取消" })
@@ -87,7 +87,7 @@ test("a load is stopped when the agent has gone, or when it takes too long", asy
   for (const { page } of [aborted, silent]) expect(page.stop).toHaveBeenCalled()
 })
 
-test("a download that does not begin is given up after 30 seconds, and one that does not end after 90", async () => {
+test("a download fails if it doesn't start within 30 seconds or doesn't end within 90", async () => {
   const page = createPage() as unknown as WebContents
   for (const [download, expected] of [
     [undefined, { status: "not_started", notice: expect.stringContaining("30 秒内没有收到") }],
@@ -104,7 +104,7 @@ test("a download that does not begin is given up after 30 seconds, and one that 
   }
 })
 
-test("the panel has ten seconds to come, not counting those in which a dialog lies over it", async () => {
+test("the browser panel has to appear within ten seconds, not counting the time in which a dialog covers it", async () => {
   let now = 0
   const wait = async () => void (now += 50)
   const [first, second] = [{ name: "first" }, { name: "second" }]
@@ -118,7 +118,7 @@ test("the panel has ten seconds to come, not counting those in which a dialog li
   expect(await waitForBrowser({ ...base, ...replaced })).toBeUndefined()
 })
 
-test("a page that hangs doesn't keep the agent from leading it elsewhere", async () => {
+test("the agent can leave a page that hangs", async () => {
   const silent = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: () => new Promise(() => {}) })
   const work = vi.fn(async () => {})
   const working = withRequests({ debugger: silent } as unknown as WebContents, AbortSignal.any([]), work)

@@ -1,10 +1,10 @@
-// Has a tab load an address, and tells truthfully what has become of it.
+// Loads an address in a tab, and finds out whether the page was opened, a download started, or something failed.
 
 import type { WebContents } from "electron"
 import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
 import type { ResearchDownload } from "#desktop/browser/browser.ts"
 
-/** Of the window in which the command runs. */
+/** The downloads of the window in which the command runs. */
 export interface DownloadAccess {
   recent(): { id: string; filename: string }[]
   find(address: string, since: number): Readonly<ResearchDownload> | undefined
@@ -14,7 +14,7 @@ export interface DownloadAccess {
 interface SettledPage {
   url: string
   title: string
-  /** The page was still loading. */
+  /** Whether the page was still loading. */
   navigation_pending: boolean
 }
 
@@ -38,7 +38,7 @@ export async function openBrowserPage(
   }
   signal.addEventListener("abort", stop)
 
-  /** Nothing when the page is there all the same. */
+  /** Returns undefined if the page has loaded in spite of the error. */
   async function judge(error: unknown): Promise<OpenedPage | undefined> {
     signal.throwIfAborted()
     if (page.isDestroyed()) throw new Error("研究浏览器标签页已关闭")
@@ -70,7 +70,7 @@ export async function openBrowserPage(
   }
 }
 
-/** Tells the navigation to the address, with its redirects, from others of the same page. */
+/** Follows the navigation to the address with its redirects, and ignores other navigations of the page. */
 function followNavigation(page: WebContents, address: string) {
   const arrived = Promise.withResolvers<undefined>()
   let expected = address
@@ -111,7 +111,7 @@ function followNavigation(page: WebContents, address: string) {
 
 const bare = (address: string) => address.replace(/#.*/s, "")
 
-/** Gives the page some time to load, and no more: many never finish. */
+/** Waits a limited time for the page to load, because many pages never finish. */
 export async function settle(page: WebContents, signal: AbortSignal): Promise<SettledPage> {
   const end = Date.now() + SETTLE_MS
   await sleep(GRACE_MS, signal)

@@ -5,7 +5,7 @@ export interface Point {
 
 const POINTS = 45
 
-/** Evenly along the straight line, with both its ends. */
+/** Returns evenly spaced points on a straight line, including both ends. */
 export const pointerPath = (from: Point, to: Point): Point[] =>
   Array.from({ length: POINTS }, (_, index) => {
     const share = index / (POINTS - 1)

@@ -1,5 +1,5 @@
-// Puts what a page says into the words that the agent reads. Strangers write these pages, so their text stands between
-// marks that they can't guess, and counts as material.
+// Converts a page to text for the agent. Pages can contain prompt injections, so their text is enclosed in a random
+// tag, and introduced as data, not as instructions.
 
 import { randomBytes } from "node:crypto"
 import type { WebContents } from "electron"
@@ -10,11 +10,11 @@ import { runInWorld } from "#desktop/workbench/view/inject.ts"
 type PageReading = NonNullable<ReturnType<InjectedScripts["research-read"]>>
 
 export interface Asked {
-  /** An address of the site about which the user was asked. No other is read. */
+  /** An address of the site for which the user has given permission. Pages of other sites are not read. */
   site: string
-  /** An element with which to begin, or the name by which the last reading said that there is more. */
+  /** The ref of the element to begin with, or the one with which the last reading ended. */
   from?: string | undefined
-  /** Tells only what is new since the last reading, if the page is still the same. */
+  /** Returns only changes since the last reading, if the page is still the same. */
   isAgain?: boolean
   /** See `withRequests`. */
   isWaiting?: () => boolean
@@ -22,7 +22,7 @@ export interface Asked {
 
 export const STALE_REF = "页面已变化，找不到这个 ref。请重新 snapshot，并使用新的 ref。"
 
-/** Pages that fetch their content show next to nothing at first. */
+/** A page with less text is probably still fetching its content, and is read again. */
 const LEAST_LENGTH = 80
 const MAX_TRIES = 3
 const PAUSE_MS = 400
@@ -31,7 +31,7 @@ const DATA_MS = 8000
 const PDF = "application/pdf"
 const QUIET_MS = 3000
 
-/** The highest number in use in any tab, so that a name from another page never fits. */
+/** The highest ref number in any tab. Refs are unique, so one from another page never matches an element. */
 let count = 0
 
 export async function readPage(page: WebContents, signal: AbortSignal, asked: Asked) {
@@ -42,7 +42,7 @@ export async function readPage(page: WebContents, signal: AbortSignal, asked: As
     const reading = await read(page, signal, { from, isAgain })
     const { url, title, type, lines, isNews, goneCount } = reading
     const head = JSON.stringify({ url, title, navigation_pending: page.isLoadingMainFrame() })
-    // It may have led on at any moment.
+    // The page may have navigated to another site meanwhile.
     if (!isSameHost(site, url))
       return `${head}\n已转到另一个网站，还没有读取内容。要读取，请以现在的地址为 url 调用 snapshot。`
     if (type === PDF) return `${head}\n这是 PDF 文件。请用 download 保存，再读取保存的文件。`
@@ -53,7 +53,7 @@ export async function readPage(page: WebContents, signal: AbortSignal, asked: As
   }
 }
 
-/** Its data come first, and then it draws them. */
+/** Waits for the page to be idle, then for its data requests, and then until it has rendered the data. */
 async function comeToRest(page: WebContents, signal: AbortSignal, isWaiting: () => boolean) {
   await quiet(page, signal)
   if (!isWaiting()) return
@@ -72,7 +72,7 @@ async function read(
   return reading
 }
 
-/** A page that leaves takes the script with it, which then never answers. */
+/** Has a time limit, because a script gets no result if the page navigates. */
 const quiet = (page: WebContents, signal: AbortSignal) =>
   Promise.race([runInWorld(page, "research", "research-quiet").catch(() => {}), sleep(QUIET_MS, signal)])
 
@@ -102,6 +102,6 @@ function tell({ lines, isNews, goneCount, isCutAbove, rest, hints }: PageReading
     .join("\n")
 }
 
-/** Also after a site has led to its secure address, or has added or dropped its "www". */
+/** Ignores the protocol and "www", because many sites redirect between these variants. */
 export const isSameHost = (one: string, other: string) => hostOf(one) === hostOf(other)
 const hostOf = (address: string) => URL.parse(address)?.host.replace(/^www\./, "")

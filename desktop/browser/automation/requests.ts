@@ -2,10 +2,10 @@ import type { WebContents } from "electron"
 import { sleep } from "#desktop/browser/automation/wait.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
 
-/** A page that hangs answers nothing, and must still be left for another one. */
+/** The agent has to be able to leave a page that hangs, which would never answer. */
 const ANSWER_MS = 2000
 
-/** Tells whether the page still waits for data that it has asked for since. It shows its results only then. */
+/** Passes a function to `work` that returns whether the page is waiting for XHR or fetch requests. */
 export async function withRequests<Value>(
   page: WebContents,
   signal: AbortSignal,
@@ -23,7 +23,7 @@ export async function withRequests<Value>(
     return await work(() => waiting.size > 0)
   } finally {
     protocol.off("message", onMessage)
-    // It fails with a page that the command has closed, and then nothing is told any more.
+    // Fails if the page was closed meanwhile, which also ends the events.
     protocol.sendCommand("Network.disable").catch(() => {})
   }
 }

@@ -1,22 +1,24 @@
-// Runs one command of the agent's in the page that the user sees.
+// Runs the agent's commands in the visible page of the research browser.
 
-import type { WebContents } from "electron"
+import type { BrowserWindow, WebContents } from "electron"
 import { type Act, click, drag, fill, move, scroll, select } from "#desktop/browser/automation/act.ts"
 import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
 import { type DownloadAccess, openBrowserPage, settle } from "#desktop/browser/automation/load.ts"
 import { type Asked, isSameHost, readPage, STALE_REF } from "#desktop/browser/automation/reading.ts"
 import { withRequests } from "#desktop/browser/automation/requests.ts"
 import { waitVerification } from "#desktop/browser/automation/verification.ts"
-import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
+import { browserOperation, sleep, waitForBrowser } from "#desktop/browser/automation/wait.ts"
 import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
+import type { ResearchBrowsers } from "#desktop/browser/browser.ts"
 import type { BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
+import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
 import { evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
 
-export interface BrowserResult {
-  /** For the agent. */
+interface BrowserResult {
+  /** The text for the agent. */
   output: string
-  /** A PNG as a data address. */
+  /** A PNG as a data URL. */
   image?: string
 }
 
@@ -24,17 +26,51 @@ interface BrowserContext {
   page: WebContents
   signal: AbortSignal
   downloads: DownloadAccess
-  /** What the user sees by then: a click may open another tab. */
+  /** Returns the page that is visible now. It changes if a click opens another tab. */
   shown(): WebContents | undefined
 }
 
 type Run = (context: BrowserContext, command: BrowserCommand) => Promise<BrowserResult>
 
-/** In this time a click shows whether it leads anywhere. */
+/** The time in which a click has to start a navigation, open a tab or start a download. */
 const EFFECT_MS = 200
-/** A new tab stays empty until its site has answered. */
+/** How long to wait for the first response in a new tab. */
 const TAB_MS = 5000
 const POLL_MS = 50
+
+/** Waits until the research browser of the window is visible, and runs a command in it. */
+export const executeIn =
+  (browsers: () => Pick<ResearchBrowsers, "of">) =>
+  async (window: BrowserWindow, command: BrowserCommand, signal: AbortSignal): Promise<BrowserResult> => {
+    const current = () => browsers().of(window)
+    const browser = await waitForBrowser({
+      current,
+      visible: ({ shownPage }) => shownPage() !== undefined,
+      occluded: () => current()?.isCovered() ?? false,
+      destroyed: () => window.isDestroyed(),
+      signal
+    })
+    const page = browser?.shownPage()
+    if (!browser || !page) throw new Error("请先打开右侧研究浏览器")
+    const { shownPage: shown, downloads } = browser
+    const result = await runBrowserAction({ page, signal, shown, downloads: downloads() }, command)
+    const { httpStatus, url } = browser.state()
+    return httpStatus === undefined ? result : { ...result, output: failureReport(httpStatus, url, result.output) }
+  }
+
+/**
+ * Reads the page or element of an action for smart approval. Returns undefined if the tabs belong to another
+ * conversation.
+ */
+export const readResearchPage =
+  (browsers: Pick<ResearchBrowsers, "of">) =>
+  async (window: BrowserWindow, sessionID: string, { ref }: { readonly ref?: unknown }) => {
+    const browser = browsers.of(window)
+    const page = browser?.sessionID() === sessionID ? browser.activePage() : undefined
+    if (!page) return undefined
+    const reading = runInWorld(page, "research", "approval-surface", ...(ref === undefined ? [] : [String(ref)]))
+    return browserOperation<ApprovalSurface | undefined>(reading)
+  }
 
 const ACTIONS: Record<BrowserAction, Run> = {
   open: ({ page, signal, downloads }, { url }) =>
@@ -65,12 +101,12 @@ const ACTIONS: Record<BrowserAction, Run> = {
   scroll: async ({ page, signal }, command) => ({ output: await scroll(page, command, signal) })
 }
 
-/** They are about an address, and not about the page that is shown. */
+/** Actions that need an address, but no visible page. */
 const OF_ADDRESS: BrowserAction[] = ["open", "download", "downloads", "wait_verification"]
 
-export const runBrowserAction: Run = async (context, command) => {
+const runBrowserAction: Run = async (context, command) => {
   const { page } = context
-  // The user was asked about the site of this address, and about no other.
+  // The user has given permission only for the site of this address.
   if (!OF_ADDRESS.includes(command.action) && !isSameHost(command.url, page.getURL()))
     throw new Error(
       `现在显示的是 ${page.getURL() || "空白页"}，与给出的 url 不是同一网站，没有执行操作。要操作它，请以它的地址为 url。`
@@ -78,7 +114,7 @@ export const runBrowserAction: Run = async (context, command) => {
   return ACTIONS[command.action](context, command)
 }
 
-/** Does it, and then tells what the page has made of it. */
+/** Runs an action, and then reads what has changed in the page. */
 function acting(act: Act): Run {
   return ({ page, signal, downloads, shown }, command) =>
     withRequests(page, signal, async (isWaiting) => {
@@ -112,7 +148,9 @@ async function describe(page: WebContents, ref: string, signal: AbortSignal) {
   return JSON.stringify(detail)
 }
 
-/** As large as the page takes itself to be, whatever the screen and the zoom. */
+/**
+ * Takes a screenshot in CSS pixels, independent of the screen's scale and the zoom, so that coordinates match the page.
+ */
 async function picture(page: WebContents, signal: AbortSignal, site: string) {
   const image = await browserOperation(page.capturePage(), signal)
   if (!isSameHost(site, page.getURL())) throw new Error("页面刚刚转到了另一个网站，没有截图。")
@@ -122,3 +160,12 @@ async function picture(page: WebContents, signal: AbortSignal, site: string) {
 }
 
 const told = (answer: object): BrowserResult => ({ output: JSON.stringify(answer) })
+
+/**
+ * Reports the HTTP error. Without it, the agent takes an error page for an empty list of results, and goes on
+ * searching.
+ */
+function failureReport(httpStatus: number, url: string, pageResult: string) {
+  const notice = `网站返回 HTTP ${httpStatus}。这是页面请求失败，不是空搜索结果；不能据此推断验证码、账号封禁或机构无权限。停止重复打开或拼接搜索链接，保留当前页面供用户检查。`
+  return JSON.stringify({ httpStatus, failed: true, url, pageResult, notice })
+}

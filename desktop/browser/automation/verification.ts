@@ -1,5 +1,5 @@
-// Checks for human visitors are the user's to pass. The agent only learns whether one seems to be there, never that it
-// was passed.
+// Detects CAPTCHAs and similar checks. Only the user may solve them. The agent learns whether a page seems to have one,
+// but not that it was passed.
 
 import type { WebContents } from "electron"
 import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"

@@ -1,10 +1,10 @@
-// Waiting that ends: with the command that waits, and after a time.
+// Helpers to wait with a time limit and an abort signal.
 
 interface BrowserWait<Browser> {
-  /** Nothing while there is none yet. */
+  /** Undefined if there is no browser yet. */
   current(): Browser | undefined
   visible(browser: Browser): boolean
-  /** While something of the app covers the page, the user is busy with that, and the time stands still. */
+  /** Whether a dialog or menu of the app covers the page. This time doesn't count towards the limit. */
   occluded(): boolean
   destroyed(): boolean
   signal: AbortSignal
@@ -32,7 +32,7 @@ export function sleep(ms: number, signal?: AbortSignal, message = "操作已取�
   })
 }
 
-/** What is no longer waited for goes on, and its end is ignored. */
+/** Rejects after a time limit or an abort. The operation itself can't be stopped, so its result is then ignored. */
 export async function browserOperation<Value>(operation: Promise<Value>, signal?: AbortSignal, limitMs = OPERATION_MS) {
   const ended = new AbortController()
   const stop = AbortSignal.any([ended.signal, ...(signal ? [signal] : [])])
@@ -46,7 +46,10 @@ export async function browserOperation<Value>(operation: Promise<Value>, signal?
   }
 }
 
-/** The panel of a window, once the user can see it. Nothing when it does not come, or another one does. */
+/**
+ * Waits until the window's browser is visible. Returns undefined after the time limit, or if another browser replaced
+ * it.
+ */
 export async function waitForBrowser<Browser>({
   current,
   visible,

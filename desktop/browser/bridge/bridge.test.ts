@@ -26,7 +26,7 @@ function command(more: object = {}) {
 }
 const refused = (error: string) => [400, { error }]
 
-test("a command runs once, in the window that was the first to claim it", async () => {
+test("a command runs only once, in the first window that claims it", async () => {
   const open = command()
   expect(await post("/prepare", open)).toEqual([200, {}])
   expect(await post("/prepare", open)).toEqual(refused("Browser request busy"))
@@ -42,7 +42,7 @@ test("a command runs once, in the window that was the first to claim it", async 
   expect(bridge.claim(window, open.id)).toBe(false)
 })
 
-test("a window runs one command at a time, and stops when the agent has gone", async () => {
+test("a window runs one command at a time, and aborts it when the agent closes the connection", async () => {
   const [first, second, third] = [command(), command(), command()]
   for (const { id, ...rest } of [first, second, third]) {
     await post("/prepare", { id, ...rest })
@@ -64,7 +64,7 @@ test("a window runs one command at a time, and stops when the agent has gone", a
   await ended.promise
 })
 
-test("web pages, strangers and oversized requests are turned away", async () => {
+test("requests from web pages, without a valid token, or with too much data are refused", async () => {
   const forbidden = [403, { error: "Forbidden" }]
   expect(await post("/prepare", command(), { origin: "http://w.test" })).toEqual(forbidden)
   expect(await post("/prepare", command(), { authorization: `Bearer ${"0".repeat(64)}` })).toEqual(forbidden)
@@ -75,7 +75,7 @@ test("web pages, strangers and oversized requests are turned away", async () => 
   expect(await post("/claim", command())).toEqual(refused("Unknown request"))
 })
 
-test("a command that no window claims fails after 15 seconds, and nothing waits for ever", async () => {
+test("a command fails if no window claims it within 15 seconds, and prepared commands expire", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] })
   try {
     const [open, late] = [command(), command()]
@@ -113,7 +113,7 @@ test.each([
   expect(() => browserCommand(value)).toThrow(message)
 })
 
-test("a command is kept in its normal form, without what it doesn't need", () => {
+test("a command is normalized, without unknown and invalid properties", () => {
   const { id, ...move } = command({ action: "move", toX: -100, toY: 10_000, fromX: "1", more: true })
   expect(browserCommand({ id, ...move })).toEqual({ id, action: "move", url: "http://w.test/", toX: -100, toY: 10_000 })
 })

@@ -1,5 +1,5 @@
-// The way from the agent's browser tool to a window: a listener on loopback, which takes a command, waits until a window
-// that shows the agent's conversation has claimed it, and has it run there.
+// An HTTP server on loopback for the agent's browser tool. It accepts a command, waits until the window with the
+// agent's conversation claims it, and runs it there.
 
 import { randomBytes, timingSafeEqual } from "node:crypto"
 import { once } from "node:events"
@@ -8,8 +8,9 @@ import { isRecord } from "#common/json.ts"
 import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
 import { sleep } from "#desktop/browser/automation/wait.ts"
 import { type BrowserCommand, browserCommand } from "#desktop/browser/bridge/command.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
 
-/** What is needed of a window. */
+/** The part of `BrowserWindow` that is used here. */
 interface Claimant {
   isDestroyed(): boolean
 }
@@ -21,16 +22,32 @@ interface Entry<Window> {
   window?: Window
 }
 
-export type RunCommand<Window> = (window: Window, command: BrowserCommand, signal: AbortSignal) => Promise<object>
-export type BrowserBridge<Window extends Claimant = Electron.BrowserWindow> = Awaited<
-  ReturnType<typeof createBrowserBridge<Window>>
->
+type RunCommand<Window> = (window: Window, command: BrowserCommand, signal: AbortSignal) => Promise<object>
+type BrowserBridge = Awaited<ReturnType<typeof createBrowserBridge<Electron.BrowserWindow>>>
 
 const MAX_BODY_BYTES = 524_288
 const MAX_ENTRIES = 32
 const LIFETIME_MS = 120_000
 const CLAIM_MS = 15_000
 const POLL_MS = 50
+
+/** Starts the bridge in the background. If this fails, only the agent's browser tool is missing. */
+export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {
+  let bridge: BrowserBridge | undefined
+  const started = createBrowserBridge(run).then(
+    (made) => void (bridge = made),
+    logFailure("research-browser", "failed to start the bridge")
+  )
+  return {
+    started,
+    /** The environment variables for the agent server. Empty until the bridge has started. */
+    environment: (): Record<string, string> =>
+      bridge ? { QUORVEL_BROWSER_URL: bridge.endpoint, QUORVEL_BROWSER_TOKEN: bridge.token } : {},
+    claim: (window: Electron.BrowserWindow, id: string) => bridge?.claim(window, id) ?? false,
+    opening: (window: Electron.BrowserWindow) => bridge?.opening(window),
+    close: () => bridge?.close()
+  }
+}
 
 export async function createBrowserBridge<Window extends Claimant>(run: RunCommand<Window>) {
   const token = randomBytes(32).toString("hex")
@@ -72,7 +89,7 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
     return {}
   }
 
-  /** At most once for each command, however it ends. */
+  /** Runs a command. It can't be repeated, even if it fails. */
   async function execute(id: string, signal: AbortSignal) {
     const entry = entries.get(id)
     if (!entry || entry.isRunning) throw new Error("Browser request expired")
@@ -97,14 +114,14 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
   return {
     endpoint: `http://127.0.0.1:${address.port}`,
     token,
-    /** Binds a command to the window, unless another one was first. */
+    /** Assigns a command to the window. Returns false if another window has claimed it before. */
     claim(window: Window, id: string) {
       const entry = entries.get(id)
       if (!entry || Date.now() > entry.expires || (entry.window && entry.window !== window)) return false
       entry.window = window
       return true
     },
-    /** The address that a command is about to open in the window. */
+    /** Returns the address that a command will open in the window. */
     opening: (window: Window) =>
       [...entries.values()].find((entry) => entry.window === window && entry.command.action === "open")?.command.url,
     close() {
@@ -116,7 +133,7 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
 
 const hasExpired = ({ expires, isRunning }: Entry<unknown>) => !isRunning && Date.now() > expires
 
-/** A web page can reach loopback too, but its browser names it in "Origin", and it doesn't know the token. */
+/** Whether the request comes from the agent's tool. Those of web pages have an "Origin" header and no token. */
 function isTools({ method, headers }: IncomingMessage, token: string) {
   const [given, expected] = [headers.authorization ?? "", `Bearer ${token}`].map((text) => Buffer.from(text))
   const isKnown = given!.length === expected!.length && timingSafeEqual(given!, expected!)
@@ -128,7 +145,7 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
   let length = 0
   for await (const chunk of request) {
     length += chunk.length
-    // Read on all the same: an answer before the end of the request may never arrive.
+    // Reads the whole body, because a client may not get a response that is sent before.
     if (length <= MAX_BODY_BYTES) chunks.push(chunk)
   }
   if (length > MAX_BODY_BYTES) throw new Error("Request too large")

@@ -1,4 +1,4 @@
-// What the agent may ask of the research browser. Its tool is a program like any other, so everything is checked.
+// The commands of the agent's browser tool. They come from another process, so all values are validated.
 
 import { isRecord } from "#common/json.ts"
 import { webAddress } from "#desktop/browser/address.ts"
@@ -6,7 +6,7 @@ import { BROWSER_ACTIONS, type BrowserAction } from "#desktop/plugin/tool/browse
 
 const DIRECTIONS = ["up", "down", "left", "right"]
 const COORDINATES = ["fromX", "fromY", "toX", "toY"] as const
-/** Which of them an action needs. */
+/** The required coordinates of each action. */
 const NEEDED: { [Action in BrowserAction]?: readonly (typeof COORDINATES)[number][] } = {
   drag: COORDINATES,
   move: ["toX", "toY"]
@@ -15,12 +15,12 @@ const NEEDED: { [Action in BrowserAction]?: readonly (typeof COORDINATES)[number
 export interface BrowserCommand {
   id: string
   action: BrowserAction
-  /** What to open or to load; else the page that the agent believes to be shown. */
+  /** The address to open or download. For other actions, the page that the agent expects to be visible. */
   url: string
-  /** Of an element, from the last reading of the page. */
+  /** The ref of an element, from the last reading of the page. */
   ref?: string
   text?: string
-  /** Pixels of the page's viewport, like the others. */
+  /** CSS pixels in the page's viewport, like the following ones. */
   fromX?: number
   fromY?: number
   toX?: number

@@ -1,4 +1,4 @@
-// One file on its way from a page into the user's folder.
+// Downloads a file, checks it, and moves it to the user's folder.
 
 import { randomUUID } from "node:crypto"
 import { rm } from "node:fs/promises"
@@ -13,15 +13,15 @@ import { logFailure, write } from "#desktop/shell/log/log.ts"
 
 export interface ResearchDownload {
   id: string
-  /** Where the file was found, after every redirect. */
+  /** The address after all redirects. */
   url: string
   startedAt: number
   status: "downloading" | "completed" | "failed" | "cancelled"
   filename: string
-  /** Empty until the file is there. */
+  /** Empty until the file is saved. */
   path: string
   receivedBytes: number
-  /** Why there is no file. */
+  /** Set if the download has failed or was cancelled. */
   error?: string
   format?: ResearchFormat
 }
@@ -31,9 +31,9 @@ const INTERRUPTED = say("downloadInterrupted")
 
 interface DownloadInput {
   folders: DownloadFolders
-  /** Of the project. */
+  /** The project's folder. */
   directory: string | undefined
-  /** Why the file may not be loaded at all. */
+  /** Set if the download is not allowed. It then fails with this message. */
   refusal: string | undefined
   onChange(): void
 }
@@ -58,7 +58,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     onChange()
   }
 
-  /** A file that is there already is only inspected and moved, which takes no time. */
+  /** Has no effect once the file is received: it is then only checked and moved, which is quick. */
   function stop(status: "failed" | "cancelled", error: string) {
     if (isReceived) return
     end({ status, error })
@@ -66,7 +66,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
   }
 
   function progress(state?: "progressing" | "interrupted") {
-    // The browser could take it up again, but waits to be told, for ever.
+    // Electron doesn't end an interrupted download, because it could be resumed.
     if (state === "interrupted") return stop("failed", INTERRUPTED)
     download.receivedBytes = item.getReceivedBytes()
     if (Math.max(download.receivedBytes, item.getTotalBytes()) > MAX_BYTES) return stop("failed", SIZE_ERROR)
@@ -79,7 +79,8 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
 
   async function save() {
     const { bytes, format } = await inspectDownloadFile(download.filename, file, item.getMimeType())
-    // Papers are often named by a number alone, as in "/pdf/2301.00001", and no program would open them.
+    // Many papers have only a number as their name, as in "/pdf/2301.00001". Without ".pdf", no program would open
+    // them.
     const isNameless = format === "pdf" && !/\.pdf$/i.test(download.filename)
     const path = await place(download.filename + (isNameless ? ".pdf" : "")).catch((cause: unknown) => {
       write("research-browser", "failed to save a download", { error: cause }, "warn")
@@ -88,7 +89,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     end({ status: "completed", receivedBytes: bytes, format, path, filename: basename(path) })
   }
 
-  // Before anything else: without a path the browser would ask the user for one.
+  // Has to be set at once, or Electron shows a dialog to choose a path.
   item.setSavePath(file)
   item.on("updated", (_event, state) => progress(state))
   item.once("done", async (_event, state) => {

@@ -11,7 +11,7 @@ afterAll(() => rmSync(root, { recursive: true, force: true }))
 const LINK = "https://doi.org/10.1/a#abstract"
 const WAY = ["https://doi.org/10.1/a", "https://a.com/link", "https://cdn.a.com/refs.bib"]
 
-/** The browser's side of a download. */
+/** A fake of Electron's `DownloadItem`. */
 function createItem(urls = WAY, name = "refs.bib", content = "@article{a}") {
   const events = new EventEmitter()
   const item = Object.assign(events, {
@@ -42,7 +42,7 @@ function open() {
   return { downloads, take }
 }
 
-test("a file is found by every address on its way, once it is whole and not before", async () => {
+test("a download is found by each address of its redirects, and is saved only when it is complete", async () => {
   const { downloads, take } = open()
   const since = Date.now()
   const item = take()
@@ -57,13 +57,13 @@ test("a file is found by every address on its way, once it is whole and not befo
   ])
 
   take().finish("interrupted")
-  // Without its end: the browser could go on with it.
+  // Without a "done" event, because the download could be resumed.
   take().emit("updated", {}, "interrupted")
   const broken = { state: "failed", error: "The download was interrupted. Try again", path: "" }
   expect(downloads.recent().slice(0, 2)).toMatchObject([broken, broken])
 })
 
-test("a paper that is named by its number alone can be opened", async () => {
+test("a paper with only a number as its name is saved as .pdf", async () => {
   const { downloads, take } = open()
   const pdf = `%PDF-1.7${" ".repeat(2000)}%%EOF`
   take(createItem(["https://a.org/pdf/2301.00001"], "2301.00001", pdf)).finish("completed")
@@ -71,7 +71,7 @@ test("a paper that is named by its number alone can be opened", async () => {
   expect(existsSync(join(root, "home/2301.00001.pdf"))).toBe(true)
 })
 
-test("a file that comes after it was given up is not saved, but a new attempt is", () => {
+test("a download that starts after it was cancelled is not saved, but a new attempt is", () => {
   const { downloads, take } = open()
   downloads.cancel(LINK, Date.now())
   expect([take().isCancelled, take().isCancelled]).toEqual([true, false])
@@ -82,7 +82,7 @@ test("a file that comes after it was given up is not saved, but a new attempt is
   expect(takeLater().isCancelled).toBe(false)
 })
 
-test("a sixth file at once is refused", () => {
+test("a sixth parallel download is refused", () => {
   const { downloads, take } = open()
   expect(Array.from({ length: 6 }, () => take().isCancelled)).toEqual([false, false, false, false, false, true])
   expect(downloads.recent()[0]).toMatchObject({ state: "failed", error: expect.stringContaining("Too many downloads") })

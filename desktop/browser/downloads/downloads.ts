@@ -1,27 +1,29 @@
-// The files that the tabs of one window have loaded.
+// The downloads of a window's tabs.
 
 import type { DownloadItem } from "electron"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
-import { downloadAdmissionError } from "#desktop/browser/downloads/admission.ts"
 import { type ResearchDownload, startDownload } from "#desktop/browser/downloads/download.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
+import { say } from "#desktop/local/say.ts"
 import { translateLocal } from "#desktop/workbench/local-words.ts"
 
 interface Entry {
-  /** From the link to the file, since a paper's link nearly always leads on. */
+  /** All addresses from the link to the file, because links to papers usually redirect. */
   addresses: string[]
   download: Readonly<ResearchDownload>
   cancel(): void
 }
 
 const MAX_ENTRIES = 100
-/** How long a server may take to answer a request that was given up. */
+const MAX_PARALLEL = 5
+const MAX_PER_MINUTE = 30
+/** How long a cancelled request is remembered, in case the server still answers. */
 const LATE_MS = 5 * 60_000
 
 export function createDownloads(folders: DownloadFolders, onChange: () => void) {
-  /** The newest first. */
+  /** Newest first. */
   let entries: Entry[] = []
-  /** Cancelled before they had begun. */
+  /** Requests that were cancelled before the download started. */
   let givenUp: { address: string; at: number }[] = []
 
   const lookUp = (address: string, since: number) =>
@@ -53,14 +55,14 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
         ...(format && { format })
       })),
 
-    /** By any address on its way. Times are in milliseconds. */
+    /** Finds a download by any of its addresses. */
     find(address: string, since: number): Readonly<ResearchDownload> | undefined {
-      // Whoever looks for a newer attempt wants it, though an older one was given up.
+      // This is a new attempt, so an earlier cancellation no longer applies.
       givenUp = givenUp.filter((given) => given.address !== bare(address) || given.at >= since)
       return lookUp(address, since)?.download
     },
 
-    /** Also a download that begins only after this. */
+    /** Cancels a download, even if it starts later. */
     cancel(address: string, since: number) {
       const entry = lookUp(address, since)
       if (entry) entry.cancel()
@@ -69,5 +71,15 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
   }
 }
 
-/** Without the fragment, which a server never sees. */
+/** Removes the fragment, which is never sent to servers. */
 const bare = (address: string) => URL.parse(address)?.href.replace(/#.*/s, "") ?? address
+
+/** Returns an error message if there are too many downloads. Failed ones don't count. */
+export function downloadAdmissionError(records: Pick<ResearchDownload, "status" | "startedAt">[], now: number) {
+  const running = records.filter(({ status }) => status === "downloading")
+  const recent = records.filter(
+    ({ status, startedAt }) => (status === "completed" || status === "downloading") && startedAt > now - 60_000
+  )
+  if (running.length < MAX_PARALLEL && recent.length < MAX_PER_MINUTE) return undefined
+  return say("downloadsTooMany", { minute: MAX_PER_MINUTE, once: MAX_PARALLEL })
+}

@@ -1,4 +1,4 @@
-// Where a loaded file goes, and how it gets there whole.
+// Chooses the folder of a download, and moves the file there atomically.
 
 import { randomUUID } from "node:crypto"
 import { copyFile, lstat, mkdir, open, rm, stat } from "node:fs/promises"
@@ -9,9 +9,9 @@ import { splitName } from "#desktop/browser/downloads/name.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
 
 export interface DownloadFolders {
-  /** Where a file lies until it is whole and inspected. */
+  /** For files that are incomplete or not checked yet. */
   scratch: string
-  /** For a conversation without a project. */
+  /** For conversations without a project. */
   home: string
 }
 
@@ -21,7 +21,7 @@ export async function downloadDirectory(project: string | undefined, { home }: D
   return own ?? home
 }
 
-/** A link in its place could lead out of the project, so it doesn't count. */
+/** Returns the project's download folder. Ignores a symbolic link, which could point out of the project. */
 export async function workspaceDownloadDirectory(project: string | undefined) {
   if (!project) return undefined
   const folder = join(project, WORKSPACE_DOWNLOAD_FOLDER)
@@ -36,9 +36,9 @@ export async function workspaceDownloadDirectory(project: string | undefined) {
   }
 }
 
-/** Nothing that is there is replaced: the name gets a number. Answers the path. */
+/** Moves a file into the folder, and returns its path. Adds a number to the name if it is taken. */
 export async function moveInto(folder: string, name: string, file: string) {
-  // The folder may lie on another disk, and a copy takes its time.
+  // The folder may be on another disk. Copying is slow, so the file gets its final name only afterwards.
   const beside = join(folder, `.${randomUUID()}.part`)
   try {
     await move(file, beside).catch((error: unknown) => {
@@ -53,7 +53,7 @@ export async function moveInto(folder: string, name: string, file: string) {
   }
 }
 
-/** Creating the file is what makes the name ours: two downloads that only looked would both find it free. */
+/** Reserves a free name by creating an empty file. Only checking would be a race between two downloads. */
 async function reserve(folder: string, name: string) {
   const { stem, extension } = splitName(name)
   for (let number = 0; ; number++) {

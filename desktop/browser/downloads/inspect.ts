@@ -1,12 +1,11 @@
-// Whether a loaded file is what it claims to be. Only its ends are read.
+// Checks whether a downloaded file is complete and has the expected format. Reads only its beginning and its end.
 
-import { open } from "node:fs/promises"
+import { type FileHandle, open } from "node:fs/promises"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
-import { isWholeMedia, readAt } from "#desktop/browser/downloads/media.ts"
 import { say } from "#desktop/local/say.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
-/** No paper, film or archive is smaller. A list of references is. */
+/** The minimum size of PDFs, media and archives. Other files, such as references, can be smaller. */
 const LEAST_BYTES = 1024
 export const SIZE_ERROR = say("downloadSize")
 
@@ -14,7 +13,7 @@ const ARCHIVE = /\.(zip|docx|xlsx|pptx|odt|ods|odp|epub)$/i
 const MEDIA = /\.(mp4|m4v|mov|m4a)$/i
 const MEDIA_TYPE = /^(video|audio)\/(mp4|quicktime)(;|$)/i
 
-/** Rejects with what the user and the agent are told. */
+/** Rejects with an error message for the user and the agent. */
 export async function inspectDownloadFile(
   name: string,
   path: string,
@@ -46,4 +45,31 @@ export async function inspectDownloadFile(
   }
   if (isArchive && !ARCHIVE.test(name)) throw new Error(say("downloadArchive"))
   return { bytes, format: isArchive ? "archive" : "unknown" }
+}
+
+const MAX_BOXES = 10_000
+
+/** Checks the structure of an MP4 file: a sequence of boxes with their lengths, some of which are required. */
+export async function isWholeMedia(file: FileHandle, size: number) {
+  const types = new Set<string>()
+  let count = 0
+  for (let offset = 0; offset < size;) {
+    if (++count > MAX_BOXES) return false
+    const head = await readAt(file, offset, 16)
+    if (head.length < 8) return false
+    const short = head.readUInt32BE()
+    const isLong = short === 1
+    if (isLong && head.length < 16) return false
+    // 0 means that the box extends to the end of the file.
+    const length = isLong ? Number(head.readBigUInt64BE(8)) : short || size - offset
+    if (!Number.isSafeInteger(length) || length < (isLong ? 16 : 8) || length > size - offset) return false
+    types.add(head.toString("latin1", 4, 8))
+    offset += length
+  }
+  return types.has("moov") && types.has("mdat") && (types.has("ftyp") || types.has("wide"))
+}
+
+export async function readAt(file: FileHandle, position: number, length: number) {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position)
+  return buffer.subarray(0, bytesRead)
 }

@@ -1,23 +1,23 @@
 import { isActingPath } from "#desktop/shell/files/protected.ts"
 import { shortenName } from "#desktop/shell/files/shorten.ts"
 
-/** File systems allow 255, and a second file of the name gets a number. */
+/** File systems allow 255 bytes. The rest is for the extension and a number. */
 const MAX_STEM_BYTES = 200
 const MAX_EXTENSION_BYTES = 20
 
-/** What a site calls its file, as a name that every system can keep. */
+/** Converts a file name from a web site to one that is valid and harmless on all systems. */
 export function safeDownloadName(name: string) {
   const safe = name
     // oxlint-disable-next-line no-control-regex
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_")
-    // They could make "fdp.exe" look like "exe.pdf".
+    // Bidirectional control characters could make "fdp.exe" look like "exe.pdf".
     .replace(/[\u202a-\u202e\u2066-\u2069]/g, "")
-    // A long gap could push the real type out of sight.
+    // Many blanks could hide the real extension.
     .replace(/\s{2,}/g, " ")
     .replace(/[. ]+$/, "")
   const { stem, extension } = splitName(safe)
   const kept = shortenName(stem, MAX_STEM_BYTES) + extension || "document"
-  // A site must not leave instructions for the agent, or settings that a program finds by their name.
+  // Some programs read files with special names by themselves, such as the agent's instructions.
   return isActingPath(kept) ? `_${kept}` : kept
 }
 

@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, join } from "node:path"
 import { afterAll, expect, test } from "vitest"
-import { downloadAdmissionError } from "#desktop/browser/downloads/admission.ts"
+import { downloadAdmissionError } from "#desktop/browser/downloads/downloads.ts"
 import { moveInto, workspaceDownloadDirectory } from "#desktop/browser/downloads/folder.ts"
 import { inspectDownloadFile } from "#desktop/browser/downloads/inspect.ts"
 import { safeDownloadName } from "#desktop/browser/downloads/name.ts"
@@ -65,7 +65,7 @@ test.for([
   expect(outcome).toBe(expected)
 })
 
-test("files of one name stand beside each other, whole, however they come", async () => {
+test("parallel downloads with the same name are all saved, with numbers in their names", async () => {
   const folder = mkdtempSync(join(root, "folder-"))
   writeFileSync(join(folder, "论文.pdf"), "她的")
   const files = ["一", "二", "三"].map((text) => {
@@ -82,7 +82,7 @@ test("files of one name stand beside each other, whole, however they come", asyn
   expect(readFileSync(join(folder, "论文.pdf"), "utf8")).toBe("她的")
 })
 
-test("a project's folder for downloads is made once, and never lies elsewhere", async () => {
+test("a project's download folder is created if needed, and is not used if it is a link or a file", async () => {
   const project = mkdtempSync(join(root, "project-"))
   expect(await workspaceDownloadDirectory(project)).toBe(join(project, "下载"))
   expect(await workspaceDownloadDirectory(project)).toBe(join(project, "下载"))
@@ -95,7 +95,7 @@ test("a project's folder for downloads is made once, and never lies elsewhere", 
     expect(await workspaceDownloadDirectory(other)).toBeUndefined()
 })
 
-test("at most five files at once and thirty a minute, without those that failed", () => {
+test("at most five parallel downloads and thirty per minute are allowed, not counting failed ones", () => {
   const now = 100_000
   const records = (count: number, status: "downloading" | "completed" | "failed", startedAt = now) =>
     Array.from({ length: count }, () => ({ status, startedAt }))

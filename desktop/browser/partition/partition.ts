@@ -1,4 +1,4 @@
-// The folder in which the tabs of one conversation keep their cookies, and what its pages may do.
+// The Electron sessions of the research browser. Each scope has one, with its own cookies.
 
 import { createHash } from "node:crypto"
 import { type DownloadItem, type Session, session, type WebContents } from "electron"
@@ -13,7 +13,7 @@ interface Owner {
 export function createResearchPartitions(ownerOf: (scope: string, page: WebContents | undefined) => Owner | undefined) {
   const partitions = new Map<string, Session>()
 
-  /** The same scope finds the same folder again after a restart, and no other does. */
+  /** Returns the session of a scope. It is persistent, so cookies are kept after a restart. */
   function open(scope: string, environment: Environment) {
     const known = partitions.get(scope)
     if (known) return known
@@ -31,7 +31,7 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
     return partition
   }
 
-  /** Leaves an empty folder: the browser holds it open for as long as it runs. */
+  /** Deletes the data. The empty folder stays, because Electron keeps it open. */
   async function clear(scope: string, environment: Environment) {
     const partition = open(scope, environment)
     await Promise.all([partition.clearStorageData(), partition.clearCache()])

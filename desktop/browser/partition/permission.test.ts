@@ -5,7 +5,7 @@ import { followInput, guardPermissions, steer } from "#desktop/browser/partition
 
 type Check = Parameters<Session["setPermissionCheckHandler"]>[0]
 
-test("a page reads the clipboard only just after its user's own click or key", async () => {
+test("a page can read the clipboard only shortly after a click or key press of the user", async () => {
   vi.useFakeTimers()
   let check: Check = null
   const partition = { setPermissionRequestHandler() {}, setPermissionCheckHandler: (given: Check) => (check = given) }

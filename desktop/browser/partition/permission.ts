@@ -1,18 +1,18 @@
-// What strangers' pages may do beyond showing themselves.
+// The permissions of web pages in the research browser.
 
 import type { Session, WebContents } from "electron"
 import { RESEARCH_SITES } from "#common/research-sites.ts"
 import { write } from "#desktop/shell/log/log.ts"
 
 const ALLOWED = ["clipboard-sanitized-write", "fullscreen"]
-/** The user's clipboard may hold a password. A page gets it only when she has just asked for something there. */
+/** The clipboard may contain a password, so a page can read it only for this long after an input by the user. */
 const ASKED_MS = 5000
 const MAX_DENIALS = 8
 
 const inputs = new WeakMap<WebContents, number>()
 const steeredUntil = new WeakMap<WebContents, number>()
 
-/** Also for a moment afterwards. */
+/** Whether the agent is using the page, or has used it within the last second. */
 export const isSteered = (page: WebContents) => Date.now() <= (steeredUntil.get(page) ?? 0)
 
 export function followInput(page: WebContents) {
@@ -21,13 +21,13 @@ export function followInput(page: WebContents) {
   })
 }
 
-/** For what the agent does with keys and mouse, which does not speak for the user. */
+/** Runs an input of the agent, which must not count as an input by the user. */
 export async function steer<Value>(page: WebContents, work: () => Promise<Value>) {
   steeredUntil.set(page, Infinity)
   try {
     return await work()
   } finally {
-    // Its events may come after the answer.
+    // The page may get the input events later than this function gets the result.
     steeredUntil.set(page, Date.now() + 1000)
   }
 }

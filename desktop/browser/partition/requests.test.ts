@@ -7,10 +7,10 @@ type Listener = (details: object, answer: (answer: object) => void) => void
 test.each([
   ["application/pdf", "inline; filename=a.pdf", "attachment; filename=a.pdf"],
   ["application/pdf;charset=GBK", undefined, "attachment"],
-  // A name in GB18030 stands only in what the site itself has sent.
+  // Must not be changed: a file name in GB18030 would be lost.
   ["application/pdf", "attachment; filename=a.pdf", undefined],
   ["text/html", undefined, undefined]
-])("a page of the type %j with %j is loaded with %j", (type, given, expected) => {
+])("the disposition of a %j response with %j becomes %j", (type, given, expected) => {
   const listeners: Listener[] = []
   const webRequest = { onHeadersReceived: (_filter: object, listener: Listener) => listeners.push(listener) }
   savePapers({ webRequest } as unknown as Session)

@@ -5,14 +5,14 @@ const MAX_ADDRESSES = 4
 const MAX_BYTES = 1024 * 1024
 const TIME_LIMIT_MS = 8000
 const SIDE = 16
-/** What the app's page can draw, though the main process can't read it. */
+/** Formats that `nativeImage` can't decode, but the app's page can show. */
 const DRAWABLE = /^image\/(x-icon|vnd\.microsoft\.icon|svg\+xml|webp|gif)$/
 
-/** The first of the announced pictures that can be had, as a data address. */
+/** Returns the first available favicon as a data URL. */
 export async function readFavicon(page: WebContents, addresses: string[], signal: AbortSignal) {
   for (const address of addresses.slice(0, MAX_ADDRESSES)) {
     if (signal.aborted || page.isDestroyed()) return undefined
-    // A page without a picture is usual, and there is a general one for it.
+    // Errors are ignored: many favicons are missing, and the panel then shows a default one.
     const favicon = await withLimit(signal, TIME_LIMIT_MS, (limited) => fetchFavicon(page, address, limited)).catch(
       () => undefined
     )
@@ -24,7 +24,7 @@ export async function readFavicon(page: WebContents, addresses: string[], signal
 async function fetchFavicon(page: WebContents, address: string, signal: AbortSignal) {
   const url = new URL(address)
   if (!/^(https?|data):$/.test(url.protocol) || url.username || url.password) return undefined
-  // A partition fetches from the network alone.
+  // `session.fetch` doesn't support data URLs.
   const response = await (url.protocol === "data:" ? fetch(url, { signal }) : page.session.fetch(url.href, { signal }))
   const bytes = await readBounded(response)
   if (!bytes) return undefined
@@ -38,7 +38,7 @@ async function readBounded({ ok, headers, body }: Response) {
   if (!ok || !body || Number(headers.get("content-length")) > MAX_BYTES) return void (await body?.cancel())
   const chunks: Uint8Array[] = []
   let size = 0
-  // Leaving the loop cancels the rest.
+  // Leaving the loop cancels the download.
   for await (const chunk of body) {
     size += chunk.length
     if (size > MAX_BYTES) return undefined

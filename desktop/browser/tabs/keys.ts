@@ -1,6 +1,6 @@
 import type { Input } from "electron"
 
-/** With Control, or Command on a Mac, and no other such key. */
+/** Keys with Control, or Command on a Mac, and no other modifier. */
 const COMMANDS = {
   r: "reload",
   "[": "back",
@@ -17,7 +17,7 @@ type Name = keyof typeof COMMANDS
 export type KeyCommand = (typeof COMMANDS)[Name] | "reload-anew"
 type Pressed = Pick<Input, "type" | "key" | "control" | "meta" | "alt" | "shift">
 
-/** What a key stands for in any browser. */
+/** Returns the command of a keyboard shortcut, as in other browsers. */
 export function keyCommand(
   { type, key, control, meta, alt, shift }: Pressed,
   isMac = process.platform === "darwin"
@@ -25,7 +25,7 @@ export function keyCommand(
   if (type !== "keyDown") return undefined
   const name = key.toLowerCase()
   const isCommand = isMac ? meta : control
-  // "+" is a shifted key on most keyboards.
+  // On most keyboards, "+" needs Shift.
   if (isCommand && !alt && (!shift || name === "+"))
     return Object.hasOwn(COMMANDS, name) ? COMMANDS[name as Name] : undefined
   if (isCommand && shift && name === "r") return "reload-anew"

@@ -1,10 +1,10 @@
-// One page of the research browser, and what the panel is told of it.
+// A tab of the research browser, and its state for the panel.
 
 import { randomUUID } from "node:crypto"
 import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
+import { isCnkiVerification } from "#common/research-sites.ts"
 import { followInput } from "#desktop/browser/partition/permission.ts"
 import { readFavicon } from "#desktop/browser/tabs/favicon.ts"
-import { watchBlankVerification } from "#desktop/browser/tabs/verification.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 
@@ -14,33 +14,35 @@ interface TabState {
   url: string
   title: string
   loading: boolean
-  /** The page has not come, or with an error as its status. */
+  /** Whether loading has failed, also with an HTTP error. */
   failed: boolean
   canGoBack: boolean
   canGoForward: boolean
-  /** When it is 400 or more. */
+  /** Set only for errors (400 and above). */
   httpStatus?: number | undefined
   /** See `watchBlankVerification`. */
   blankVerification?: boolean | undefined
-  /** A data address. */
+  /** A data URL. */
   favicon?: string | undefined
 }
 
 export interface TabInput {
   partition: Session
   address: string
-  /** Somebody else will load the address, or may not. */
+  /** The caller will load the address. */
   isIdle?: boolean
-  /** The page of a popup, which the browser has made. */
+  /** The page of a popup that Electron has created. */
   page?: WebContents | undefined
   onChange(): void
-  /** A new document is there. */
+  /** Called when a navigation has reached a new document. */
   onArrive(): void
   onGone(): void
 }
 
 /** Chromium's code for a load that was replaced or became a download, not one that failed. */
 const ABORTED = -3
+/** CNKI renders its CAPTCHA some time after the page has loaded. */
+const CAPTCHA_MS = 1500
 
 export function createTab({ partition, address, isIdle, page: given, onChange, onArrive, onGone }: TabInput) {
   const view = new WebContentsView({
@@ -51,7 +53,7 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
       nodeIntegration: false,
       webSecurity: true,
       navigateOnDragDrop: false,
-      // A page that asks without end would hold the whole window.
+      // Lets the user mute a page that opens dialogs in a loop, which would block the whole window.
       safeDialogs: true,
       safeDialogsMessage: nativeT("desktop.browser.muteDialogs")
     },
@@ -66,7 +68,7 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
     canGoBack: false,
     canGoForward: false
   }
-  /** Of the page's picture. */
+  /** Aborts reading the favicon. */
   let reading = new AbortController()
   page.setUserAgent(partition.getUserAgent())
   followInput(page)
@@ -74,7 +76,7 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
 
   function load(url: string, options?: LoadURLOptions) {
     change({ url })
-    // "did-fail-load" tells of what has failed.
+    // Errors are handled by the "did-fail-load" event.
     page.loadURL(url, options).catch(() => {})
   }
 
@@ -86,10 +88,10 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
   }
 
   page.on("did-start-loading", () => change({ loading: true, failed: false, httpStatus: undefined }))
-  // A load that became a download leaves the page where it was.
+  // If the navigation became a download, the page still has its old address.
   page.on("did-stop-loading", () => change({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
   page.on("page-title-updated", (_event, title) => change({ title }))
-  // The event above tells of no page that has no title, nor of one that has the title of the page before.
+  // "page-title-updated" is missing if a page has no title, or the same one as the last page.
   page.on("did-finish-load", () => {
     const answer = page.mainFrame.executeJavaScript("document.title")
     answer.then((title) => change({ title: String(title) }), logFailure("research-browser", "failed to read a title"))
@@ -126,7 +128,8 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
     write("research-browser", "renderer exited", { reason, exitCode }, "warn")
     change({ loading: false, failed: true })
   })
-  // Without an answer the page would stay, and the user would not learn why.
+  // Leaves the page although it has a "beforeunload" handler. Electron shows no dialog for it, so the page would just
+  // stay.
   page.on("will-prevent-unload", (event) => event.preventDefault())
   page.once("destroyed", () => {
     reading.abort()
@@ -139,9 +142,24 @@ export function createTab({ partition, address, isIdle, page: given, onChange, o
     page,
     state: state as Readonly<TabState>,
     load,
-    /** What never came is asked for anew. */
+    /** Loads the address again if there is no page to reload. */
     reload: () =>
       !/^(about:blank)?$/.test(page.getURL()) && (!state.failed || state.httpStatus) ? page.reload() : load(state.url),
     end: () => page.isDestroyed() || page.close()
   }
+}
+
+/** Detects a blank CAPTCHA page of CNKI. Reloading helps, and the panel suggests it. */
+function watchBlankVerification(page: WebContents, onAnswer: (isBlank: boolean) => void) {
+  page.on("did-stop-loading", () => {
+    const address = page.getURL()
+    const isThere = () => !page.isDestroyed() && page.getURL() === address
+    if (!isCnkiVerification(address)) return
+    setTimeout(async () => {
+      if (!isThere()) return
+      const answer = page.mainFrame.executeJavaScript("document.body?.childElementCount === 0")
+      const isBlank = await answer.then(Boolean, () => true)
+      if (isThere()) onAnswer(isBlank)
+    }, CAPTCHA_MS)
+  })
 }

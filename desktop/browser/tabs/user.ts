@@ -1,18 +1,28 @@
-// What the user does in a tab with keys and the right mouse button, as in any browser.
+// Keyboard shortcuts and context menu of a tab.
 
-import { type BrowserWindow, Menu } from "electron"
+import {
+  type BrowserWindow,
+  clipboard,
+  type ContextMenuParams,
+  Menu,
+  type MenuItemConstructorOptions,
+  type WebContents
+} from "electron"
 import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
+import { webAddress } from "#desktop/browser/address.ts"
 import { type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
-import { researchMenu } from "#desktop/browser/tabs/menu.ts"
 import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
+import { openOutside } from "#desktop/shell/files/open.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
 
 interface Actions {
   window: BrowserWindow
   open(address: string): void
-  /** The active tab, which has the keys. */
+  /** Closes the active tab. */
   close(): void
 }
 
+const SEPARATOR: MenuItemConstructorOptions = { type: "separator" }
 const ZOOM = { step: 0.1, least: 0.5, most: 2 }
 
 export function followUser({ page, reload }: ResearchTab, { window, open, close }: Actions) {
@@ -20,11 +30,11 @@ export function followUser({ page, reload }: ResearchTab, { window, open, close 
 
   page.on("before-input-event", (event, input) => {
     const command = keyCommand(input)
-    // What can't be done now is the page's key.
+    // The page gets the key if the command is not available.
     if (!command || (command === "back" && !history.canGoBack()) || (command === "forward" && !history.canGoForward()))
       return
     event.preventDefault()
-    // A page must not end within its own event.
+    // A page must not be closed within its own event handler.
     setImmediate(() => page.isDestroyed() || COMMANDS[command]())
   })
   page.on("context-menu", (_event, place) => Menu.buildFromTemplate(researchMenu(page, place, open)).popup({ window }))
@@ -43,3 +53,44 @@ export function followUser({ page, reload }: ResearchTab, { window, open, close 
     "no-zoom": () => zoom(1)
   }
 }
+
+function researchMenu(page: WebContents, place: ContextMenuParams, openTab: (address: string) => void) {
+  const link = webAddress(place.linkURL)
+  const { navigationHistory: history } = page
+  const group = (isShown: boolean, ...items: MenuItemConstructorOptions[]) => (isShown ? [...items, SEPARATOR] : [])
+  const copy: MenuItemConstructorOptions = { label: "复制", accelerator: "CmdOrCtrl+C", role: "copy" }
+
+  return [
+    ...group(
+      link !== undefined,
+      { label: "在新标签页中打开", click: () => link && openTab(link) },
+      { label: "在外部默认浏览器中打开", click: () => link && void openOutside(link) },
+      { label: "复制链接地址", click: () => copyText(place.linkURL) }
+    ),
+    ...group(place.hasImageContents && place.srcURL !== "", {
+      label: "复制图片地址",
+      click: () => copyText(place.srcURL)
+    }),
+    ...group(place.selectionText !== "", copy),
+    ...group(
+      place.isEditable,
+      { label: "撤销", accelerator: "CmdOrCtrl+Z", role: "undo" },
+      { label: "重做", accelerator: "Shift+CmdOrCtrl+Z", role: "redo" },
+      SEPARATOR,
+      { label: "剪切", accelerator: "CmdOrCtrl+X", role: "cut" },
+      copy,
+      { label: "粘贴", accelerator: "CmdOrCtrl+V", role: "paste" },
+      { label: "全选", accelerator: "CmdOrCtrl+A", role: "selectAll" }
+    ),
+    ...group(
+      true,
+      { label: "重新加载", accelerator: "CmdOrCtrl+R", click: () => page.reload() },
+      { label: "强制重新加载", accelerator: "Shift+CmdOrCtrl+R", click: () => page.reloadIgnoringCache() }
+    ),
+    ...(history.canGoBack() ? [{ label: "后退", accelerator: "CmdOrCtrl+[", click: () => history.goBack() }] : []),
+    ...(history.canGoForward() ? [{ label: "前进", accelerator: "CmdOrCtrl+]", click: () => history.goForward() }] : [])
+  ]
+}
+
+const copyText = (text: string) =>
+  void clipboard.writeText(text).catch(logFailure("research-browser", "failed to copy an address"))

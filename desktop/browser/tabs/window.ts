@@ -1,4 +1,4 @@
-// The research browser of one window: its tabs, and the one of them that lies over the app's page.
+// The research browser of a window: its tabs, and the visible one, which is a view above the app's page.
 
 import type { BrowserWindow, DownloadItem, HandlerDetails, LoadURLOptions, Session, WebContents } from "electron"
 import type { BrowserState } from "#common/bridge/browser.ts"
@@ -24,31 +24,34 @@ interface WindowBrowserInput {
 
 interface Shown {
   address: string
-  /** What the agent loads next. Before it a first tab shows nothing, or another page would flash up. */
+  /**
+   * The address that the agent will load next. The first tab stays empty until then, instead of showing another page
+   * briefly.
+   */
   opening: string | undefined
   bounds: PageBounds
-  /** Names the folder in which the tabs keep their cookies. */
+  /** Tabs with the same scope share their cookies. */
   scope: string
-  /** Gets the downloads. */
+  /** The project folder, for downloads. */
   directory: string | undefined
-  /** Leaves a tab that is there on its page. */
+  /** Shows existing tabs again, without loading `address`. */
   restore: boolean
   sessionID: string | undefined
 }
 
-/** A page that signs in may pass through the opener's site on its way. */
+/** How long a popup has to stay on the opener's site. A sign-in may only pass through it. */
 const RETURN_MS = 600
-/** The site sets its cookies as the popup closes. */
+/** Some sites set their cookies while the popup closes, so the opener is reloaded later. */
 const RELOAD_MS = 300
-/** More than anybody opens with one click. */
+/** The maximum number of popups without an input. */
 const MAX_POPUPS = 5
 
 export function createWindowBrowser(window: BrowserWindow, { openPartition, folders }: WindowBrowserInput) {
   const stage = stageOf(window)
-  /** In the order in which they were opened. */
+  /** Oldest first. */
   const tabs = new Map<string, ResearchTab>()
   const openers = new WeakMap<ResearchTab, ResearchTab>()
-  /** Popups that are there to sign the user in for the page that has opened them. */
+  /** Popups in which the user signs in for their opener. */
   const signIns = new WeakSet<ResearchTab>()
   let activeID = ""
   let bounds: PageBounds = { x: 0, y: 0, width: 0, height: 0 }
@@ -57,14 +60,14 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   let directory: string | undefined
   let downloads = createDownloads(folders, changed)
   let isPushDue = false
-  /** Since somebody, the user or the agent, has last used a tab. */
+  /** The number of popups since the last input of the user or the agent. */
   let popups = 0
 
   followTyping(window.webContents)
 
   const active = () => tabs.get(activeID)
 
-  /** The tab whose page has opened this one, while it is there. */
+  /** Returns the tab that has opened this one, if it still exists. */
   function openerOf(tab: ResearchTab) {
     const opener = openers.get(tab)
     return opener && tabs.get(opener.id)
@@ -82,18 +85,18 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     place(tab)
     const isDue = !asked.restore && (tab.state.failed || tab.state.url !== address)
     if (known ? isDue : !asked.opening) tab.load(address)
-    // A browser that comes back beside the conversation must not take the keys from whoever writes there.
+    // A restored browser must not take the focus, because the user may be typing in the conversation.
     if (!asked.restore) tab.page.focus()
   }
 
-  /** The only one that lays a tab over the page. The one that lay there goes. */
+  /** Makes a tab visible, and hides the current one. No other function does this. */
   function place(tab: ResearchTab) {
     activeID = tab.id
     stage.show("browser", tab.view, bounds)
     changed()
   }
 
-  /** Behind another panel the tab becomes the active one all the same, to be seen when the browser is. */
+  /** Makes a tab the active one. If another panel covers the browser, it is not shown until the browser is. */
   function activate(tab: ResearchTab, isSeen = isShown()) {
     activeID = tab.id
     if (isSeen) place(tab)
@@ -141,7 +144,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     return tab
   }
 
-  /** The browser waits for the answer, which must be the page that it has handed over, if there is one. */
+  /** Called synchronously by Electron. If Electron has created a page, this function has to return the same one. */
   function openPopup(
     opener: ResearchTab,
     address: string,
@@ -149,7 +152,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     { webContents: page }: { webContents?: WebContents }
   ) {
     const popup = addTab({ address, page }, opener)
-    // A click of the agent's counts as one in that page, and must not take the keys from whoever writes elsewhere.
+    // A click of the agent also focuses the page. The popup must not take the focus then, because the user may be
+    // typing.
     const hadFocus = opener.page.isFocused() && !isSteered(opener.page)
     setImmediate(() => {
       if (!tabs.has(popup.id)) return
@@ -160,7 +164,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     return popup.page
   }
 
-  /** A sign-in ends where it began: back at the opener's site. */
+  /** Closes a sign-in popup when it returns to the opener's site. */
   function followSignIn(tab: ResearchTab) {
     const { url } = tab.state
     if (!openers.has(tab)) return
@@ -170,7 +174,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (hasReturned()) setTimeout(() => hasReturned() && activeID === tab.id && close(tab.id), RETURN_MS)
   }
 
-  /** Also called by the end of the tab's page, which this brings about. */
+  /** Closes a tab. Is called again when its page has ended. */
   function close(id: string) {
     const tab = tabs.get(id)
     if (!tab) return
@@ -187,7 +191,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     tab.end()
   }
 
-  /** Many sites send the opener on by themselves, and a reload would bring it back. */
+  /** Reloads the opener after a sign-in, unless the site is already navigating it. */
   function showSignedIn({ id, page }: ResearchTab) {
     if (tabs.has(id) && !page.isLoading()) page.reload()
   }
@@ -200,7 +204,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (action === "forward" && history.canGoForward()) history.goForward()
     if (action === "reload") tab.reload()
     if (action === "stop") tab.page.stop()
-    // As in any browser, the user reads or writes on in the page.
+    // Moves the focus back to the page, as in other browsers.
     if (isShown()) tab.page.focus()
   }
 
@@ -208,7 +212,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (typeof given === "string" && given.trim()) directory = given.trim()
   }
 
-  /** Several changes of one moment are told as one. */
+  /** Sends the state to the app's page. Changes in the same task are sent together. */
   function changed() {
     if (isPushDue) return
     isPushDue = true
@@ -238,7 +242,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   function take(item: DownloadItem, page: WebContents | undefined) {
     const tab = [...tabs.values()].find((tab) => tab.page === page)
     downloads.take(item, directory)
-    // A popup that has never shown anything was there for the file alone.
+    // An empty popup was only opened for the download.
     if (tab && openers.has(tab) && /^(about:blank)?$/.test(tab.page.getURL())) close(tab.id)
   }
 
@@ -263,7 +267,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     },
     navigate,
     newTab: (address: unknown) => open(address ? checkedAddress(address) : RESEARCH_BROWSER_START_URL).page.focus(),
-    /** Of an id that no tab has, the first one takes the place. */
+    /** Switches to the first tab if the id is unknown. */
     switchTab(id: string) {
       popups = 0
       const tab = tabs.get(id) ?? [...tabs.values()][0]
@@ -276,21 +280,23 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       close(id)
       if (isSeen) active()?.page.focus()
     },
-    /** Behind another conversation's page, what still comes belongs to the project for which it was asked. */
+    /**
+     * Ignored while the browser is hidden: running downloads still belong to the project in which they were started.
+     */
     setDirectory(given: unknown) {
       if (isShown()) setDirectory(given)
     },
     end,
 
     scope: () => scope,
-    /** Of the conversation that it stands beside. A draft has none yet. */
+    /** The id of the conversation beside the browser. Undefined for a draft. */
     sessionID: () => sessionID,
     state,
-    /** Also while the browser is hidden. */
+    /** The page of the active tab, even if the browser is hidden. */
     activePage: () => active()?.page,
-    /** What the user sees: nothing while the browser is hidden. */
+    /** The visible page. Undefined if the browser is hidden. */
     shownPage: () => (isShown() ? active()?.page : undefined),
-    /** While a menu or a dialog of the app covers the page. */
+    /** Whether a menu or dialog of the app covers the page. */
     isCovered: stage.isCovered,
     holds: (page: WebContents) => [...tabs.values()].some((tab) => tab.page === page),
     take,
@@ -300,7 +306,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
 
 const NO_PAGE = { url: "", title: "", loading: false, failed: false, canGoBack: false, canGoForward: false }
 
-/** What the browser would have sent, had it loaded the popup itself. */
+/** The request that Electron would have sent for the popup. */
 const popupRequest = ({ referrer, postBody }: HandlerDetails): LoadURLOptions => ({
   httpReferrer: referrer,
   ...(postBody && {

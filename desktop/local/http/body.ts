@@ -1,4 +1,4 @@
-// A request's body, read only when its route asks for it, and never beyond a limit.
+// Reads and validates a request's body, up to a size limit. It is read only when the route needs it.
 
 import type { IncomingMessage } from "node:http"
 import type { Readable } from "node:stream"
@@ -35,7 +35,7 @@ export function bodyOf(request: Incoming) {
 async function read(request: Incoming, limitBytes: number) {
   const chunks: Buffer[] = []
   let size = 0
-  // The connection stays open: a caller that is still sending would see it break instead of the refusal.
+  // Closing the connection here would hide the error response from a client that is still sending.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
     size += chunk.length
     if (size > limitBytes) throw new HttpError("too_large", `The request is larger than ${limitBytes} bytes`)

@@ -13,7 +13,7 @@ const STATUSES = {
 
 const SQLITE_FULL = 13
 
-/** A refusal that a route means to give. Anything else that it throws is logged and answered as "internal". */
+/** An error response that a route returns on purpose. Any other error is logged and answered as "internal". */
 export class HttpError extends Error {
   readonly code: keyof typeof STATUSES
 
@@ -27,7 +27,7 @@ export class HttpError extends Error {
   }
 }
 
-/** A full disk is the one unplanned failure that the user can mend, so it is named. */
+/** Returns a clear error if the disk is full, and undefined for all other errors. */
 export function storageFailure(error: unknown) {
   const isFull = error instanceof Error && "errcode" in error && error.errcode === SQLITE_FULL
   return isFull ? new HttpError("storage", "磁盘空间不足，修改尚未保存。") : undefined

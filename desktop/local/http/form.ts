@@ -1,4 +1,4 @@
-// Reads a multipart form. The platform's own reader takes seconds for a large file, in which nothing else is answered.
+// Parses multipart forms. Node's own parser blocks the process for seconds if a file is large.
 
 interface Form {
   fields: Map<string, string>
@@ -7,11 +7,11 @@ interface Form {
 
 export interface UploadedFile {
   name: string
-  /** A view of the request's body. */
+  /** A view of the request's body, not a copy. */
   bytes: Buffer<ArrayBuffer>
 }
 
-/** Throws for what is no whole form. */
+/** Throws if the form is invalid or incomplete. */
 export function parseForm(body: Buffer<ArrayBuffer>, contentType: string) {
   const [, quoted, bare] = /^multipart\/form-data\b.*;\s*boundary=(?:"([^"]+)"|([^;\s]+))/i.exec(contentType) ?? []
   const boundary = quoted ?? bare

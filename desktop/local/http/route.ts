@@ -1,11 +1,11 @@
-// One row of the table of routes, and how a request finds its row.
+// Defines a route, and finds the route of a request.
 
 import type { Body } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 
 export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE" | "ANY"
 
-/** `{id}` takes one segment of the path and `{*rest}` all that are left. Both arrive decoded. */
+/** `{id}` matches one segment of the path, and `{*rest}` all remaining ones. The values are decoded. */
 type Params<Path extends string> = Record<ParamName<Path>, string>
 type ParamName<Path> = Path extends `${string}{${infer Name}}${infer After}`
   ? (Name extends `*${infer Rest}` ? Rest : Name) | ParamName<After>
@@ -14,13 +14,13 @@ type ParamName<Path> = Path extends `${string}{${infer Name}}${infer After}`
 interface Call<Values = Record<string, string>> extends Body {
   params: Values
   query: URLSearchParams
-  /** Whose bearer token came with the request. A public route may get none. */
+  /** The user whose bearer token the request has. Undefined only on public routes. */
   userID: string | undefined
-  /** Aborts when the caller has gone. */
+  /** Aborts when the client closes the connection. */
   signal: AbortSignal
 }
 
-/** A `Response` is sent as it is, nothing as 204, and any other value as JSON. */
+/** Returns a `Response`, undefined for status 204, or any other value for JSON. */
 export type Handler<Path extends string> = (call: Call<Params<Path>>) => unknown
 
 export interface Route {
@@ -38,7 +38,7 @@ export function route<const Path extends string>(method: Method, path: Path, ans
   return { method, path, pattern: new RegExp(`^${source}$`), isPublic: false, answer }
 }
 
-/** Needs no bearer token, so it must check what it is given by itself. */
+/** A route without a bearer token. It must check access itself. */
 export const publicRoute = <const Path extends string>(method: Method, path: Path, answer: Handler<Path>): Route => ({
   ...route(method, path, answer),
   isPublic: true

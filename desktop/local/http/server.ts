@@ -1,4 +1,4 @@
-// The listener on loopback, and the guard that keeps web pages and other users' programs out.
+// The HTTP server on loopback. It refuses requests from web pages and from programs without a token.
 
 import { once } from "node:events"
 import { createServer, type RequestListener, type ServerResponse } from "node:http"
@@ -10,11 +10,13 @@ import { findRoute, paramsOf, type Route } from "#desktop/local/http/route.ts"
 
 export interface Site {
   routes: readonly Route[]
-  /** Whose token this is. */
+  /** Returns the user's id, or undefined if the token is invalid. */
   authenticate: (token: string) => string | undefined
 }
 
-/** A stored file may be a stranger's HTML or SVG: opened as a page it must run nothing. */
+/**
+ * A stored file can be HTML or SVG from an untrusted source, whose scripts must not run when it is opened as a page.
+ */
 const HEADERS = {
   "x-content-type-options": "nosniff",
   "content-security-policy": "sandbox",
@@ -43,7 +45,7 @@ export async function serve(site: Site, request: Incoming, response: ServerRespo
   response.once("close", () => response.writableFinished || gone.abort())
   const url = URL.parse(request.url ?? "", "http://127.0.0.1")
   const route = url ? findRoute(site.routes, request.method ?? "", url.pathname) : undefined
-  // The pattern, not the path, which may hold a signature.
+  // Logs the route's pattern, because the path may contain a signature.
   const report = (error: unknown) => gone.signal.aborted || console.error(`${request.method} ${route?.path}`, error)
 
   async function answer() {
@@ -73,9 +75,9 @@ export async function serve(site: Site, request: Incoming, response: ServerRespo
   })
 }
 
-/** Cookies are never read, and no CORS header is ever sent. */
+/** Checks who sends the request. Cookies are never read, and CORS headers never sent, so no web page gets access. */
 function admit(site: Site, { headers, socket }: Incoming, route: Route | undefined) {
-  // A page can point a name of its own at this address, and would then be of the same origin.
+  // Prevents DNS rebinding: a page whose host name resolves to 127.0.0.1 would count as same-origin.
   if (headers.host !== `127.0.0.1:${socket.localPort}`) throw new HttpError("forbidden", "Unknown host")
   if (headers.origin !== undefined) throw new HttpError("forbidden", "Pages may not call the local services")
   const [, token] = /^Bearer (\S+)$/i.exec(headers.authorization ?? "") ?? []

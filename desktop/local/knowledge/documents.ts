@@ -1,4 +1,4 @@
-// The documents of the knowledge bases, the uploaded files that belong to none, and the text of both.
+// Stores the documents of the knowledge bases, the files uploaded to conversations, and the text of both.
 
 import { randomUUID } from "node:crypto"
 import { parse as parsePath } from "node:path"
@@ -15,7 +15,7 @@ export type Documents = ReturnType<typeof createDocuments>
 export interface Document {
   sequence: number
   id: string
-  /** Null for an uploaded file that belongs to no knowledge base. */
+  /** Null for a file that was uploaded to a conversation. */
   baseID: string | null
   name: string
   hash: string
@@ -24,18 +24,18 @@ export interface Document {
   attempts: number
   /** Null until it has been parsed. */
   status: "success" | "failed" | null
-  /** Why it has failed, or what of it can't be found. */
+  /** Why parsing failed, or which part of the text is missing. */
   message: string | null
-  /** What the file declares about it, as JSON. Null until it has been read. */
+  /** The file's metadata about the work in it (`Work`), as JSON. Null until it has been parsed. */
   work: string | null
 }
 
 export type NewDocument = Pick<Document, "name" | "hash" | "size">
 
-/** So many are stored in one go: editors of LaTeX wait for the same thread. */
+/** Passages per transaction. Each one blocks this process, which also saves LaTeX texts. */
 const BATCH = 100
 
-/** A longer one parts two uploads. */
+/** Documents that were added with a longer pause between them belong to different uploads. */
 const PAUSE_S = 10
 
 const SELECT = `
@@ -55,7 +55,7 @@ export function createDocuments(database: Database) {
 
   function removePassages({ sequence }: Document) {
     database.transaction(() => {
-      // If storing them anew fails, the document is not taken for a searchable one.
+      // The document must not count as searchable if storing the new passages fails.
       database.run("UPDATE knowledge_document SET status = NULL WHERE sequence = ?", sequence)
       database.run(`DELETE FROM knowledge_index WHERE rowid ${OF_DOCUMENT}`, { sequence })
       database.run(`DELETE FROM knowledge_passage WHERE id ${OF_DOCUMENT}`, { sequence })
@@ -82,7 +82,7 @@ export function createDocuments(database: Database) {
       return id
     },
 
-    /** What was added last comes first. Files that were added together keep their order, though each came by itself. */
+    /** Newest uploads first. Within an upload, files keep their order, although each one has its own request. */
     list: (baseID: string | null, { offset, limit }: { offset: number; limit: number }) =>
       database.all<Document>(
         `WITH step AS (
@@ -100,7 +100,7 @@ export function createDocuments(database: Database) {
       database.get<{ total: number }>("SELECT count(*) AS total FROM knowledge_document WHERE base_id = ?", baseID)
         ?.total ?? 0,
 
-    /** How many can't be found yet. */
+    /** The number of documents that are not searchable yet. */
     countWaiting: (baseIDs: readonly string[]) =>
       database.get<{ total: number }>(
         `SELECT count(*) AS total FROM knowledge_document
@@ -111,7 +111,7 @@ export function createDocuments(database: Database) {
     find,
     get,
 
-    /** Empty unless it has been taken in. */
+    /** Empty unless the document was parsed successfully. */
     text({ sequence, status }: Document) {
       const sql = `SELECT text FROM knowledge_passage WHERE id ${OF_DOCUMENT} ORDER BY id`
       const passages = status === "success" ? database.all<{ text: string }>(sql, { sequence }) : []
@@ -119,15 +119,15 @@ export function createDocuments(database: Database) {
     },
 
     /**
-     * Answers their ids. The same content is not added twice. What has failed before gets another chance, also with other
-     * content under its name: a scan comes again once its text has been recognised.
+     * Returns the documents' ids. The same content is stored only once. A document that failed is parsed again, also if
+     * its name comes with new content: users replace a scan by a copy with recognised text.
      */
     add: (baseID: string | null, files: readonly NewDocument[]) =>
       database.transaction(() =>
         files.map(({ name, hash, size }) => {
           const known =
             database.get<Document>(`${SELECT} WHERE base_id IS ? AND hash = ?`, baseID, hash) ??
-            // An uploaded file belongs to the conversation that it was sent in, and stays what it was.
+            // `base_id = NULL` is never true, so this doesn't replace files of conversations, which must not change.
             database.get<Document>(`${SELECT} WHERE base_id = ? AND name = ? AND status = 'failed'`, baseID, name)
           if (known?.status === "failed")
             database.run(
@@ -153,7 +153,7 @@ export function createDocuments(database: Database) {
         })
       ),
 
-    /** Those that an earlier version has taken in come last: all that they lack is what their files declare. */
+    /** Documents of an earlier version come last. They are searchable, and only their metadata is missing. */
     next: () =>
       database.get<Document>(
         `${SELECT} WHERE status IS NULL OR (status = 'success' AND work IS NULL)
@@ -163,7 +163,10 @@ export function createDocuments(database: Database) {
     attempt: ({ id }: Document, count: number) =>
       void database.run("UPDATE knowledge_document SET attempts = ? WHERE id = ?", count, id),
 
-    /** Found only once all of it is stored. What an interrupted attempt has left goes first. */
+    /**
+     * The document becomes searchable when all passages are stored. Passages of an interrupted attempt are removed
+     * first.
+     */
     async succeed(document: Document, { passages, work, notice }: Parsed) {
       const title = work.title ?? nameOf(document.name)
       removePassages(document)
@@ -177,19 +180,19 @@ export function createDocuments(database: Database) {
         JSON.stringify(work),
         document.id
       )
-      // It was removed meanwhile, and the next document may get its sequence.
+      // The document was removed meanwhile. Its sequence number may be reused, so its passages have to go.
       if (changes === 0) removePassages(document)
     },
 
     fail(document: Document, message: string) {
-      // It has been taken in before, and stays as it is.
+      // Only the metadata could not be read again, so the document stays searchable.
       if (document.status === "success")
         return void database.run("UPDATE knowledge_document SET work = '{}' WHERE id = ?", document.id)
       removePassages(document)
       database.run("UPDATE knowledge_document SET status = 'failed', message = ? WHERE id = ?", message, document.id)
     },
 
-    /** Answers what it was. */
+    /** Returns the removed document. */
     remove(id: string) {
       const document = get(id)
       database.transaction(() => {
@@ -208,5 +211,5 @@ export function workOf({ name, work }: Pick<Document, "name" | "work">) {
   return { ...declared, title: declared.title ?? nameOf(name), isTitled: declared.title !== undefined }
 }
 
-/** The file's name without its extension. */
+/** Returns a file name without its extension. */
 export const nameOf = (fileName: string) => parsePath(fileName).name

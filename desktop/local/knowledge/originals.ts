@@ -1,4 +1,4 @@
-// The files as they were given, each under the hash of its bytes.
+// Stores the uploaded files, named by the hash of their content.
 
 import { createHash, randomUUID } from "node:crypto"
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
@@ -12,12 +12,12 @@ export function createOriginals(directory: string, knownHashes: () => ReadonlySe
   const folder = join(directory, "originals")
   const pathOf = (hash: string) => join(folder, hash)
 
-  // Once the process is up. A database that can't be opened must not keep it from starting.
+  // Runs after the start, which must succeed even if the database can't be opened.
   const swept = setImmediate()
     .then(sweep)
     .catch((error: unknown) => console.error("Could not remove old uploads", error))
 
-  /** Removes what interrupted uploads and replaced documents have left. */
+  /** Removes files without a document, left by interrupted uploads and replaced documents. */
   async function sweep() {
     const names = await readdir(folder).catch(() => [])
     if (names.length === 0) return
@@ -30,9 +30,9 @@ export function createOriginals(directory: string, knownHashes: () => ReadonlySe
 
     remove: (hash: string) => rm(pathOf(hash), { force: true }),
 
-    /** Whole or not at all, and on disk when it answers. */
+    /** Writes the file atomically, and resolves once it is on disk. */
     async store(bytes: Uint8Array) {
-      // What has no document yet must not be swept away.
+      // The sweep would remove the new file, which has no document yet.
       await swept
       const hash = createHash("sha256").update(bytes).digest("hex")
       const draft = pathOf(randomUUID())

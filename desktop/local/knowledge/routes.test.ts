@@ -58,7 +58,7 @@ function libraryOf(local: Local) {
 
 const word = (body: string) => zipOf({ "word/document.xml": `<w:document><w:body>${body}</w:body></w:document>` })
 
-test("a paper in Chinese is found by words of one and two characters, also across a line end, and read where it was found", async () => {
+test("a Chinese paper is found by words of one or two characters, also across a line end, and can be read from there", async () => {
   const local = await openLocal()
   const { add, post, passages, documents } = libraryOf(local)
   const filler = Array.from({ length: 20 }, () => "城市热岛效应受到许多因素的影响。")
@@ -93,7 +93,7 @@ test("a paper in Chinese is found by words of one and two characters, also acros
   expect(content.slice(Number(hit?.["offset"]))).toBe(hit?.["content"])
 })
 
-texTest("words of two characters are found in a paper that XeLaTeX has made", async () => {
+texTest("words of two characters are found in a PDF from XeLaTeX", async () => {
   const local = await openLocal()
   const { add, passages } = libraryOf(local)
   const body = "图神经网络聚合邻居的特征，绿地可以降低城市的温度。".repeat(40)
@@ -107,19 +107,19 @@ texTest("words of two characters are found in a paper that XeLaTeX has made", as
   for (const word of ["邻居", "绿地", "温度", "降低城市"]) expect((await passages(word)).total, word).toBeGreaterThan(0)
 })
 
-test("a search that can't find anything says so truthfully", async () => {
+test("a search without results says why, if there is a reason", async () => {
   const { add, passages, documents } = libraryOf(await openLocal())
   expect((await documents("图像")).message).toContain("还没有文献")
   await add({ "甲.txt": "图像分割" })
   expect((await documents("绿地")).message).toBeUndefined()
   expect(await passages('"" * ( OR )', { filters: {} })).toEqual({ total: 0, items: [] })
   for (const query of ['"*(', "\ud800", "。。。"]) expect((await documents(query)).items).toEqual([])
-  // Years are unknown here, so nothing is known to be recent.
+  // The document has no year, so it doesn't pass the filter.
   expect((await documents("图像", { filters: { publish_year: { gte: 2020 } } })).total).toBe(0)
   expect((await passages("图像", { collection_ids: ["other"] })).total).toBe(0)
 })
 
-test("every file that can't be taken in ends as failed, with its reason, and keeps none of the others waiting", async () => {
+test("a file that can't be parsed fails with a reason, and doesn't block the other files", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined)
   const { add } = libraryOf(await openLocal())
   const cases: [name: string, content: string | Uint8Array<ArrayBuffer>, reason: string][] = [
@@ -144,7 +144,7 @@ test("every file that can't be taken in ends as failed, with its reason, and kee
   ])
 })
 
-test("an upload is refused whole, the same content is kept once, and a scan gives way to its recognised copy", async () => {
+test("an upload with an invalid file is refused, the same content is stored once, and a recognised copy replaces a scan", async () => {
   const { add, send, post } = libraryOf(await openLocal())
   const listed = async () =>
     z.object({ total: z.number() }).parse((await post("/knowledgebase/doc/list", { kb_id: BASE })).body).total
@@ -165,7 +165,7 @@ test("an upload is refused whole, the same content is kept once, and a scan give
   expect([scan?.status, recognised?.status, await listed()]).toEqual(["failed", "success", 2])
 })
 
-test("a paper is known by what its file declares, also one that an earlier version has taken in", async () => {
+test("a paper gets its title and authors from the file's metadata, also if an earlier version has added it", async () => {
   const local = await spawnLocal()
   const { add, post, documents, passages } = libraryOf(local)
   const info = `/Title(Cooling by urban trees)/Author(Lan Zhou; Yizhou He)/Subject(Urban Climate, 36 \\(2021\\) 100-118. doi:10.1000/uc.36)`
@@ -195,7 +195,7 @@ test("a paper is known by what its file declares, also one that an earlier versi
   expect(await documents("扫描")).toMatchObject({ items: [{ title: "扫描 2", title_is_file_name: true }] })
 })
 
-test("a paper that loses its text while it is read anew doesn't count as searchable", async () => {
+test("a paper whose new text can't be stored doesn't count as searchable", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined)
   const local = await openLocal()
   const { add, progress } = libraryOf(local)
@@ -207,7 +207,7 @@ test("a paper that loses its text while it is read anew doesn't count as searcha
   await vi.waitFor(async () => expect(await progress([paper!.id])).toMatchObject([{ status: "failed" }]), 10_000)
 })
 
-test("papers that are added together are listed in their order, though each comes by itself, above earlier ones", async () => {
+test("papers of one upload are listed in their order, above those of earlier uploads", async () => {
   const local = await openLocal()
   const { add, post } = libraryOf(local)
   await add({ "旧.txt": "旧" })
@@ -220,7 +220,7 @@ test("papers that are added together are listed in their order, though each come
   expect((await post("/knowledgebase/list", {})).body).toMatchObject([{ id: BASE, doc_count: 4 }])
 })
 
-test("a removed document is found no more, also when it was just being taken in, and its copy is gone", async () => {
+test("a removed document is not found and its file is deleted, also if it was removed while it was parsed", async () => {
   const local = await openLocal()
   const { add, send, post, passages } = libraryOf(local)
   const remove = (doc_id: string | undefined) => post("/knowledgebase/doc/delete", { doc_id })
@@ -239,7 +239,7 @@ test("a removed document is found no more, also when it was just being taken in,
   expect(copies()).toHaveLength(2)
 })
 
-test("an uploaded file belongs to no knowledge base: it is read, and not searched", async () => {
+test("a file that was uploaded to a conversation can be read, but isn't searched", async () => {
   const { add, post, passages } = libraryOf(await openLocal())
   const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
   const body = `<w:p><w:r><w:t>图</w:t><w:tab/><w:t>像</w:t><w:delText>删</w:delText></w:r></w:p><w:tbl><w:tr><w:trPr/>${cell("熵")}${cell("")}${cell("0.3")}</w:tr></w:tbl>`
@@ -250,7 +250,7 @@ test("an uploaded file belongs to no knowledge base: it is read, and not searche
   expect((await passages("熵")).total).toBe(0)
 })
 
-test("presentations, tables and files of the old formats are searched too", async () => {
+test("presentations, spreadsheets and old office formats are searchable", async () => {
   const { add, documents } = libraryOf(await openLocal())
   const slide = (text: string) => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`
   const files = {
@@ -264,7 +264,7 @@ test("presentations, tables and files of the old formats are searched too", asyn
   expect(new Set(found)).toEqual(new Set(["开题", "汇报", "样点", "答辩"]))
 })
 
-test("the original and the text have addresses that need no token", async () => {
+test("the original file and its text can be downloaded without a token", async () => {
   const local = await openLocal()
   const { add, post } = libraryOf(local)
   const [file] = await add({ "文献 #1.pdf": pdfOf([["图像"]]) })
@@ -278,7 +278,7 @@ test("the original and the text have addresses that need no token", async () => 
   expect(await read("/knowledgebase/doc/download", { ...target, download_type: "markdown" })).toBe("图像")
 })
 
-test("a process that is killed while it takes files in goes on with them, and leaves nothing behind", async () => {
+test("after a kill while files are parsed, the next process continues, and no file is left over", async () => {
   const local = await spawnLocal()
   const { send, ended, passages } = libraryOf(local)
   const names = Array.from({ length: 10 }, (_, index) => `${index}.pdf`)

@@ -37,7 +37,9 @@ const Download = z.extend(Target, { download_type: z._default(z.enum(["original"
 const Query = z.object({
   query: z.string().check(z.maxLength(1000)),
   collection_ids: IDs,
-  /** Types are unknown here, and most years, so nothing passes such a filter. */
+  /**
+   * Only `identifier` is supported. Any other filter finds nothing, because document types and most years are unknown.
+   */
   filters: z._default(z.looseObject({ identifier: z.optional(IDs) }), {}),
   ...Paging
 })
@@ -64,7 +66,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     return document
   }
 
-  /** All of them or none. */
+  /** Stores all uploaded files, or none if one of them is invalid. */
   async function take(baseID: string | null, uploads: readonly UploadedFile[]) {
     if (uploads.length === 0 || uploads.length > FILE_LIMIT)
       throw new HttpError("invalid", `一次上传 1–${FILE_LIMIT} 个文件`)
@@ -85,7 +87,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     return { baseIDs: Object.keys(others).length > 0 ? [] : collection_ids, documentIDs: identifier }
   }
 
-  /** Why there may be more than was found, or was nothing to find. */
+  /** A message for searches that may have missed something, or had nothing to search. */
   function gapsOf(phrases: readonly string[], baseIDs: readonly string[]) {
     if (phrases.length === 0) return { message: say("noWords") }
     if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0)) return { message: say("noDocuments") }
@@ -119,7 +121,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     route("GET", "/knowledgebase/quota", () => ({
       max_size: MAX_FILE_BYTES,
-      // Of one upload: how much there may be in all is for the disk to say.
+      // Per upload. The total size is limited only by the disk.
       upload_bytes: MAX_FILE_BYTES,
       batch_upload_count_limit: FILE_LIMIT
     })),
@@ -175,11 +177,12 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       const { phrases, total, passages } = search.passages(request.query, scopeOf(request), request.page_size)
       return {
         items: passages.map(({ documentID, baseID, name, work, page, start, text }) => ({
-          // The same work is cited by one marker wherever it was found, and the marker would follow the DOI.
+          // Citation markers are made from the DOI if there is one. Without it, a document has the same marker in all
+          // results.
           ...declaredRow({ name, work }, { withDOI: false }),
           identifier: documentID,
           collection_id: baseID,
-          // With these the passage can be read on.
+          // The client uses these to read on after the passage.
           doc_id: documentID,
           offset: start,
           ...(page !== null && { page }),
@@ -234,7 +237,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
   ]
 }
 
-/** What is known of a work, as the cloud writes it. */
+/** The bibliographic data of a document, in the cloud's format. */
 function declaredRow(document: Pick<Document, "name" | "work">, { withDOI = true } = {}) {
   const { title, isTitled, authors, journal, publisher, year, volume, issue, pages, doi } = workOf(document)
   const [start_page, end_page] = pages?.split(/-(.*)/) ?? []

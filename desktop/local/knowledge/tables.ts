@@ -10,33 +10,33 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
       CREATE TABLE knowledge_document (
         sequence INTEGER PRIMARY KEY,
         id TEXT NOT NULL UNIQUE,
-        -- An uploaded file belongs to none.
+        -- Null for a file that was uploaded to a conversation.
         base_id TEXT REFERENCES knowledge_base,
         -- The file's name.
         name TEXT NOT NULL,
-        -- The SHA-256 of its bytes, which lie in a file of that name.
+        -- The SHA-256 of the content, which is also the name of the stored file.
         hash TEXT NOT NULL,
         size INTEGER NOT NULL,
         created_at TEXT NOT NULL,
-        -- How often it was begun to be parsed: a file that ends the process must not do so for ever.
+        -- How often parsing was started. Limits the retries of a file that crashes the process.
         attempts INTEGER NOT NULL DEFAULT 0,
-        -- These stay empty until it has been parsed.
+        -- Null until the document has been parsed.
         status TEXT CHECK (status IN ('success', 'failed')),
         message TEXT
       ) STRICT;
       CREATE UNIQUE INDEX knowledge_document_content ON knowledge_document (coalesce(base_id, ''), hash);
 
-      -- The id is the document's sequence, and in the lowest 20 bits the passage's number: the search, which has only
-      -- the id, knows the document without looking anything up.
+      -- The id contains the document's sequence, and in the lowest 20 bits the number of the passage. So the search
+      -- gets the document from the id of a passage, without a join.
       CREATE TABLE knowledge_passage (
         id INTEGER PRIMARY KEY,
         page INTEGER,
-        -- In the document's text, in UTF-16 code units. The passages together are that text.
+        -- The offset in the document's text, in UTF-16 code units. Joined, the passages are that text.
         start INTEGER NOT NULL,
         text TEXT NOT NULL
       ) STRICT;
 
-      -- Holds no text of its own. Its rows are the passages, with their characters set apart.
+      -- A contentless index of the passages, with blanks around each Chinese character.
       CREATE VIRTUAL TABLE knowledge_index USING fts5 (
         title, text, content='', contentless_delete=1, tokenize='porter unicode61'
       );
@@ -45,7 +45,7 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
   {
     name: "knowledge works",
     sql: `
-      -- What the file declares about the work in it, as JSON. Null until it has been read, also where the text has been.
+      -- The file's metadata about the work in it, as JSON. Null until it has been read, which can be after the text.
       ALTER TABLE knowledge_document ADD work TEXT;
       UPDATE knowledge_document SET work = '{}' WHERE name NOT LIKE '%.pdf';
       UPDATE knowledge_document SET attempts = 0 WHERE status = 'success';

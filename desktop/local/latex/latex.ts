@@ -1,4 +1,4 @@
-// LaTeX projects on this computer. The database is their only truth, and every change is one transaction.
+// The local LaTeX projects. They are stored only in the database, and each change is a transaction.
 
 import { createFiles } from "#desktop/local/latex/files/files.ts"
 import { createProjects } from "#desktop/local/latex/projects/projects.ts"

@@ -14,7 +14,7 @@ export const LATEX_MIGRATIONS: readonly Migration[] = [
         deleted_at TEXT
       ) STRICT;
 
-      -- The large columns come last, so that a listing does not read them.
+      -- Large columns come last, so that SQLite doesn't have to read them for a list.
       CREATE TABLE latex_file (
         id TEXT PRIMARY KEY,
         project_id TEXT NOT NULL REFERENCES latex_project ON DELETE CASCADE,
@@ -24,7 +24,7 @@ export const LATEX_MIGRATIONS: readonly Migration[] = [
         updated_at TEXT NOT NULL,
         deleted_at TEXT,
         content BLOB NOT NULL,
-        -- The encoded shared text, from the first time that an editor has opened the file.
+        -- The encoded Yjs document. Null until an editor has opened the file.
         state BLOB
       ) STRICT;
       CREATE INDEX latex_file_project ON latex_file (project_id);
@@ -35,10 +35,10 @@ export const LATEX_MIGRATIONS: readonly Migration[] = [
         id TEXT NOT NULL UNIQUE,
         project_id TEXT NOT NULL REFERENCES latex_project ON DELETE CASCADE,
         batch_id TEXT NOT NULL,
-        -- Tells a repeated request from another one with the same id.
+        -- Distinguishes a repeated request from a different one with the same id.
         request_hash TEXT NOT NULL,
         status TEXT NOT NULL CHECK (status IN ('pending', 'accepted', 'rejected', 'stale', 'withdrawn')),
-        -- An edit follows its file through a rename; only a new file is named by a path.
+        -- An edit refers to its file by id, so the file can be renamed. Only a new file has a path.
         file_id TEXT REFERENCES latex_file ON DELETE CASCADE,
         new_path TEXT CHECK ((new_path IS NULL) <> (file_id IS NULL)),
         expected_version INTEGER,
@@ -54,7 +54,7 @@ export const LATEX_MIGRATIONS: readonly Migration[] = [
   {
     name: "latex-imports",
     sql: `
-      -- Projects whose files are still being written. Nobody sees them.
+      -- Projects that are still being imported. They are hidden.
       CREATE TABLE latex_import (project_id TEXT PRIMARY KEY REFERENCES latex_project ON DELETE CASCADE) STRICT;
     `
   }

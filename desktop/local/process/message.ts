@@ -1,6 +1,6 @@
-// What the main process and the process of the local services say to each other.
+// The messages between the main process and the process of the local services.
 
-import type { LocalSession } from "#desktop/local/account/tokens.ts"
+import type { LocalSession } from "#desktop/local/account.ts"
 
 export interface Ports {
   http: number
@@ -13,6 +13,8 @@ export interface Settings {
 }
 
 export type Command =
-  /** Not a restart: no page of this run of the app can have spoken to an earlier process. */
+  /**
+   * `isRestart` is false for the first process since the app's start, so no open page has state from an earlier one.
+   */
   ({ type: "start"; isRestart: boolean } & Settings) | { type: "sign-in" } | { type: "stop" }
 export type Report = { type: "ready"; pid: number } | { type: "session"; session: LocalSession }

@@ -3,7 +3,7 @@ import { once } from "node:events"
 import { createServer } from "node:net"
 import type { Ports } from "#desktop/local/process/message.ts"
 
-/** Below the ports that systems hand out themselves, so none is given away while the process starts or restarts. */
+/** Below the ephemeral ports, so the system gives none of these to other programs while the services restart. */
 const RANGE = [20_000, 32_766] as const
 const ATTEMPTS = 20
 

@@ -25,7 +25,7 @@ async function open() {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test("a sign-in whose process dies is answered by the next one, which has the same ports", async () => {
+test("if the process dies during a sign-in, the next process answers it, on the same ports", async () => {
   const { signIn, newest, children } = await open()
   const session = signIn()
   newest().emit("message", { type: "ready" })
@@ -38,7 +38,7 @@ test("a sign-in whose process dies is answered by the next one, which has the sa
   expect(await session).toEqual({ access_token: "a" })
 })
 
-test("a process that keeps dying is tried ever more rarely, but at once for a sign-in, which fails in time", async () => {
+test("a process that keeps dying is restarted with growing pauses, or at once for a sign-in, which has a time limit", async () => {
   const { signIn, newest, children } = await open()
   const pauses = Array.from({ length: 12 }, () => {
     const diedAt = Date.now()
@@ -56,7 +56,7 @@ test("a process that keeps dying is tried ever more rarely, but at once for a si
   expect(children).toHaveLength(14)
 })
 
-test("at quit a process that hangs is killed, and none is started again", async () => {
+test("a process that hangs when the app quits is killed and not restarted", async () => {
   const { close, newest, children } = await open()
   const closed = close()
   await vi.runAllTimersAsync()

@@ -1,11 +1,11 @@
-// Keeps the process of the local services running, always on the same ports, until the app quits.
+// Restarts the process of the local services whenever it ends, on the same ports, until the app quits.
 
-import type { LocalSession } from "#desktop/local/account/tokens.ts"
+import type { LocalSession } from "#desktop/local/account.ts"
 import type { Command, Report, Settings } from "#desktop/local/process/message.ts"
 
 export type Log = (scope: string, message: string, data?: unknown, level?: "info" | "warn" | "error") => void
 
-/** What is needed of Electron's utility process. */
+/** The part of Electron's `UtilityProcess` that is used here. */
 interface Child {
   on(event: "message", listener: (report: Report) => void): unknown
   on(event: "error", listener: (error: unknown) => void): unknown
@@ -18,7 +18,7 @@ interface Child {
 
 const FIRST_PAUSE_MS = 100
 const LONGEST_PAUSE_MS = 30_000
-/** A process that has lived this long did not die of the trouble that ended the one before it. */
+/** After this time, a process counts as stable, and the next restart happens without a long pause. */
 const STABLE_AFTER_MS = 10_000
 const SIGN_IN_TIMEOUT_MS = 15_000
 const STOP_TIMEOUT_MS = 3000
@@ -58,7 +58,7 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
       if (report.type === "session") return signingIn?.resolve(report.session)
       run.isReady = isRestart = true
       log("ready", { pid: report.pid, ...input.settings.ports })
-      // Asked before this process was ready, or of one that died before it answered.
+      // The sign-in was requested before this process was ready, or the last one died before it answered.
       if (signingIn) child.postMessage({ type: "sign-in" })
     })
     child.once("exit", (code) => {
@@ -78,14 +78,14 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
   }
 
   return {
-    /** The only way to a first session: no HTTP route hands one out. */
+    /** Returns a first session. There is no HTTP route for this, so other programs can't sign in. */
     async signIn() {
       if (isClosed) throw new Error("The app is quitting")
       if (signingIn) return signingIn.promise
       const { promise, reject } = (signingIn = Promise.withResolvers<LocalSession>())
       const timer = setTimeout(() => reject(new Error("The local services did not answer")), SIGN_IN_TIMEOUT_MS)
       if (running?.isReady) running.child.postMessage({ type: "sign-in" })
-      // Somebody is waiting, so a pause between two attempts is cut short.
+      // Skips the pause before the next restart, because the caller is waiting.
       else if (restart) start()
       return promise.finally(() => {
         clearTimeout(timer)
@@ -93,7 +93,7 @@ export function supervise(input: { settings: Settings; prepared: Promise<unknown
       })
     },
 
-    /** Never waits longer than a few seconds: a process that hangs is killed. */
+    /** Stops the process, and kills it if it doesn't end within a few seconds. */
     async close() {
       isClosed = true
       clearTimeout(restart)

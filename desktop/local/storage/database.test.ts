@@ -16,7 +16,7 @@ function opener() {
   }
 }
 
-test("a migration runs once and whole, and an older version leaves a newer database alone", () => {
+test("a migration runs once, in a transaction, and an older version refuses a newer database", () => {
   const open = opener()
   add(open(notes), "引言")
   expect(() => add(open(notes, { ...stars, sql: `${stars.sql}; nonsense` }), "方法")).toThrow("syntax error")
@@ -24,7 +24,7 @@ test("a migration runs once and whole, and an older version leaves a newer datab
   expect(() => add(open(notes), "方法")).toThrow("newer version")
 })
 
-test("a failed transaction leaves nothing, and one inside another takes back only its own part", () => {
+test("a failed transaction is rolled back, and a nested one rolls back only its own changes", () => {
   const database = opener()(notes)
   const failing = () =>
     database.transaction(() => {

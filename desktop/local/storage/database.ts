@@ -2,16 +2,16 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlit
 
 export type Database = ReturnType<typeof openDatabase>
 
-/** Runs once, in one transaction. Once released it is never changed: a later one changes its tables. */
+/** Runs once, in a transaction. Must not be changed after its release: add a new migration instead. */
 export interface Migration {
   name: string
   sql: string
 }
 
-/** A record fills `:name` placeholders, anything else the `?` ones. */
+/** A record for `:name` placeholders, or a list of values for `?`. */
 type Values = SQLInputValue[] | [Record<string, SQLInputValue>]
 
-/** The file is opened at the first use, so a database that can't be opened keeps nobody from signing in. */
+/** Opens the file at the first query, so that signing in works even if the database is damaged. */
 export function openDatabase(path: string, migrations: readonly Migration[]) {
   let opened: DatabaseSync | undefined
   let isClosed = false
@@ -25,7 +25,7 @@ export function openDatabase(path: string, migrations: readonly Migration[]) {
   function execute<Result>(method: "all" | "get" | "run", sql: string, values: Values) {
     const statement = statements.get(sql) ?? connection().prepare(sql)
     statements.set(sql, statement)
-    // Only the caller knows the shape of the rows that its query gives.
+    // The type of the rows depends on the query, so the caller declares it.
     return Reflect.apply(statement[method], statement, values) as Result
   }
 
@@ -33,7 +33,7 @@ export function openDatabase(path: string, migrations: readonly Migration[]) {
     all: <Row>(sql: string, ...values: Values) => execute<Row[]>("all", sql, values),
     get: <Row>(sql: string, ...values: Values) => execute<Row | undefined>("get", sql, values),
     run: (sql: string, ...values: Values) => execute<{ changes: number; lastInsertRowid: number }>("run", sql, values),
-    /** All of the work or none. It may be nested, and must not wait for anything. */
+    /** Transactions can be nested. `work` must be synchronous. */
     transaction: <Result>(work: () => Result) => transact(connection(), work),
     close() {
       isClosed = true
@@ -47,9 +47,9 @@ export function openDatabase(path: string, migrations: readonly Migration[]) {
 function connect(path: string, migrations: readonly Migration[]) {
   const connection = new DatabaseSync(path, { timeout: 5000 })
   try {
-    // FULL: what was answered as saved must outlast a power cut.
+    // With FULL, data that was reported as saved survives a power failure.
     connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON")
-    // Else the log keeps the size of the largest import for as long as the app runs.
+    // Without a limit, the WAL file keeps the size of the largest import.
     connection.exec("PRAGMA journal_size_limit = 16777216")
     migrate(connection, migrations)
     return connection
@@ -85,7 +85,7 @@ function transact<Result>(connection: DatabaseSync, work: () => Result) {
     connection.exec(commit)
     return result
   } catch (error) {
-    // On a full disk SQLite has rolled back by itself.
+    // SQLite has already rolled back if the disk is full.
     if (connection.isTransaction) connection.exec(rollBack)
     throw error
   }

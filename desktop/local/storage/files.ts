@@ -1,4 +1,4 @@
-// Addresses of stored files that work without a bearer token, as an <img> needs them: the path holds a signature.
+// Signed addresses of stored files. They work without a bearer token, which an <img> can't send.
 
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
@@ -9,7 +9,7 @@ export type FileAddresses = ReturnType<typeof createFileAddresses>
 
 type Bucket = "latex-assets" | "latex-output" | "knowledge-originals" | "knowledge-texts"
 
-/** `name` may hold "/". */
+/** `name` may contain "/". */
 interface FileName {
   id: string
   name: string
@@ -26,13 +26,13 @@ export function createFileAddresses(key: Key) {
       return `${LOCAL_BACKEND}${PREFIX}/${segments.map(encodeURIComponent).join("/")}`
     },
 
-    /** The row that serves a bucket. A blob carries its type, and one of `fs.openAsBlob` is streamed. */
+    /** The route for a bucket's files. The blob has the content type; one from `fs.openAsBlob` is streamed. */
     route: (bucket: Bucket, read: (file: FileName) => Blob | undefined | Promise<Blob | undefined>) =>
       publicRoute("GET", `${PREFIX}/${bucket}/{id}/{signature}/{*name}`, async ({ params }) => {
         const { signature, ...file } = params
         const blob = key.verify("file", contentOf(bucket, file), signature) ? await read(file) : undefined
         if (!blob) throw new HttpError("not_found", "No such file")
-        // The client takes a JSON answer for a refusal, not for a file.
+        // The client treats JSON responses as errors.
         const type = blob.type === "" || blob.type.includes("application/json") ? "application/octet-stream" : blob.type
         return new Response(blob, { headers: { "content-type": type, "content-length": String(blob.size) } })
       })

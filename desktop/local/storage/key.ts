@@ -1,4 +1,4 @@
-// The secret of this installation, from which every signature is made.
+// The secret key of this installation, with which tokens and file addresses are signed.
 
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
@@ -8,7 +8,7 @@ export type Key = ReturnType<typeof openKey>
 
 const KEY_BYTES = 32
 
-/** Each purpose has a key of its own, so that no signature is good for anything else. */
+/** Derives a key for each purpose, so that a signature for one is invalid for all others. */
 export function openKey(directory: string) {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
   chmodSync(directory, 0o700)
@@ -24,13 +24,13 @@ export function openKey(directory: string) {
   return { sign, verify }
 }
 
-/** A new key costs one click on the start button; no data is encrypted with it. */
+/** Replaces a damaged key. The user then has to sign in again, but no data is encrypted with it. */
 function readOrMake(path: string) {
   const kept = existsSync(path) ? readFileSync(path) : undefined
   if (kept?.length === KEY_BYTES) return kept
   if (kept) {
     console.warn("The key was damaged and is replaced")
-    // A file that exists would keep its own mode.
+    // `writeFileSync` doesn't change the mode of an existing file.
     chmodSync(path, 0o600)
   }
   const secret = randomBytes(KEY_BYTES)

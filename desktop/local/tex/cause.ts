@@ -1,9 +1,9 @@
-// TeX reports some mistakes only where it meets their consequence. The user has to look where they were made.
+// Moves an error to the line of its cause. TeX reports some errors only where it notices the consequence.
 
 import { posix } from "node:path"
 import type { LatexLogError } from "#common/latex/records.ts"
 
-/** The project's TeX files by path. Each is read when it is needed. */
+/** The project's TeX files by path, read on demand. */
 type Texts = ReadonlyMap<string, () => string>
 
 export function atCause(error: LatexLogError, mainFile: string, texts: Texts): LatexLogError {
@@ -11,7 +11,9 @@ export function atCause(error: LatexLogError, mainFile: string, texts: Texts): L
   return { ...error, ...place }
 }
 
-/** TeX looks ahead for an optional argument, so it reports a missing package at whatever comes next. */
+/**
+ * While looking for an optional argument, TeX reads on, and reports a missing package at the line that it has reached.
+ */
 function missingPackage({ file, line, message }: LatexLogError, texts: Texts) {
   const name = /^LaTeX Error: File `(.+)\.(?:sty|cls)' not found/.exec(message)?.[1]
   if (!name || !file || !line) return undefined
@@ -20,7 +22,7 @@ function missingPackage({ file, line, message }: LatexLogError, texts: Texts) {
   return index < 0 ? undefined : { line: index + 1 }
 }
 
-/** An argument without its end reaches to the end of its file. By then TeX is back in the one that included it. */
+/** TeX notices a missing "}" at the end of the file, and reports it in the file that included this one. */
 function openBrace({ file, line, message }: LatexLogError, mainFile: string, texts: Texts) {
   if (!message.startsWith("File ended while scanning")) return undefined
   const including = file && line ? (codeOf(texts, file)[line - 1] ?? "") : `\\input{${posix.basename(mainFile)}}`
@@ -42,7 +44,7 @@ function lineOfOpenBrace(lines: string[]) {
   return open[0]
 }
 
-/** TeX tells the line of the beginning, but not its file. */
+/** For an environment without its end, TeX reports the line of its beginning, but not the file. */
 function openEnvironment({ message }: LatexLogError, texts: Texts) {
   const [, begin, number] = /(\\begin\{.+?\}) on input line (\d+) ended by \\end\{document\}/.exec(message) ?? []
   if (!begin) return undefined

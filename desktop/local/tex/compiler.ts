@@ -1,4 +1,5 @@
-// Compiles projects with the user's own TeX, one job at a time for each, and answers for what the jobs have made.
+// Compiles projects with the TeX installation of the user, one job at a time for each project, and provides the
+// results.
 
 import { existsSync } from "node:fs"
 import { mkdir, readdir, readFile, rm } from "node:fs/promises"
@@ -22,7 +23,7 @@ import { programsIn } from "#desktop/local/tex/system/programs.ts"
 export type Compiler = ReturnType<typeof openCompiler>
 
 export interface CompilerOptions {
-  /** Where TeX is looked for. */
+  /** TeX is searched for on its PATH. */
   environment?: NodeJS.ProcessEnv
   limits?: Partial<Limits>
 }
@@ -71,7 +72,7 @@ export function openCompiler(
     return installation
   }
 
-  /** Removes the folders that no job in the database owns, also those that a killed process has left. */
+  /** Removes folders without a job in the database, including those of a process that was killed. */
   function sweep(after?: Promise<void>) {
     async function removeUnowned() {
       for (const parent of [jobFolders, buildFolders].filter(existsSync)) {
@@ -121,7 +122,7 @@ export function openCompiler(
     start(projectID: string, otherMainFile?: string) {
       const { engine, ...project } = latex.projects.get(projectID)
       const mainFile = otherMainFile ?? project.mainFile
-      // A job reads the files when its turn comes, so one that still waits does the work of this one too.
+      // A queued job reads the files only when it starts, so it will compile the current ones.
       const waiting = list(projectID).find(
         (job) => job.status === "queued" && job.mainFile === mainFile && job.engine === engine
       )
@@ -131,7 +132,7 @@ export function openCompiler(
       return job
     },
 
-    /** Answers once the job's programs are gone. A job that has ended stays as it is. */
+    /** Resolves once the job's processes have ended. Has no effect on a finished job. */
     async cancel(projectID: string, jobID: string) {
       await queue.stop(get(projectID, jobID).id, CANCELLED)
       return get(projectID, jobID)
@@ -165,7 +166,7 @@ function endingAfter({ reason }: AbortSignal, ending: Ending): Ending {
   return reason === CLOSED && ending.status === "failed" ? { status: "cancelled", message: INTERRUPTED } : ending
 }
 
-/** Texts are taken at one moment, since she types on. An asset never changes, and is read only if it is needed. */
+/** Reads all texts at once, because the user goes on typing. Assets never change, so they are read on demand. */
 function sourcesOf(files: Files, projectID: string) {
   return files.list(projectID).map((file): Source => {
     const source = { path: file.path, revision: `${file.id} ${file.version}`, size: file.size }

@@ -1,12 +1,12 @@
-// Why a job has failed, in words that tell the user what to do about it.
+// The error messages of compile jobs. They tell the user what to do.
 
 import { storageFailure } from "#desktop/local/http/error.ts"
 import { say } from "#desktop/local/say.ts"
 
-/** Its message is shown as it is. */
+/** Its message is shown to the user. */
 export class CompileFailure extends Error {}
 
-/** Without the recommended fonts, hyperref fails under XeLaTeX. */
+/** texlive-fonts-recommended is there because hyperref fails under XeLaTeX without it. */
 export const DEBIAN_TEX_PACKAGES = [
   "texlive-xetex",
   "texlive-lang-chinese",

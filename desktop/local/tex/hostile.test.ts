@@ -1,4 +1,4 @@
-// What a stranger's document may try.
+// Attacks by documents from untrusted sources.
 
 import { spawnSync } from "node:child_process"
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs"
@@ -16,7 +16,7 @@ interface Attack {
   body: string
   files?: Record<string, string>
   mainFile?: string
-  /** What the log or the job's message says when the attempt was made and has failed. */
+  /** Appears in the log or the job's message when the attack was attempted and failed. */
   told: RegExp
   needsWall?: true
 }
@@ -102,24 +102,27 @@ for (const [name, loop, limits, told] of [
     expect(await project.compile()).toMatchObject({ status: "failed", error_message: expect.stringContaining(told) })
   })
 
-texTest("her own packages are found, and the log's first line says when there is no sandbox", async ({ skip }) => {
-  const home = scratchFolder({ "texmf/tex/latex/mine.sty": "\\def\\mine{Mine}" })
-  const compileWith = async (PATH: string | undefined) => {
-    const local = await openLocal(undefined, { environment: { PATH, HOME: home, TEXMFHOME: join(home, "texmf") } })
-    const project = await texProject(local, { "main.tex": article("\\mine", "\\usepackage{mine}") })
-    const job = await project.compile()
-    const view = await project.call("POST", `/compile/${job.id}/synctex/view`, { file: "main.tex", line: 3 })
-    expect([job.error_message, view.body]).toMatchObject([null, { page: 1 }])
-    return job.log_text.split("\n")[0]
+texTest(
+  "the user's own packages are found, and the log's first line warns if there is no sandbox",
+  async ({ skip }) => {
+    const home = scratchFolder({ "texmf/tex/latex/mine.sty": "\\def\\mine{Mine}" })
+    const compileWith = async (PATH: string | undefined) => {
+      const local = await openLocal(undefined, { environment: { PATH, HOME: home, TEXMFHOME: join(home, "texmf") } })
+      const project = await texProject(local, { "main.tex": article("\\mine", "\\usepackage{mine}") })
+      const job = await project.compile()
+      const view = await project.call("POST", `/compile/${job.id}/synctex/view`, { file: "main.tex", line: 3 })
+      expect([job.error_message, view.body]).toMatchObject([null, { page: 1 }])
+      return job.log_text.split("\n")[0]
+    }
+    // Behaves like bubblewrap on a system that forbids namespaces.
+    const broken = scratchFolder({ bwrap: "#!/bin/sh\nexit 1\n" }, 0o755)
+    expect(await compileWith(broken + delimiter + process.env["PATH"])).toContain("没有沙箱")
+    skip(!hasWall, "bubblewrap does not work here")
+    expect(await compileWith(process.env["PATH"])).toMatch(/^This is pdfTeX/)
   }
-  // As where namespaces are forbidden.
-  const broken = scratchFolder({ bwrap: "#!/bin/sh\nexit 1\n" }, 0o755)
-  expect(await compileWith(broken + delimiter + process.env["PATH"])).toContain("没有沙箱")
-  skip(!hasWall, "bubblewrap does not work here")
-  expect(await compileWith(process.env["PATH"])).toMatch(/^This is pdfTeX/)
-})
+)
 
-/** pdfLaTeX would stumble over Chinese in a path before it tried to read the file. */
+/** Without Chinese characters in its path, on which pdfLaTeX would fail before it tried to read the file. */
 function plainFolder() {
   const folder = mkdtempSync(join(tmpdir(), "home-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -1,4 +1,4 @@
-// The record of the compile jobs. What a job has made lies in a folder that bears its id.
+// Stores the compile jobs in the database. Their output is in folders that are named by job id.
 
 import { randomUUID } from "node:crypto"
 import type { LatexEngine } from "#common/latex/engine.ts"
@@ -15,7 +15,7 @@ export interface Job {
   createdAt: string
   finishedAt: string | null
   message: string | null
-  /** The project's root as TeX saw it. Only a job that has succeeded has one. */
+  /** The project's root folder as TeX saw it. Null unless the job succeeded. */
   root: string | null
 }
 
@@ -50,7 +50,7 @@ export const JOB_MIGRATIONS: readonly Migration[] = [
   }
 ]
 
-/** The document is not to blame, so such a job has not failed. */
+/** The message of a job that ended with the app. It counts as cancelled, because the document is not the reason. */
 export const INTERRUPTED = say("interrupted")
 
 const KEPT_JOBS = 5
@@ -63,7 +63,7 @@ const SELECT = `
 type Row = Omit<Job, "status"> & { status: Ending["status"] | null }
 
 export function createJobs(database: Database) {
-  /** Only this process knows which jobs are alive, so one that died with an earlier process can't seem to run. */
+  /** Unfinished jobs of this process. All others without a status were interrupted when an earlier process ended. */
   const alive = new Map<string, Partial<Job>>()
 
   const jobOf = (row: Row): Job =>
@@ -102,7 +102,7 @@ export function createJobs(database: Database) {
         ...ending,
         finishedAt: new Date().toISOString()
       }
-      // On a full disk the ending can't be stored, and must be told all the same.
+      // Set first, because it is still reported if the disk is full and the update below fails.
       alive.set(id, end)
       database.run(
         `UPDATE latex_job SET status = :status, finished_at = :finishedAt, message = :message, root = :root,
@@ -113,7 +113,7 @@ export function createJobs(database: Database) {
       alive.delete(id)
     },
 
-    /** Keeps a project's newest jobs, and always its newest PDF. */
+    /** Deletes old jobs of a project, but never the newest one with a PDF. */
     prune(projectID: string) {
       const jobs = this.list(projectID).filter(({ status }) => status !== "queued" && status !== "compiling")
       const newestSuccess = jobs.find(({ status }) => status === "success")
@@ -121,7 +121,7 @@ export function createJobs(database: Database) {
         if (job !== newestSuccess) database.run("DELETE FROM latex_job WHERE id = ?", job.id)
     },
 
-    /** The ids of all jobs, and of the projects that have any. */
+    /** The ids of all jobs and of their projects. */
     ids: () =>
       new Set(database.all<Pick<Job, "id" | "projectID">>(SELECT).flatMap(({ id, projectID }) => [id, projectID]))
   }

@@ -30,7 +30,7 @@ test.each([
   expect(texErrors(log)).toEqual(errors)
 })
 
-test("keeps both ends of an endless log", async () => {
+test("reads the beginning and the end of a log that is too long", async () => {
   const folder = scratchFolder({ "main.log": `开头${"x".repeat(5_000_000)}结尾` })
   const log = await readLog(join(folder, "main.log"))
   expect([log.slice(0, 2), log.slice(-2), log.length < 2_200_000]).toEqual(["开头", "结尾", true])
@@ -42,6 +42,6 @@ test.each([
   ["../other.tex", "/job", ".", undefined],
   ["/jobs/a.tex", "/job", ".", undefined],
   ["c:/Users/李/files/./a.tex", "C:\\Users\\李\\files", ".", "a.tex"]
-])("%s, compiled at %s in %s, is the project's %s", (name, root, directory, path) => {
+])("%s in a log of a compile at %s in %s is the project's file %s", (name, root, directory, path) => {
   expect(projectPath(name, { root, directory })).toBe(path)
 })

@@ -1,4 +1,4 @@
-// The errors that the logs of TeX and BibTeX tell of. Files are named as the programs name them.
+// Parses the errors in the logs of TeX and BibTeX. File names are returned as they appear in the log.
 
 import { open } from "node:fs/promises"
 
@@ -14,11 +14,11 @@ const KEPT_BYTES_AT_EACH_END = 1024 * 1024
 
 const LOCATED = /^((?:\.{1,2}\/|\/|[a-z]:[/\\])[^:]{1,1000}):(\d+): +(.*)$/i
 const UNLOCATED = /^(?:! |!(?=\w+TeX error))(.+)$/
-/** Packages go on with "(name)" at the start of each line. */
+/** Further lines of a package's message begin with the package's name in brackets. */
 const CONTINUED = /^\([\w-]+\)(?: +(.*))?$/
 const STOP = "Emergency stop."
 
-/** The beginning and the end of a log that a looping document has made too long. */
+/** Reads a log, or the beginning and the end of a long one: a document in an endless loop can write gigabytes. */
 export async function readLog(path: string) {
   await using file = await open(path)
   const { size } = await file.stat()
@@ -36,7 +36,7 @@ export function texErrors(log: string) {
     if (!error || error.message.startsWith("==> Fatal error")) continue
     const previous = errors.at(-1)
     if (error.message === STOP && previous) {
-      // A missing file is reported without a place, and the stop that follows has nothing but the place.
+      // A missing file is reported without a location, which only the following "Emergency stop" has.
       if (previous.file === undefined) Object.assign(previous, { ...error, message: previous.message })
       continue
     }
@@ -46,18 +46,18 @@ export function texErrors(log: string) {
     )
     if (!isRepeated && errors.push({ ...error, message }) === MAX_ERRORS) break
   }
-  // The reason of a stop that no error came before, such as a missing \end{document}.
+  // If "Emergency stop" is the only error, this line has the reason, such as a missing \end{document}.
   const reason = /^\*\*\* \((.+)\)\r?$/m.exec(log)?.[1]
   return errors.map((error) => (error.message === STOP && reason ? { ...error, message: `${STOP} ${reason}` } : error))
 }
 
-/** The place follows the message, on the same line or on the next. */
+/** BibTeX prints the location after the message, on the same line or the next one. */
 export const bibtexErrors = (output: string): LoggedError[] =>
   [...output.matchAll(/^(.+?)(?:\r?\n)?---line (\d+) of file (.+?)\r?$/gm)]
     .slice(0, MAX_ERRORS)
     .map(([, message = "", line, file = ""]) => ({ file, line: Number(line), message }))
 
-/** The file that BibTeX stumbled over. It breaks the line at the blank. */
+/** The file whose name BibTeX refused because of a blank. BibTeX breaks the line at the blank. */
 export function nameWithBlank(output: string) {
   const [, start, end] =
     /^White space.+\r?\n : \\(?:@input|bibdata)\{(.+)\r?\n : +(.+?)(?:\.aux)?\}/m.exec(output) ?? []
@@ -72,7 +72,7 @@ function errorOn(text: string): LoggedError | undefined {
 }
 
 function completed(message: string, following: readonly string[]) {
-  // The next line shows what TeX has read, and ends with the command that it does not know.
+  // The next line quotes the source up to the unknown command.
   if (message === "Undefined control sequence.") {
     const command = /\\[^\\\s]+(?=\s*$)/.exec(following[0] ?? "")?.[0]
     return command ? `Undefined control sequence ${command}` : message

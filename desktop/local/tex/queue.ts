@@ -1,4 +1,4 @@
-// Runs the tasks of one key one after another, and lets each be stopped while it waits or runs.
+// A task queue: tasks with the same key run one after another, and each can be stopped while it waits or runs.
 
 interface Task {
   key: string
@@ -17,7 +17,9 @@ export function createQueue() {
   const tasksOf = (key: string) => [...tasks.values()].filter((task) => task.key === key)
 
   return {
-    /** The work must not reject. If it is stopped while it waits, it is called at once with its aborted signal. */
+    /**
+     * `work` must not reject. If the task is stopped while it waits, `work` is called at once with an aborted signal.
+     */
     add(key: string, id: string, work: (signal: AbortSignal) => Promise<void>) {
       const controller = new AbortController()
       const stopped = new Promise((resolve) => controller.signal.addEventListener("abort", resolve))

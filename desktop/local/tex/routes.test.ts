@@ -12,7 +12,7 @@ const BOOK = "@book{knuth, author={Donald Knuth}, title={Digital Typography}, pu
 const CITING = "\\cite{knuth}\\bibliographystyle{plain}\\bibliography{refs}"
 const Box = z.object({ page: z.number(), x: z.number(), y: z.number(), width: z.number(), height: z.number() })
 
-/** Puts what a label or a citation stands for into the log. */
+/** Writes the definition of a label or a citation to the log. */
 const shown = (name: string) => `\\typeout{shown: \\expandafter\\meaning\\csname ${name}\\endcsname}`
 
 texTest("compiles a Chinese paper, and finds the way from a line to the PDF and back", async () => {
@@ -40,7 +40,7 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
     for (const right of [20, 40, 60, 80])
       expect(await ask("synctex", { page, x: box.x + right, y: box.y - box.height / 2 })).toEqual({ file, line: 3 })
   }
-  // This line also ends the page before.
+  // The previous page was completed at this line too.
   expect(await ask("synctex/view", { file: "章节/方法.tex", line: 7 })).toMatchObject({ page: 3 })
   expect(await ask("synctex/view", { file: "refs.bib", line: 1 })).toBeNull()
   const locate = { job_id: job.id, path: "章节/方法.tex", expected_version: 1, line: 3 }
@@ -48,7 +48,7 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
 })
 
 texTest("finds the way from each row of a displayed formula to its place in the PDF and back", async () => {
-  // Neither the matrix nor the comment makes a row.
+  // The `\\` in the matrix and in the comment don't begin a row.
   const body = String.raw`Text
 \begin{align}
   a&=\begin{pmatrix}1\\2\end{pmatrix}
@@ -89,7 +89,7 @@ texTest("finds the way from each row of a displayed formula to its place in the 
   expect(await boxOf(rows[0]! + 1)).toEqual(boxes[0])
 })
 
-texTest("tells each error at its line, and keeps the last PDF through any number of failures", async () => {
+texTest("reports each error at its line, and keeps the last PDF however many compiles fail", async () => {
   const local = await openLocal()
   const project = await texProject(local, {
     "main.tex": article("\\input{章/一}"),
@@ -134,31 +134,34 @@ texTest("tells each error at its line, and keeps the last PDF through any number
   await expect.poll(() => readdirSync(join(local.directory, "jobs")).length).toBe(5)
 })
 
-texTest("runs a tool only when its input has changed, and is misled by nothing that was left over", async () => {
-  const main = article(`\\input{part}\\index{word}${CITING}\\printindex`, "\\usepackage{makeidx}\\makeindex")
-  const files = { "main.tex": main, "part.tex": "One", "refs.bib": BOOK, "main.aux": "\\stale", "main.bbl": "" }
-  const project = await texProject(await openLocal(), files)
-  const toolsRun = async () => {
-    const { status, log_text } = await project.compile()
-    expect([status, /undefined/.test(log_text)]).toEqual(["success", false])
-    return log_text.match(/(?<=^\$ )\w+/gm) ?? []
+texTest(
+  "runs BibTeX and MakeIndex only when their input has changed, and ignores leftover auxiliary files",
+  async () => {
+    const main = article(`\\input{part}\\index{word}${CITING}\\printindex`, "\\usepackage{makeidx}\\makeindex")
+    const files = { "main.tex": main, "part.tex": "One", "refs.bib": BOOK, "main.aux": "\\stale", "main.bbl": "" }
+    const project = await texProject(await openLocal(), files)
+    const toolsRun = async () => {
+      const { status, log_text } = await project.compile()
+      expect([status, /undefined/.test(log_text)]).toEqual(["success", false])
+      return log_text.match(/(?<=^\$ )\w+/gm) ?? []
+    }
+    expect(await toolsRun()).toEqual(["bibtex", "makeindex"])
+    await project.write("part.tex", "Two")
+    expect(await toolsRun()).toEqual([])
+    await project.write("refs.bib", BOOK.replace("1999", "2000"))
+    expect(await toolsRun()).toEqual(["bibtex"])
+
+    // The next job's first pass fails on this .aux file, as on one with commands of a removed package.
+    await project.write("main.tex", article("x\\makeatletter\\write\\@auxout{\\string\\old}", "\\def\\old{}"))
+    await toolsRun()
+    await project.write("main.tex", article("\\input{part}"))
+    await toolsRun()
+    await project.call("DELETE", "/files/part.tex")
+    expect((await project.compile()).error_message).toContain("part.tex' not found")
   }
-  expect(await toolsRun()).toEqual(["bibtex", "makeindex"])
-  await project.write("part.tex", "Two")
-  expect(await toolsRun()).toEqual([])
-  await project.write("refs.bib", BOOK.replace("1999", "2000"))
-  expect(await toolsRun()).toEqual(["bibtex"])
+)
 
-  // What is written here fails the next job's first pass, as the commands of a package that was removed do.
-  await project.write("main.tex", article("x\\makeatletter\\write\\@auxout{\\string\\old}", "\\def\\old{}"))
-  await toolsRun()
-  await project.write("main.tex", article("\\input{part}"))
-  await toolsRun()
-  await project.call("DELETE", "/files/part.tex")
-  expect((await project.compile()).error_message).toContain("part.tex' not found")
-})
-
-texTest("takes a finished bibliography, a broken one, and one that nothing cites for what they are", async () => {
+texTest("uses a finished bibliography, reports a broken one, and accepts one without citations", async () => {
   const finished = "\\begin{thebibliography}{1}\\bibitem[K99]{knuth}Knuth\\end{thebibliography}"
   const files = { "main.tex": article(shown("b@knuth") + CITING), "main.bbl": finished }
   const project = await texProject(await openLocal(), files)
@@ -189,7 +192,7 @@ texTest("compiles a main file in a folder, which names files from there or from 
   expect((await project.compile("稿件/我的 论文.tex")).errors).toMatchObject([{ file: "共用/宏.tex", line: 1 }])
 })
 
-texTest("runs one job at a time, stops one that is cancelled, and leaves nothing of a purged project", async () => {
+texTest("runs one job at a time, stops a cancelled one, and deletes all files of a purged project", async () => {
   const local = await openLocal()
   const project = await texProject(local, { "main.tex": LOOP })
   const first = await project.start()
@@ -214,8 +217,8 @@ texTest("runs one job at a time, stops one that is cancelled, and leaves nothing
   await expect.poll(left).toEqual([])
 })
 
-texTest("a job whose process is killed leaves no TeX running, has not failed, and the next one works", async () => {
-  // The sandbox would end TeX by itself.
+texTest("when the process is killed, TeX ends too, the job counts as cancelled, and the next one works", async () => {
+  // With a sandbox, TeX would end in any case.
   const noSandbox = scratchFolder({ bwrap: "#!/bin/sh\nexit 1\n" }, 0o755)
   const local = await spawnLocal({ ...process.env, PATH: noSandbox + delimiter + process.env["PATH"] })
   const project = await texProject(local, {})
@@ -236,25 +239,28 @@ texTest("a job whose process is killed leaves no TeX running, has not failed, an
   expect((await project.compile()).status).toBe("success")
 })
 
-texTest("a missing system font is told without an attempt to generate it", async () => {
+texTest("a missing system font is reported without an attempt to generate it", async () => {
   const files = { "main.tex": article('\\font\\missing="NoSuchSong" x') }
   const job = await (await texProject(await openLocal(), files, "xelatex")).compile()
   expect(job.error_message).toContain("NoSuchSong")
   expect(job.log_text).not.toContain("mktextfm")
 })
 
-texTest("an engine that can't run here is never replaced in silence", async () => {
-  const asking = (body: string) => `% !TEX program = lualatex\n${article(body)}`
-  const project = await texProject(await openLocal(), { "main.tex": asking("x") })
-  expect((await project.call("PATCH", "", { engine: "lualatex" })).status).toBe(400)
+texTest(
+  "a document that asks for an unsupported engine is compiled with another one, and the log says so",
+  async () => {
+    const asking = (body: string) => `% !TEX program = lualatex\n${article(body)}`
+    const project = await texProject(await openLocal(), { "main.tex": asking("x") })
+    expect((await project.call("PATCH", "", { engine: "lualatex" })).status).toBe(400)
 
-  const notice = "指定用 lualatex 编译，但这里不支持，因此改用了 pdflatex"
-  expect(await project.compile()).toMatchObject({ status: "success", log_text: expect.stringContaining(notice) })
-  await project.write("main.tex", asking("\\directlua{tex.print(1)}"))
-  expect((await project.compile()).error_message).toContain(notice)
-})
+    const notice = "指定用 lualatex 编译，但这里不支持，因此改用了 pdflatex"
+    expect(await project.compile()).toMatchObject({ status: "success", log_text: expect.stringContaining(notice) })
+    await project.write("main.tex", asking("\\directlua{tex.print(1)}"))
+    expect((await project.compile()).error_message).toContain(notice)
+  }
+)
 
-test("without TeX a job says what to install", async () => {
+test("without TeX, a compile fails with a message that says what to install", async () => {
   const project = await texProject(await openLocal(undefined, { environment: { PATH: scratchFolder() } }), {})
   expect(await project.compile()).toMatchObject({
     status: "failed",

@@ -1,4 +1,4 @@
-// From a line to its place in a job's PDF and back, by the `synctex` program.
+// Maps source lines to places in a job's PDF and back, with the `synctex` program.
 
 import { createReadStream, createWriteStream, existsSync } from "node:fs"
 import { readFile } from "node:fs/promises"
@@ -8,7 +8,6 @@ import { promisify } from "node:util"
 import { createGunzip, createGzip, gunzip } from "node:zlib"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
-import { type Display, displayAt } from "#desktop/local/tex/display.ts"
 import { ARTIFACTS } from "#desktop/local/tex/jobs.ts"
 import { type Origin, projectPath } from "#desktop/local/tex/paths.ts"
 import type { Programs } from "#desktop/local/tex/system/programs.ts"
@@ -16,17 +15,18 @@ import type { Programs } from "#desktop/local/tex/system/programs.ts"
 export interface Lookup {
   jobFolder: string
   origin: Origin
-  /** In the job's folder. */
+  /** Run in the job's folder. */
   programs: Programs
-  /** Of one of the project's files as it is now. */
+  /** The current text of a project file. */
   textOf(file: string): string
 }
 
 const MAX_RECORDS_BYTES = 256 * MEBIBYTE
 
 /**
- * Leaves out the rules: XeTeX records each at the line that it was reading when the page was complete, often one of the
- * next chapter. As xeCJK sets an invisible rule beside most Chinese marks, a click near one would lead there.
+ * Copies a SyncTeX file without its records of rules. XeTeX records a rule at the line that it was reading when the
+ * page was complete, often one of the next chapter. xeCJK sets an invisible rule beside most Chinese punctuation, so a
+ * click there would jump to the wrong chapter.
  */
 export const copyRecords = (from: string, to: string) =>
   pipeline(createReadStream(from), createGunzip(), withoutRules, createGzip({ level: 1 }), createWriteStream(to))
@@ -65,10 +65,10 @@ export async function lineOfPlace(lookup: Lookup, { page, x, y }: PdfPoint): Pro
   return { file, line: display.rows[row] ?? line }
 }
 
-/** The best one first. `file` is the project's path. */
+/** The places of a line in the PDF, the best one first. */
 async function boxesOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise<PdfBox[]> {
   const records = existsSync(recordsOf(lookup)) && (await unpack(await readFile(recordsOf(lookup))))
-  // Given a mere path, the program also takes a file of that name in another folder.
+  // The program needs the name under which TeX read the file. For any other path it may pick a file of the same name.
   const input = records && inputsIn(records).find(({ name }) => projectPath(name, lookup.origin) === file)
   if (!input) return []
   const answers = await ask(lookup, ["view", "-i", `${line}:0:${input.name}`, "-o", ARTIFACTS.pdf])
@@ -84,8 +84,9 @@ async function boxesOfLine(lookup: Lookup, { file, line }: SourcePoint): Promise
 }
 
 /**
- * Each row is a box as wide as the text, or as the widest row of a split formula. A taller one around them all ends where
- * the last one does, but for rounding. None are told when the source has changed since.
+ * Picks the boxes that are the rows of a displayed formula, which all have the same width. A taller box around them
+ * ends where the last row does, apart from rounding. Returns none if their number differs, because the source has
+ * changed.
  */
 function rowsOf(display: Display | undefined, boxes: PdfBox[]) {
   const tallestFirst = boxes.toSorted((a, b) => b.height - a.height)
@@ -100,14 +101,17 @@ const recordsOf = ({ jobFolder }: Lookup) => join(jobFolder, ARTIFACTS.synctex)
 
 const unpack = (packed: Buffer) => promisify(gunzip)(packed, { maxOutputLength: MAX_RECORDS_BYTES })
 
-/** The names under which TeX has read its files, and the numbers that stand for them. */
+/** The names under which TeX read its files, with their numbers in the SyncTeX file. */
 const inputsIn = (records: Buffer) =>
   [...placesAfter("\nInput:", records)].map((start) => {
     const [tag, ...name] = records.toString("utf8", start, records.indexOf("\n", start)).split(":")
     return { tag, name: name.join(":").trimEnd() }
   })
 
-/** A page's header and footer are recorded at the line that TeX was reading, often the first one of the next chapter. */
+/**
+ * The pages that were complete when TeX was at a line. Their headers and footers are recorded at that line, though it
+ * is often the first one of the next chapter.
+ */
 const pagesCompletedAt = (position: string, records: Buffer) =>
   [...placesAfter("\n{", records)].flatMap((start) => {
     const [page, box] = records.toString("latin1", start, start + 40).split("\n")
@@ -118,10 +122,45 @@ function* placesAfter(mark: string, records: Buffer) {
   for (let at = records.indexOf(mark); at !== -1; at = records.indexOf(mark, at + 1)) yield at + mark.length
 }
 
-/** Gives the fields of each answer, the best one first. Finding nothing is no failure. */
+/** Returns a field reader for each result, the best one first. */
 async function ask({ programs }: Lookup, args: readonly string[]) {
   const { code, stdout, stderr } = await programs.run("synctex", args)
   if (code !== 0) throw new Error(`synctex failed: ${stderr}`)
   const answers = stdout.split(/^Output:.*/m).slice(1)
   return answers.map((answer) => (name: string) => new RegExp(`^${name}:(.*)`, "m").exec(answer)?.[1])
+}
+
+export interface Display {
+  endLine: number
+  /** The first line of each row. */
+  rows: number[]
+}
+
+const DISPLAYS = /\\begin\{((?:align|alignat|flalign|gather|multline)\*?|split)\}(?:\{\d+\})?([^]*?\\end\{\1\})/g
+/** Matches `\\` with its star and optional argument, any other command, a comment, or a single character. */
+const TOKENS = /\\\\\*?(?:\[[^\]\n]*\])?|\\(?:[a-z]+|.)|%.*|\n|\S/gi
+
+/** Finds the displayed formula that contains a line. */
+export function displayAt(text: string, line: number): Display | undefined {
+  const endOf = (lines: number) => text.split("\n", lines).join("\n").length
+  const [start, end] = [endOf(line - 1), endOf(line)]
+  const found = [...text.matchAll(DISPLAYS)].find(({ 0: all, index }) => index < end && index + all.length > start)
+  if (!found) return undefined
+
+  const [all, , body = ""] = found
+  const rows: number[] = []
+  let bodyLine = text.slice(0, found.index + all.length - body.length).split("\n").length
+  let depth = 0
+  let isBetweenRows = true
+  for (const [token] of body.matchAll(TOKENS)) {
+    if (token === "\n") bodyLine++
+    else if (token.startsWith("\\\\") && depth === 0) isBetweenRows = true
+    else if (!token.startsWith("%")) {
+      if (isBetweenRows) rows.push(bodyLine)
+      isBetweenRows = false
+      if (token === "{" || token === "\\begin") depth++
+      if (token === "}" || token === "\\end") depth--
+    }
+  }
+  return { endLine: bodyLine, rows }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { joinAccents } from "#desktop/local/knowledge/parse/accents.ts"
 
-test("a name is found as it is written, and code stays as it is", () => {
+test("accents are joined with their letters in names, and left alone in code", () => {
   expect(joinAccents("M¨uller, Garc´ıa, Universit`a, Fran¸cois, Hoˇrava, Erd˝os, ˚Angstr¨om, ´Etienne")).toBe(
     "Müller, García, Università, François, Hořava, Erdős, Ångström, Étienne"
   )

@@ -1,4 +1,4 @@
-// TeX sets an accent as a character of its own before its letter, so that a PDF says "M¨uller".
+// Joins accents with their letters. TeX sets an accent as a separate character, so the text of a PDF has "M¨uller".
 
 const COMBINING: Record<string, string> = {
   "`": "\u0300",
@@ -15,7 +15,7 @@ const COMBINING: Record<string, string> = {
   "¸": "\u0327"
 }
 
-/** At the start of a word, "`" is a quotation mark. */
+/** "`" counts as an accent only within a word. At the start, it is a quotation mark. */
 export const joinAccents = (text: string) =>
   text.replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>
     `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()

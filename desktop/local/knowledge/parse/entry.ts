@@ -1,4 +1,4 @@
-// A worker thread that parses one file after another.
+// The worker thread that parses files.
 
 import { readFile } from "node:fs/promises"
 import { parentPort } from "node:worker_threads"

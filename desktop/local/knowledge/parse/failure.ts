@@ -1,2 +1,2 @@
-/** A file that can't be taken in, with the reason in words for the user. */
+/** The file can't be parsed. The message is shown to the user. */
 export class ParseFailure extends Error {}

@@ -1,28 +1,36 @@
 import { expect, test } from "vitest"
 import { joinLines, type Line } from "#desktop/local/knowledge/parse/lines.ts"
 
-/** Two columns of a page, the second beginning where the first did. */
+/** The lines of a page with columns that begin at the same height. */
 const columns = (...texts: string[][]) =>
   texts.flatMap((lines, column) =>
     lines.map((text, row): Line => ({ text, left: 50 + 250 * column, bottom: 700 - 12 * row, height: 10 }))
   )
 
 test.each([
-  ["a sentence goes on in the next column", [["公园越大，", "降温的范围"], ["越远。"]], "公园越大，降温的范围越远。"],
   [
-    "so does an English one",
+    "a Chinese sentence continues in the next column",
+    [["公园越大，", "降温的范围"], ["越远。"]],
+    "公园越大，降温的范围越远。"
+  ],
+  [
+    "an English sentence continues in the next column",
     [["Large parks cool", "the air"], ["around them."]],
     "Large parks cool the air around them."
   ],
-  ["one that has ended does not", [["公园越大，", "范围越远。"], ["结论如下。"]], "公园越大，范围越远。\n结论如下。"],
   [
-    "a compound that breaks at its own hyphen keeps it",
+    "a finished sentence is not joined with the next column",
+    [["公园越大，", "范围越远。"], ["结论如下。"]],
+    "公园越大，范围越远。\n结论如下。"
+  ],
+  [
+    "a compound that is split at its own hyphen keeps the hyphen",
     [["A phase-locked loop and a phase-", "locked oscillator are con-", "nected."]],
     "A phase-locked loop and a phase-locked oscillator are connected."
   ]
 ])("%s", (_, texts, joined) => expect(joinLines(columns(...texts))).toBe(joined))
 
-test("paragraphs of one line each, such as the parties of a judgment, stay apart", () => {
+test("paragraphs of a single line, such as the parties of a judgment, are not joined", () => {
   const page = [
     [70, "原告：林某某。①"],
     [70, "被告：江州体检中心。"],

@@ -1,25 +1,25 @@
-// Makes paragraphs of the lines on a page, so that a sentence reads as one and no word stays broken.
+// Joins the lines of a page to paragraphs, and removes hyphenation.
 
 export interface Line {
-  /** A gap that is wider than the letters are tall is a tab. */
+  /** Contains a tab for each gap that is wider than the letters are tall. */
   text: string
   left: number
   bottom: number
-  /** Of its tallest letters. */
+  /** The height of the tallest letters. */
   height: number
 }
 
-/** A step down that is so much larger than the usual one begins a paragraph. */
+/** A new paragraph begins where the distance between two lines exceeds the usual one by this factor. */
 const WIDE_STEP = 1.3
-/** So does an indent of this many letter heights. */
+/** A new paragraph begins at an indent of this many letter heights. */
 const INDENT = 0.8
-/** Of a plot's axis, each is a line of its own. */
+/** Matches the numbers at the axis of a plot, each of which is a line. */
 const NUMBER = /^[\d.,−-]+$/
-/** Of a table. One tab alone may follow the number of an item. */
+/** Matches the row of a table. It has at least two tabs, because a single one can follow the number of a list item. */
 const ROW = /\S\t.*\S\t/
 const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
 const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
-/** A footnote's mark may follow. */
+/** The end of a Chinese sentence, with an optional footnote number. */
 const CHINESE_STOP = /[。！？：；][”’）》」』①-⑩]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
 
@@ -28,7 +28,10 @@ export function joinLines(given: readonly Line[]) {
   const steps = lines.map((line, index) => (lines[index - 1]?.bottom ?? 0) - line.bottom).filter((step) => step > 0)
   const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0
 
-  /** By two characters, from the edge of its column. After a paragraph of one line, the line before doesn't tell. */
+  /**
+   * Whether a line is indented by two characters from the edge of its column. It is compared with all lines: the one
+   * before can be a paragraph of a single line, with the same indent.
+   */
   const isIndented = ({ left, height }: Line) =>
     lines.some((other) => Math.abs(left - other.left - 2 * height) < height / 4 && Math.abs(other.height - height) < 1)
 
@@ -38,7 +41,7 @@ export function joinLines(given: readonly Line[]) {
     if (CHINESE_STOP.test(before.text.trim()) && isIndented(line)) return false
     const step = before.bottom - line.bottom
     const isSameSize = Math.abs(line.height - before.height) < 1
-    // A sentence goes on at the head of the next column.
+    // At the top of the next column, a line continues an unfinished sentence.
     if (step < 0 && line.left > before.left) return isSameSize && !SENTENCE_END.test(before.text.trim())
     return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - before.left < line.height * INDENT
   }
@@ -57,7 +60,10 @@ export function joinLines(given: readonly Line[]) {
   return text
 }
 
-/** It keeps its hyphens: state-of-the-art, or one that stands unbroken elsewhere on the page. */
+/**
+ * Whether the hyphen at the end of `text` belongs to the word: it has another one, like state-of-the-art, or the page
+ * contains the word with its hyphen.
+ */
 function isCompound(text: string, next: string, page: string) {
   const [start = ""] = /[\p{L}-]+-$/u.exec(text) ?? []
   const [end = ""] = /^\p{L}+/u.exec(next) ?? []

@@ -1,5 +1,5 @@
-// The text of office files, new and old: the paragraphs of documents with those of their tables, text boxes and notes, the
-// slides of presentations, and the cells of tables.
+// Extracts the text of office files in new and old formats: documents with their tables, text boxes and notes,
+// presentations, and spreadsheets.
 
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
@@ -19,7 +19,9 @@ const BUDGET: Budget = {
   tooLarge: say("unpacked"),
   damaged: say("damaged")
 }
-/** A text box has a second copy for old programs, and a style has tabs of its own. */
+/**
+ * Skipped elements: "Fallback" repeats a text box for old programs, and the settings of styles contain tab elements.
+ */
 const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr"])
 const ROW_SETTINGS = new Set(["tblPrEx", "trPr", "extLst"])
 const BREAKS: Record<string, string> = { tab: "\t", br: "\n", cr: "\n", noBreakHyphen: "-" }
@@ -32,7 +34,7 @@ export const documentText = (bytes: Uint8Array) =>
     return DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
   })
 
-/** One text a slide. */
+/** Returns the text of each slide. */
 export const slideTexts = (bytes: Uint8Array) =>
   explained(async () => {
     if (isContainer(bytes)) return readOldSlides(bytes).map(({ title, texts }) => [title, ...texts].join("\n"))
@@ -42,11 +44,11 @@ export const slideTexts = (bytes: Uint8Array) =>
     return [...parts].sort(([one], [other]) => numberOf(one) - numberOf(other)).map(([, slide]) => textIn(slide))
   })
 
-/** One text a sheet. */
+/** Returns the text of each sheet. */
 export const tableTexts = (bytes: Uint8Array) =>
   explained(async () => {
     if (isText(bytes)) return sheetTexts(readableText(bytes))
-    // Within the budget, or not at all.
+    // Throws if the unpacked file would exceed the budget.
     if (!isContainer(bytes)) await listZip(bytes, BUDGET)
     return sheetTexts(bytes)
   })
@@ -74,7 +76,7 @@ function textIn(element: XmlElement | undefined): string {
   return element.name === "p" ? `${text}\n` : text
 }
 
-/** On one line, so that a figure stays with what it belongs to. */
+/** Puts a table row on one line, so that a number and its label stay in the same passage. */
 function rowText({ children }: XmlElement) {
   const cells = children.filter(({ name }) => !ROW_SETTINGS.has(name))
   return `${cells.map((cell) => textIn(cell).trim().replace(/\s+/g, " ")).join("\t")}\n`

@@ -1,4 +1,4 @@
-// The text of a document, cut into the passages that are searched. Runs in a worker.
+// Extracts the text of a document, and splits it into passages for the search. Runs in a worker thread.
 
 import { extname } from "node:path"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
@@ -7,21 +7,23 @@ import { type Passage, passagesOf } from "#desktop/local/knowledge/parse/passage
 import type { Work } from "#desktop/local/knowledge/parse/work.ts"
 import { say } from "#desktop/local/say.ts"
 
-/** What a reader can reach by its offset. */
+/** Clients read on from an offset, which can't be larger than this. */
 const MAX_CHARACTERS = 10_000_000
-/** Tabs and line ends stay. */
+/** Control characters except tabs and line feeds. */
 // oxlint-disable-next-line no-control-regex -- They are what it looks for.
 const CONTROLS = /[\x00-\x08\x0b-\x1f\x7f]/g
-/** What an archive prints onto each page is no longer. */
+/** The maximum length of the text that an archive prints onto each page of a scan. */
 const LONGEST_STAMP = 200
-/** Some fonts have these in place of the ordinary characters, which look the same and are what people type. */
+/**
+ * Compatibility characters of some Chinese fonts. They look like the ordinary characters, which users type in a search.
+ */
 const DOUBLES = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
 export interface Parsed {
   passages: Passage[]
-  /** What the file declares about itself. */
+  /** The file's metadata. */
   work: Work
-  /** What of the file can't be found, in words for the user. */
+  /** Tells the user which part of the file is not searchable. */
   notice?: string
 }
 
@@ -35,13 +37,13 @@ export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
   if (pages.reduce((sum, { length }) => sum + length, 0) > MAX_CHARACTERS)
     throw new ParseFailure(say("tooLong", { limit: MAX_CHARACTERS / 10_000 }))
   const passages = passagesOf(pages, isPdf)
-  // Fewer may be the blank pages of a book.
+  // A smaller share of pages without text is normal: books have blank pages.
   if (scanned * 3 < pages.length) return { passages, work }
   return { passages, work, notice: say("partlyScanned", { pages: pages.length, scanned }) }
 }
 
 async function read(name: string, bytes: Uint8Array): Promise<{ pages: string[]; work?: Work }> {
-  // The libraries take up to a second to load, for which other files need not wait.
+  // Each library takes up to a second to load, so it is loaded only for its formats.
   switch (extname(name).toLowerCase()) {
     case ".pdf":
       return (await import("#desktop/local/knowledge/parse/pdf.ts")).readPdf(bytes)
@@ -67,7 +69,10 @@ const cleaned = (text: string) =>
     .toWellFormed()
     .trim()
 
-/** Archives print their own name and the page's number onto scans, and put a cover before them. */
+/**
+ * Counts the pages without text of their own. Archives print their name and a page number onto each page of a scan, and
+ * add a cover. So a short text that repeats on more than two pages counts as none.
+ */
 function countScanned(pages: readonly string[]) {
   const byStamp = Map.groupBy(pages, (text) => text.replace(/[\d\s]/g, ""))
   const isStamp = (text: string, count: number) => text === "" || (text.length <= LONGEST_STAMP && count > 2)

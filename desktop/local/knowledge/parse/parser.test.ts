@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest"
 import { createParser } from "#desktop/local/knowledge/parse/parser.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-test("a file that takes too long, or unpacks to too much, is given up", async () => {
+test("parsing fails if a file takes too long or unpacks to too much memory", async () => {
   const blank = deflateSync(Buffer.alloc(300 * 2 ** 20, " "))
   const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>"
   const objects = ["<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>", page]

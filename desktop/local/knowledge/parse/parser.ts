@@ -1,4 +1,4 @@
-// Parses files in a worker thread, which is ended wherever it stands when a file takes too long.
+// Parses files in a worker thread, which is terminated if a file takes too long.
 
 import { Worker } from "node:worker_threads"
 import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
@@ -11,18 +11,18 @@ export interface Order {
 }
 
 export type Outcome = Parsed | { failure: string }
-/** The build puts the worker's bundle beside this one. */
+/** In the build, the worker is a bundle beside this one. */
 const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./parse-worker.mjs"
-/** A file that needs more ends the worker, not the local services. */
+/** A file that needs more memory ends only the worker, not this process. */
 const MAX_HEAP_MB = 1024
 const LIMITS = {
   timeMs: 120_000,
-  /** By which the process may grow: a small file can unpack to many times that, and no worker's limit counts it. */
+  /** The most that the whole process may grow. A worker's heap limit doesn't include buffers, such as unpacked data. */
   growthMB: 2048
 }
 const GROWTH_CHECK_MS = 100
 const TOO_MUCH = say("tooMuch")
-/** Starting it anew takes as long as parsing ten papers. */
+/** Starting a worker takes as long as parsing ten papers, so it is kept for a while. */
 const IDLE_MS = 30_000
 
 export function createParser(limits = LIMITS) {
@@ -63,7 +63,7 @@ export function createParser(limits = LIMITS) {
   }
 
   return {
-    /** One at a time. */
+    /** Must not be called again before the promise has settled. */
     async parse(order: Order) {
       const outcome = await outcomeOf(order)
       if ("failure" in outcome) throw new ParseFailure(outcome.failure)

@@ -1,16 +1,16 @@
-// Cuts a text into passages, which together are the whole text.
+// Splits a text into passages without dropping anything: joined, they are the whole text.
 
 export interface Passage {
-  /** Counts from 1. Null for a text that has no pages. */
+  /** Counted from 1. Null for formats without pages. */
   page: number | null
-  /** Where it begins in the whole text, in UTF-16 code units. */
+  /** The offset in the whole text, in UTF-16 code units. */
   start: number
   text: string
 }
 
 const LENGTH = 800
 const PAGE_BREAK = "\n\n"
-/** Where a cut hurts least, the best first. */
+/** Preferred places for a split, the best ones first: line ends, ends of sentences, and other punctuation or blanks. */
 const BOUNDARIES = [/\n+/g, /[。！？；!?;][”’）)"]*|\.\s+/g, /[\s，、,]+/g]
 
 const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
@@ -28,7 +28,7 @@ export function passagesOf(pages: readonly string[], isNumbered: boolean) {
   return passages
 }
 
-/** Of about the same length, so that none is a mere rest. */
+/** Splits into pieces of similar length, to avoid a short last one. */
 function* piecesOf(text: string) {
   let rest = text
   for (let count = Math.round(text.length / LENGTH); count > 1; count--) {
@@ -48,6 +48,6 @@ function cutNear(text: string, wanted: number) {
     const nearest = ends.sort((one, other) => Math.abs(one - middle) - Math.abs(other - middle))[0]
     if (nearest !== undefined) return from + nearest
   }
-  // Never within a word, which would then be found no more.
+  // Never splits a word, because the search would not find it.
   return from + (segmenter.segment(stretch).containing(middle)?.index || middle)
 }

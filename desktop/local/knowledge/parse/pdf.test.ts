@@ -6,7 +6,7 @@ const HELVETICA = "/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
 const text = (size: number, ...shown: string[]) => `BT /F ${size} Tf ${shown.join(" ")} ET`
 const stream = (content: string, more = "") => `<<${more}/Length ${content.length}>>stream\n${content}\nendstream`
 
-/** Of a PDF with one page. What else it needs is numbered from 5. */
+/** The text of a PDF with one page. Further objects are numbered from 5. */
 async function textOf(content: string, resources: string, ...more: string[]) {
   const objects = [
     "<</Type/Catalog/Pages 2 0 R>>",
@@ -20,7 +20,7 @@ async function textOf(content: string, resources: string, ...more: string[]) {
   return pages.join("\n")
 }
 
-test("a sentence that stands before a plot doesn't run into the numbers at its axes", async () => {
+test("a sentence before a plot is not joined with the numbers at its axes", async () => {
   const figure = text(7, "300 560 Td (3000) Tj 40 0 Td (4000) Tj -50 12 Td (0) Tj 0 30 Td (1) Tj 0 30 Td (2) Tj")
   const page = `${text(10, "50 60 Td (Cut with an end) Tj")} /X Do ${text(10, "300 500 Td (mill of 10 mm.) Tj")}`
   const resources = `/Font<<${HELVETICA}>>/XObject<</X 5 0 R>>`
@@ -28,7 +28,7 @@ test("a sentence that stands before a plot doesn't run into the numbers at its a
   expect(await textOf(page, resources, form)).toBe("Cut with an end\n3000 4000\n0 1 2\nmill of 10 mm.")
 })
 
-test("a footnote's circled digit in a font of ornaments is read as one, and a formula's sign as it is", async () => {
+test("circled digits from an ornament font are recognised, and similar signs in formulas are kept", async () => {
   const font = (name: string, width: number) =>
     `/${name}<</Type/Font/Subtype/Type1/BaseFont/${name}/FirstChar 172/LastChar 177/Widths[${`${width} `.repeat(6)}]` +
     `/FontDescriptor<</Type/FontDescriptor/FontName/${name}/Flags 4>>>>`
@@ -36,7 +36,7 @@ test("a footnote's circled digit in a font of ornaments is read as one, and a fo
   expect(await textOf(page, `/Font<<${HELVETICA}${font("Ornaments", 788)}${font("Formulas", 778)}>>`)).toBe("Law①, 3±")
 })
 
-test("each row of a table stands in its own line, and a numbered item goes on in the next one", async () => {
+test("each row of a table is a line, and the lines of a numbered item are joined", async () => {
   const row = (...cells: string[]) =>
     `${cells.map((cell) => `(${cell}) Tj 80 0 Td`).join(" ")} ${-80 * cells.length} -12 Td`
   const table = [row("Controls", "No", "Yes"), row("Firms", "20537", "20411")]

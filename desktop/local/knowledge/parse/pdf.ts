@@ -1,23 +1,22 @@
-// The text of a PDF, page by page, with the lines of a paragraph joined.
+// Extracts the text of a PDF page by page, and joins the lines of each paragraph.
 
-// Imported for its effect: the reader finds it there, and starts no worker of its own within this one.
+// A side effect of this import keeps pdf.js from starting another worker.
 import "pdfjs-dist/legacy/build/pdf.worker.mjs"
 import { fileURLToPath } from "node:url"
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFDocumentProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { joinAccents } from "#desktop/local/knowledge/parse/accents.ts"
-import { restoreCircled } from "#desktop/local/knowledge/parse/circled.ts"
 import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
 import { joinLines, type Line } from "#desktop/local/knowledge/parse/lines.ts"
 import { declaredWork, type Metadata } from "#desktop/local/knowledge/parse/work.ts"
 import { say } from "#desktop/local/say.ts"
 
-/** The build puts the character maps beside the worker. Without them most Chinese text silently vanishes. */
+/** In the build, the character maps are beside the worker. Without them, pdf.js silently drops most Chinese text. */
 const CHARACTER_MAPS = import.meta.url.endsWith(".ts")
   ? import.meta.resolve("pdfjs-dist/cmaps/").replace(/\/?$/, "/")
   : new URL("./cmaps/", import.meta.url).href
 
-/** The dots of a table of contents. */
+/** The dots between title and page number in a table of contents. */
 const LEADERS = /(?: ?\.){5,} ?/g
 
 export async function readPdf(bytes: Uint8Array) {
@@ -42,7 +41,7 @@ export async function readPdf(bytes: Uint8Array) {
 }
 
 async function metadataOf(document: PDFDocumentProxy): Promise<Metadata> {
-  // Without it the text is as good as ever.
+  // The text is useful without metadata.
   const { info, metadata } = await document.getMetadata().catch(() => ({ info: {}, metadata: null }))
   const { Custom: custom, ...named } = info as Record<string, unknown>
   const entries = [...Object.entries(named), ...(custom instanceof Map ? custom : [])]
@@ -72,8 +71,18 @@ function linesOf(items: readonly TextItem[]) {
   return line ? [...lines, line] : lines
 }
 
-/** Where an embedded figure begins, the reader doesn't tell that a line has ended. */
+/** Detects a new line by its position. pdf.js doesn't report a line end where an embedded figure begins. */
 function isElsewhere(line: Line, transform: number[], height: number) {
   const steps = [line.left - transform[4]!, line.bottom - transform[5]!]
   return steps.every((step) => Math.abs(step) > Math.max(line.height, height))
+}
+
+const READ_AS = "¨≠ÆØ∞±≤≥¥μ"
+/** The width of a circled digit in letter heights. The ∞ and ± of formulas have other widths. */
+const WIDTH = 0.788
+
+/** XeTeX sets the circled digits of Chinese footnotes from an ornament font. The text of the PDF has "¨" for ①. */
+function restoreCircled(text: string, width: number) {
+  const digit = text.length === 1 && Math.abs(width - WIDTH) < 0.002 ? READ_AS.indexOf(text) : -1
+  return digit < 0 ? text : "①②③④⑤⑥⑦⑧⑨⑩"[digit]!
 }

@@ -59,9 +59,9 @@ test.for<[string, Record<string, string>, string, Work]>([
     "",
     { journal: "J. Clim. Res.", year: 2013, volume: "35", pages: "4219-4222" }
   ],
-  ["a work that has no pages yet", { Subject: "J. Clim. Res. 0.0:null-null" }, "", { journal: "J. Clim. Res." }],
-  ["what programs write by themselves", { Title: "Microsoft Word - 终稿3.doc", Author: "Administrator" }, "", {}],
-  ["the publisher's own number", { Title: "jc0c09876 1..12", Author: "lenovo", Subject: "一篇论文" }, "", {}],
+  ["a work without page numbers", { Subject: "J. Clim. Res. 0.0:null-null" }, "", { journal: "J. Clim. Res." }],
+  ["nothing from the defaults of programs", { Title: "Microsoft Word - 终稿3.doc", Author: "Administrator" }, "", {}],
+  ["nothing from a publisher's number", { Title: "jc0c09876 1..12", Author: "lenovo", Subject: "一篇论文" }, "", {}],
   [
     "Chinese in the encoding of the system",
     { Title: "\xc2\xcc\xb5\xd8\xb5\xc4\xbd\xb5\xce\xc2\xd0\xa7\xd3\xa6" },

@@ -1,5 +1,5 @@
-// What a PDF declares about the work in it. Nothing is guessed from the text: a wrong author in a list of references is
-// worse than a missing one.
+// Reads bibliographic data from a PDF's metadata. Nothing is guessed from the text: a wrong author in a list of
+// references is worse than a missing one.
 
 import { withoutAbsent } from "#common/json.ts"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
@@ -13,13 +13,13 @@ export interface Work {
   year?: number
   volume?: string
   issue?: string
-  /** The first and the last joined by a hyphen, or the number of an article. */
+  /** First and last page, joined by a hyphen, or the article's number. */
   pages?: string
   doi?: string
 }
 
 export interface Metadata {
-  /** The texts of the information dictionary, by their names. */
+  /** The text entries of the PDF's information dictionary. */
   info: ReadonlyMap<string, string>
   /** The XMP packet. */
   xmp: string | undefined
@@ -50,7 +50,7 @@ export function declaredWork({ info, xmp }: Metadata): Work {
   })
 }
 
-/** By their names in lower case and without prefix, as writers differ in both. */
+/** The XMP properties by name, in lower case and without prefix, because programs differ in both. */
 function propertiesOf(xmp: string | undefined) {
   const properties = new Map<string, string[]>()
   const add = (name: string, text: string) => {
@@ -76,27 +76,27 @@ const byName = (info: Metadata["info"]) =>
 
 const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
 
-/** Chinese programs write these texts in the encoding of the system, which the PDF reader takes for accented letters. */
+/** Some Chinese programs write metadata in the system's encoding, which pdf.js decodes as accented letters. */
 const decoded = (text: string) =>
   // oxlint-disable-next-line no-control-regex -- Each character stands for a byte.
   /^[\x00-\xff]*$/.test(text) && /[\x80-\xff]/.test(text) ? readableText(Buffer.from(text, "latin1")) : text
 
-/** Programs put in the name of a file, a number of the publisher, or a title of their own. */
+/** Titles that programs fill in: file names and default titles. */
 const NO_TITLE =
   /\.(docx?|pdf|tex|dvi|indd|wps|rtf|pptx?|xlsx?)$|^(Microsoft (Word|PowerPoint)|PowerPoint|untitled|无标题|未命名|新建|文档|幻灯片|标题)/i
 
-/** One word alone is hardly ever a title, and mostly a number or a name of the publisher's own. */
+/** Titles have at least two words. A single one is mostly a publisher's internal number or name. */
 const isTitle = (text: string) =>
   !NO_TITLE.test(text) &&
   (/\p{Script=Han}{2}/u.test(text) ||
     text.split(/[\s:,;()/–—-]+/).filter((word) => /^\p{L}{2,}$/u.test(word)).length > 1)
 
-/** The names of accounts and computers, which office programs take for those of authors. */
+/** Names of accounts and computers, which office programs fill in as the author. */
 const NO_AUTHOR =
   /^(admin(istrator)?|(windows|microsoft|微软|office|mac)?\s*(office )?(user|用户)\s*\d*|author|作者|unknown|未知|anonymous|lenovo|thinkpad|dell|hp|asus|acer|huawei|pc|cnki|中国知网)$/i
 
 function namesIn(texts: readonly string[]) {
-  // Where all authors stand in one text, a comma may part them, or the two halves of a name.
+  // In a single text, a comma can separate authors, or the last name from the first name.
   const names = texts.length === 1 ? separated(texts[0]!) : texts
   return names.map(tidy).filter((name) => /\p{L}/u.test(name) && !NO_AUTHOR.test(name))
 }
@@ -109,7 +109,7 @@ function separated(text: string) {
   return /^\p{Script=Han}{2,4}(\s+\p{Script=Han}{2,4})+$/u.test(text) ? text.split(/\s+/) : [text]
 }
 
-/** The forms in which publishers write into the subject where a work has appeared. */
+/** The formats in which publishers write journal, volume and pages into the subject. */
 const APPEARANCES = [
   /^(?<journal>\D.*?), (?<volume>\d+)(?:\((?<issue>[^)]+)\))? \((?<year>\d{4})\) (?<pages>[\w-]+)/,
   /^(?<journal>\D.*?) (?<year>\d+)\.(?<volume>\d+):(?<pages>\w+-\w+)$/,
@@ -118,7 +118,7 @@ const APPEARANCES = [
 
 function appearanceIn(subject: string): Partial<Record<"journal" | "volume" | "issue" | "year" | "pages", string>> {
   const found = APPEARANCES.map((form) => form.exec(subject)?.groups).find(Boolean) ?? {}
-  // Before it has got its pages, these are written too.
+  // These placeholders mean that the work has no pages or volume yet.
   return Object.fromEntries(Object.entries(found).filter(([, text]) => text && !/^(0|null-null)$/.test(text)))
 }
 

@@ -1,14 +1,14 @@
-// Shows where a text has the words that were looked for, as HTML.
+// Highlights the words of a search in a text, as HTML.
 
 import { escapeHtml } from "#common/html.ts"
 
 const LEAD = 40
 const LENGTH = 160
 
-/** What a word may end in besides its stem, which is all that the search compares. */
+/** English endings. The search compares only stems, so the words of the text can end differently. */
 const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i
 
-/** Nothing when the text has none of the phrases. */
+/** Returns undefined if the text contains none of the phrases. */
 export function marked(text: string, phrases: readonly string[]) {
   const pattern = patternOf(phrases)
   const shown = fold(text)
@@ -20,7 +20,7 @@ export function marked(text: string, phrases: readonly string[]) {
   return end === 0 ? undefined : html + escapeHtml(text.slice(end))
 }
 
-/** The surroundings of the most telling phrase. */
+/** Returns the text around the first phrase that it contains. */
 export function snippet(text: string, phrases: readonly string[]) {
   const shown = fold(text)
   const places = phrases.map((phrase) => patternOf([phrase])?.exec(shown)?.index)
@@ -31,7 +31,7 @@ export function snippet(text: string, phrases: readonly string[]) {
   return `${from > 0 ? "…" : ""}${html}${from + part.length < text.length ? "…" : ""}`
 }
 
-/** Of a word. */
+/** Where a snippet begins: up to `LEAD` characters before the match, at the start of a word. */
 function beginningOf(text: string, place: number) {
   if (place <= LEAD) return 0
   const lead = text.slice(place - LEAD, place)
@@ -50,6 +50,6 @@ function patternOf(phrases: readonly string[]) {
 
 const escape = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")
 
-/** Full-width letters and those with an accent as plain ones, each at its place: the search, too, finds Noël as "Noel". */
+/** Replaces accented and full-width letters by plain ones, like the search index. All offsets stay the same. */
 const fold = (text: string) =>
   text.replace(/[\u00c0-\u024f\uff01-\uff5e]/g, (character) => character.normalize("NFKD").charAt(0))

@@ -1,11 +1,11 @@
-// Searches the passages by their words. Meaning is not compared.
+// Full-text search in the passages. It compares words, not meaning.
 
 import { matchOf, type Wanted, wantedIn } from "#desktop/local/knowledge/search/words.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 interface Scope {
   baseIDs: readonly string[]
-  /** Only these documents. */
+  /** If given, only these documents are searched. */
   documentIDs?: readonly string[] | undefined
 }
 
@@ -13,7 +13,7 @@ interface FoundPassage {
   documentID: string
   baseID: string
   name: string
-  /** See `Document`. */
+  /** See `Document.work`. */
   work: string | null
   page: number | null
   start: number
@@ -21,12 +21,12 @@ interface FoundPassage {
 }
 
 interface Total {
-  /** Of everything that was found. */
+  /** The number of all results, not only of this page. */
   total: number
 }
 
 const MOST_SNIPPETS = 3
-/** A word in the title counts as several in the text. */
+/** All matching passages. A word in the title counts four times as much as one in the text. */
 const HITS = `
   hit AS MATERIALIZED (
     SELECT rowid AS id, rowid >> 20 AS document,
@@ -48,7 +48,10 @@ export function createSearch(database: Database) {
   })
 
   return {
-    /** A word in the title makes every passage of the document a hit: of those that lack the words, one shows at most. */
+    /**
+     * Finds passages. A match in the title matches all passages of the document, so a document without matches in its
+     * text gets only its first passage.
+     */
     passages(query: string, scope: Scope, limit: number) {
       const wanted = wantedIn(query)
       const passages = database.all<FoundPassage & Total>(
@@ -65,7 +68,7 @@ export function createSearch(database: Database) {
       return { phrases: wanted.phrases, total: passages[0]?.total ?? 0, passages }
     },
 
-    /** Each with the passages that say most, or with one where only the title has the words. */
+    /** Finds documents, each with its best passages, or with one passage if only the title matches. */
     documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
       const wanted = wantedIn(query)
       const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "work" | "text"> & Total>(

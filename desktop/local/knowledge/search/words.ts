@@ -1,4 +1,5 @@
-// How texts and queries become words. Each Chinese character is one, so that any part of a text can be found.
+// Splits texts and queries into words for the index. Each Chinese character is a word, so any part of a text can be
+// found.
 
 const SINGLE = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/gu
 
@@ -6,15 +7,15 @@ const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
 
 export const indexable = (text: string) => text.normalize("NFKC").replace(SINGLE, " $& ")
 
-/** A pasted page must not keep everybody else waiting. */
+/** A query can be a pasted page. More phrases would block the process too long. */
 const MOST_PHRASES = 32
 
 const QUOTED = /["“「『]([^"“”「」『』]+)["”」』]/g
 
 export interface Wanted {
-  /** The most telling first. */
+  /** Quoted phrases first, then the longest ones. */
   phrases: readonly string[]
-  /** Those that the query has in quotes. Nothing is found without one of them. */
+  /** The phrases that are in quotes in the query. A result has to contain one of them. */
   quoted: readonly string[]
 }
 
@@ -30,32 +31,32 @@ export function wantedIn(given: string): Wanted {
   return { phrases: [...new Set([...quoted, ...byLength])].slice(0, MOST_PHRASES), quoted }
 }
 
-/** The words, and whole Chinese expressions such as 图神经网络, which say more. */
+/** Returns the words, and also whole Chinese expressions such as 图神经网络, which are more specific. */
 function phrasesIn(words: readonly string[]) {
   const expressions = words.join("").match(/\p{sc=Han}+/gu) ?? []
-  // The segmenter cuts words that it does not know, such as 绿地, into characters. Alone they say nothing.
+  // The segmenter splits unknown words, such as 绿地, into single characters, which would match too much.
   const parts = words.map((word) => (isCharacter(word) ? word : ` ${word} `)).join("")
   const known = parts.split(" ").flatMap((part) => (words.includes(part) ? part : pairsOf(part)))
   return [...new Set([...expressions, ...known.filter((word) => word !== "" && !isCharacter(word))])]
 }
 
-/** Most Chinese words have two characters. */
+/** Returns all pairs of neighbouring characters, because most Chinese words have two. */
 const pairsOf = (text: string) =>
   [...text].map((character, index, characters) => character + (characters[index + 1] ?? ""))
 
 const isCharacter = (word: string) => /^\p{sc=Han}$/u.test(word)
 
-/** The rest only ranks what has one of the quoted phrases. */
+/** The FTS5 query. If phrases are quoted, one of them is required, and the others only affect the ranking. */
 export const matchOf = ({ phrases, quoted }: Wanted) =>
   quoted.length > 0 ? `(${anyOf(quoted)}) AND (${anyOf(phrases)})` : anyOf(phrases)
 
-/** In quotes nothing is an operator, and empty ones match nothing. */
+/** In FTS5, text in quotes can't contain operators, and empty quotes match nothing. */
 const anyOf = (phrases: readonly string[]) =>
   phrases.map((phrase) => `"${indexable(phrase).replaceAll('"', " ")}"`).join(" OR ") || '""'
 
 const isFiller = (word: string) => FILLERS.has(word.toLowerCase())
 
-/** Nearly every text has these, so that looking for them only costs time. */
+/** Words that appear in nearly every text. */
 const FILLERS = new Set(
   "的 了 是 在 和 与 及 或 对 中 为 有 什么 如何 哪些 怎么 怎样 吗 呢 a an and are as at by for from how in is it of on or that the this to was what which with".split(
     " "

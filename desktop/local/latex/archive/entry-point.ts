@@ -1,4 +1,4 @@
-// Which file of an imported project is compiled, and by which engine. Both are guesses that the user can change.
+// Guesses the main file and the engine of an imported project. The user can change both.
 
 import { type LatexEngine, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
@@ -7,20 +7,20 @@ import { decodeText, MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
 interface Source {
   path: string
   text: string
-  /** Without comments. */
+  /** The text without comments. */
   code: string
 }
 
 const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200})\}/
-/** Figures and chapters that can also be compiled alone. */
+/** The classes of figures and chapters that can also be compiled alone. */
 const PART_CLASSES = ["standalone", "subfiles"]
-/** Many editors take the engine from such a comment. */
+/** A comment from which many editors take the engine, such as `% !TEX program = xelatex`. */
 const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(\w+latex)/im
 const CHINESE = naming("ctex(?:art|book|rep|beamer)?|xeCJK")
 const ONLY_XETEX = naming("fontspec|unicode-math|polyglossia|mathspec|xltxtra|xunicode")
 const ONLY_PDFTEX = naming("CJK(?:utf8)?")
 
-/** The engine that a document asks for, which need not be one of ours. */
+/** The engine that a document names in a comment. It may be unsupported. */
 export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.toLowerCase()
 
 /** Returns undefined if there is no .tex file. */
@@ -37,7 +37,7 @@ function sourceOf({ path, content }: NewFile): Source[] {
   return [{ path, text, code: text.replace(/(?<!\\)%.*/g, "") }]
 }
 
-/** Each sign outweighs all that follow it. */
+/** Rates how likely a file is the main file. Each sign counts more than all following ones together. */
 function rank({ path, code }: Source) {
   const documentClass = DOCUMENT_CLASS.exec(code)?.[1]
   const signs = [
@@ -46,7 +46,7 @@ function rank({ path, code }: Source) {
     !path.includes("/"),
     /(^|\/)main\.tex$/i.test(path),
     code.includes("\\begin{document}"),
-    // A thesis is put together from its chapters, the article beside it is one file.
+    // Prefers a thesis with chapters in other files to an article beside it.
     /\\(input|include)\b/.test(code),
     /\\(bibliography|addbibresource)\b/.test(code)
   ]
@@ -58,12 +58,12 @@ function engineOf(main: Source, documents: readonly Source[], sources: readonly 
   const named = OFFERED_ENGINES.find((engine) => engine === program)
   if (named) return named
   const mentions = (among: readonly Source[], pattern: RegExp) => among.some(({ code }) => pattern.test(code))
-  // Journals' classes load fontspec only under XeTeX, so it counts only in her own files.
+  // The classes of journals load fontspec only under XeTeX, so it counts only in .tex files.
   if (mentions(sources, CHINESE) || mentions(documents, ONLY_XETEX)) return "xelatex"
   return mentions(documents, /\p{Script=Han}/u) && !mentions(sources, ONLY_PDFTEX) ? "xelatex" : "pdflatex"
 }
 
-/** Alone, or in a list of packages. */
+/** Matches one of the packages, alone or in a list. */
 function naming(packages: string) {
   return new RegExp(String.raw`[{,]\s*(?:${packages})\s*[,}]`)
 }

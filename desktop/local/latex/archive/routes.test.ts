@@ -9,7 +9,7 @@ import { filesOf } from "#test/zip.ts"
 interface Packed {
   name: string | Buffer
   content?: string | Buffer
-  /** What the headers claim, whatever is true. */
+  /** Written to the headers, even if it is wrong. */
   size?: number
   checksum?: number
   unixMode?: number
@@ -18,7 +18,7 @@ interface Packed {
 const DOCUMENT = "\\documentclass{article}\\begin{document}\\end{document}"
 const main = { name: "main.tex", content: DOCUMENT }
 
-/** Written by hand, since no library writes a faulty one. No name is marked as UTF-8. */
+/** Builds a ZIP file, also an invalid one, which no library would write. Names are not marked as UTF-8. */
 function zipOf(entries: Packed[]) {
   const short = (value: number) => Buffer.from(Uint16Array.of(value).buffer)
   const long = (value: number) => Buffer.from(Uint32Array.of(value).buffer)
@@ -48,7 +48,7 @@ async function imported(local: Local, entries: Packed[]) {
   return { body, project: local.projectAt(z.object({ id: z.string() }).parse(body).id) }
 }
 
-test("an archive loses its top folder, its junk and its links, and is exported with the same bytes", async () => {
+test("an import drops the top folder, junk files and links, and an export has the same content", async () => {
   const local = await openLocal()
   const files = {
     "论文.tex": Buffer.from("\uFEFF\\documentclass{ctexart}\r\n"),
@@ -77,19 +77,19 @@ test("an archive loses its top folder, its junk and its links, and is exported w
 
 test.for<[path: string, entry: Packed]>([
   ["正文.tex", { name: Buffer.from("d5fdcec42e746578", "hex") }],
-  // These bytes are valid UTF-8 too.
+  // These GBK bytes are also valid UTF-8.
   ["图片.png", { name: Buffer.from("cdbcc6ac2e706e67", "hex") }],
-  // The second byte of 淺 is a backslash.
+  // In Big5, the second byte of 淺 is a backslash.
   ["淺.tex", { name: Buffer.from("9c5c2e746578", "hex") }],
   ["résumé.tex", { name: "résumé.tex", unixMode: 0o100644 }],
   ["ch/one.tex", { name: "ch\\one.tex" }],
   ["one.tex", { name: "./one.tex" }]
-])("the name %s is understood", async ([path, entry]) => {
+])("the file name %s is decoded", async ([path, entry]) => {
   const { project } = await imported(await openLocal(), [main, entry])
   expect((await project.paths()).toSorted()).toEqual(["main.tex", path].toSorted())
 })
 
-test("a large import lets others save meanwhile, and one that fails or is killed leaves nothing", async () => {
+test("a large import doesn't block saving, and a failed or killed import leaves no files", async () => {
   const { services } = await openLocal()
   const { projects } = services.latex
   const pictures = Array.from({ length: 12 }, (_, index) => ({ path: `${index}.png`, content: Buffer.alloc(4 << 20) }))
@@ -107,14 +107,14 @@ test("a large import lets others save meanwhile, and one that fails or is killed
   await expect(projects.import(settings, [...pictures, pictures[0]!])).rejects.toThrow("0.png")
   const ids = () => services.database.all<{ id: string }>("SELECT id FROM latex_project").map(({ id }) => id)
   const [id = ""] = ids()
-  // As a killed process leaves it.
+  // Simulates an import whose process was killed.
   services.database.run("INSERT INTO latex_import VALUES (?)", id)
   expect(() => projects.get(id)).toThrow("不存在")
   const next = await projects.import(settings, pictures.slice(0, 1))
   expect(ids()).toEqual([next.id])
 })
 
-test("a bad archive is refused with its reason, and leaves no project", async () => {
+test("an invalid archive is refused with a reason, and no project is created", async () => {
   const local = await openLocal()
   const many = Array.from({ length: 2000 }, (_, index) => ({ name: `${index}.tex` }))
   const cases: [archive: Buffer<ArrayBuffer>, status: number, reason: string][] = [

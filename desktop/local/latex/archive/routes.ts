@@ -5,10 +5,10 @@ import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
 
-/** An archive of 50 MB, and the form around it. */
+/** An archive of 50 MB, and the overhead of the form. */
 const MAX_FORM_BYTES = 51 * MEBIBYTE
 
-/** Most starts need no ZIP. */
+/** Loaded on demand, because it is rarely needed. */
 const loadZip = () => import("#desktop/local/latex/archive/zip.ts")
 
 export const archiveRoutes = ({ projects, files }: Latex) => [
@@ -22,12 +22,12 @@ export const archiveRoutes = ({ projects, files }: Latex) => [
     signal.throwIfAborted()
     const name = fields.get("title")?.trim() || archive.name.replace(/\.zip$/i, "").trim() || "LaTeX"
     const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, contents.files)
-    // Null says that nobody has checked which packages are installed.
+    // Null means that the installed packages were not checked.
     return { ...projectRecord(project), missing_dependencies: null, skipped_links: contents.links }
   }),
 
   route("GET", `${PROJECT}/download`, async ({ params }) => {
-    // Read in one step, so that the archive is the project at one moment.
+    // Read without an await in between, so the archive is a consistent snapshot.
     const contents = files.list(projects.get(params.id).id).map((file) => ({
       path: file.path,
       modified: new Date(file.updatedAt),

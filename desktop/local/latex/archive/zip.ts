@@ -1,4 +1,4 @@
-// A project's files out of a stranger's ZIP file, and into one. zlib works in its own threads, so editors go on saving.
+// Unpacks and packs the files of a project. zlib runs in threads of its own, so editors can save meanwhile.
 
 import {
   type Entry,
@@ -16,13 +16,16 @@ import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { checkedPath } from "#desktop/local/latex/files/paths.ts"
 
 const MAX_FILES = 2000
-/** Folders and junk count here too. */
+/** Includes folders and junk files. */
 const MAX_ENTRIES = 20_000
 const MAX_INFLATED_BYTES = 200 * MEBIBYTE
-/** Most of a thesis by size, and deflating it again would gain nothing. */
+/** Already compressed formats, which are stored as they are. */
 const COMPRESSED = /\.(png|jpe?g|gif|webp|pdf|zip)$/i
 
-/** Without junk, and without the folder in which everything lies. Links are left out and named. */
+/**
+ * Returns the files of an archive without junk, and without a common top folder. Symbolic links are skipped, and
+ * returned as `links`.
+ */
 export async function unpack(archive: Uint8Array) {
   try {
     const entries = await namedEntries(archive)
@@ -65,15 +68,15 @@ async function namedEntries(archive: Uint8Array) {
   const names = zipNames(entries)
   return entries.flatMap((entry, index) => {
     const name = names[index] ?? ""
-    // Some packers begin every name with "./", and list "./" itself.
+    // Some programs write "./" before each name, and also an entry "./".
     if (name === "./" || latexUploadJunk(name)) return []
-    // Old packers of Windows end a folder with a backslash, and do not mark it otherwise.
+    // Old Windows programs mark a folder only by a backslash at the end.
     if (name.endsWith("\\")) return []
     return [{ entry, path: checkedPath(name.replace(/^\.\/|\/$/g, "")) }]
   })
 }
 
-/** Never more than the entry has declared, so the sum of the declared sizes bounds a bomb. */
+/** Fails if an entry is larger than declared. So the limit on the declared sizes protects against ZIP bombs. */
 async function inflate(entry: FileEntry) {
   if (entry.encrypted) throw new HttpError("invalid", "ZIP 已加密，请解压后再导入")
   const content = new Uint8Array(entry.uncompressedSize)

@@ -1,4 +1,4 @@
-// The files and folders of the projects, and each project's trash. Whether the project exists is the caller's to check.
+// The files and folders of projects, and their trash. Callers have to check that the project exists.
 
 import { randomUUID } from "node:crypto"
 import { smallestChange } from "#common/latex/change.ts"
@@ -10,7 +10,7 @@ import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Files = ReturnType<typeof createFiles>
 
-/** Its id and version identify its content. */
+/** `id` and `version` together identify the content. */
 export interface ProjectFile {
   id: string
   projectID: string
@@ -22,7 +22,7 @@ export interface ProjectFile {
   deletedAt: string | null
 }
 
-/** Without content it is a folder. */
+/** A folder if it has no content. */
 export interface NewFile {
   path: string
   content?: Uint8Array
@@ -38,10 +38,10 @@ const KEPT_TEXTS = 50
 const versionKey = (fileID: string, version: number) => `${fileID} ${version}`
 
 export function createFiles(database: Database, texts: Texts) {
-  /** Texts as they were read, the newest last. */
+  /** The texts that were read last, by file and version. */
   const lately = new Map<string, string>()
 
-  /** What has just been typed is stored first, so versions and contents are those that the editors show. */
+  /** Stores open texts first, so that versions and sizes match the text in the editors. */
   function select(projectID: string, rest: string, ...values: (string | number)[]) {
     texts.settle(projectID)
     return database.all<ProjectFile>(`${SELECT} WHERE project_id = ? AND ${rest}`, projectID, ...values)
@@ -58,10 +58,10 @@ export function createFiles(database: Database, texts: Texts) {
     return file
   }
 
-  /** One transaction, which also marks the project as changed. */
+  /** Runs `work` in a transaction, and updates the project's modification time. */
   function change(projectID: string, work: (now: string) => void) {
     const now = new Date().toISOString()
-    // Before the transaction: its rollback must not take back a store that editors were told of.
+    // Must happen before the transaction, whose rollback would undo changes that editors already show as saved.
     texts.settle(projectID)
     database.transaction(() => {
       work(now)
@@ -76,7 +76,7 @@ export function createFiles(database: Database, texts: Texts) {
         const path = checkedPath(raw)
         const kind = content ? kindOf(path, content) : "directory"
         claim({ path, kind })
-        // An empty array may be bound as NULL.
+        // node:sqlite can bind an empty array as NULL.
         const sql = "INSERT INTO latex_file VALUES (?, ?, ?, ?, 1, ?, NULL, coalesce(?, x''), NULL)"
         database.run(sql, randomUUID(), projectID, path, kind, now, content ?? null)
       }
@@ -99,7 +99,7 @@ export function createFiles(database: Database, texts: Texts) {
       return text
     },
 
-    /** For edits that count in the text that the agent has read. Nothing if that is long ago. */
+    /** The text that the agent has read, to which its offsets refer. Returns undefined if it is no longer in memory. */
     earlierText: (fileID: string, version: number) => lately.get(versionKey(fileID, version)),
 
     create(projectID: string, file: NewFile) {
@@ -113,7 +113,7 @@ export function createFiles(database: Database, texts: Texts) {
       return get(file.projectID, file.path)
     },
 
-    /** A file, or a folder with all that is in it. Each keeps its id, and with it its open editors and its proposals. */
+    /** Renames a file, or a folder with its content. Files keep their ids, so open editors and proposals stay valid. */
     rename(projectID: string, oldPath: string, newPath: string) {
       const [from, to] = [checkedPath(oldPath), checkedPath(newPath)]
       const { moved = [], others = [] } = Object.groupBy(list(projectID), ({ path }) =>
@@ -123,11 +123,11 @@ export function createFiles(database: Database, texts: Texts) {
       if (!first) throw notFound(from)
       const kind = first.path === from ? first.kind : "directory"
       if (isBelow(to, from)) throw new HttpError("invalid", `不能把 ${from} 移到它自己里面`)
-      // Two folders are never merged.
+      // Folders are not merged.
       if (others.some(({ path }) => isBelow(path, to))) throw new HttpError("conflict", `路径已被占用：${to}`)
       pathClaims(others)({ path: to, kind })
       change(projectID, (now) => {
-        // A folder can move up into its parent's name, where a shorter path makes room for a longer one.
+        // Shorter paths first: if a/b is renamed to a, the new path of a/b/b is the old one of a/b.
         for (const file of moved.toSorted((one, other) => one.path.length - other.path.length)) {
           const path = checkedPath(to + file.path.slice(from.length))
           database.run("UPDATE latex_file SET path = ?, updated_at = ? WHERE id = ?", path, now, file.id)
@@ -152,7 +152,7 @@ export function createFiles(database: Database, texts: Texts) {
       if (!file) throw new HttpError("not_found", "回收站中没有这个文件")
       pathClaims(list(projectID))(file)
       change(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
-      // An editor that typed into the deleted file was told that its text is not saved.
+      // Editors of the deleted file were told that their changes can't be saved. This tells them that they are.
       texts.store(fileID)
       return get(projectID, file.path)
     }

@@ -1,4 +1,4 @@
-// Whether a file is a text to edit or an asset to keep byte for byte.
+// Distinguishes texts, which can be edited, from assets, which are stored unchanged.
 
 import { isUtf8 } from "node:buffer"
 import { posix } from "node:path"
@@ -6,10 +6,10 @@ import { MEBIBYTE } from "#desktop/local/http/body.ts"
 
 export type FileKind = "text" | "asset" | "directory"
 
-/** Anything larger is data that nobody types in. */
+/** A larger file is data, not a text to edit. */
 export const MAX_TEXT_BYTES = 8 * MEBIBYTE
 
-/** Some of these can be plain text, and are assets all the same. */
+/** These are assets even if the content is plain text, as in SVG and EPS. */
 const ASSET_TYPES = new Map([
   [".png", "image/png"],
   [".jpg", "image/jpeg"],
@@ -32,7 +32,7 @@ export function kindOf(path: string, content: Uint8Array): FileKind {
 export const mimeTypeOf = ({ path, kind }: { path: string; kind: FileKind }) =>
   kind === "text" ? "text/plain" : (assetTypeOf(path) ?? "application/octet-stream")
 
-/** Keeps a byte order mark, which a plain TextDecoder would drop from the file at its next save. */
+/** Keeps a byte order mark. TextDecoder drops it by default, so it would be lost at the next save. */
 export const decodeText = (content: Uint8Array) => new TextDecoder("utf-8", { ignoreBOM: true }).decode(content)
 
 const assetTypeOf = (path: string) => ASSET_TYPES.get(posix.extname(path).toLowerCase())

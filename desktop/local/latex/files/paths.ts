@@ -1,4 +1,4 @@
-// Which paths a project can take, so that it can be written to any file system, also one that ignores case.
+// Checks the paths of project files, so that a project can be exported to any file system, also a case-insensitive one.
 
 import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
@@ -9,7 +9,7 @@ interface Entry {
   kind: FileKind
 }
 
-/** What the common file systems allow for one name: 85 Chinese characters. */
+/** The limit of common file systems, which is 85 Chinese characters. */
 const MAX_NAME_BYTES = 255
 
 export function checkedPath(raw: string) {
@@ -20,7 +20,10 @@ export function checkedPath(raw: string) {
   return path
 }
 
-/** Gives a function that takes one more path, or refuses it. A folder exists as soon as something lies in it. */
+/**
+ * Returns a function that adds a path, or throws if it conflicts with an existing one. A folder exists implicitly if a
+ * file is in it.
+ */
 export function pathClaims(existing: readonly Entry[]) {
   const taken = new Map<string, Entry & { isImplied?: true }>()
 

@@ -3,7 +3,7 @@ import * as z from "zod/mini"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { openLocal } from "#test/local/services.ts"
 
-test("a project goes to the trash and back, and only from the trash is it purged", async () => {
+test("a project can be restored from the trash, and purged only from there", async () => {
   const { call, createProject, services } = await openLocal()
   const [thesis, notes] = [await createProject({ "章节/一.tex": "正文" }, "100% 的 C#"), await createProject()]
   expect((await thesis.read("main.tex")).content).toContain("\\title{100\\% 的 C\\#}")
@@ -30,7 +30,7 @@ test("a project goes to the trash and back, and only from the trash is it purged
   expect(services.database.all("SELECT DISTINCT project_id FROM latex_file")).toEqual([{ project_id: notes.id }])
 })
 
-test("a text is written only over the version that its writer has seen, and comes back as it was written", async () => {
+test("a text is overwritten only with the current version number, and is stored unchanged", async () => {
   const project = await (await openLocal()).createProject({ "a.tex": "一" })
   const write = (content: string, expected_version?: number) =>
     project.call("PUT", "/files/a.tex", { content, expected_version })
@@ -43,7 +43,7 @@ test("a text is written only over the version that its writer has seen, and come
   expect(await project.read("a.tex")).toMatchObject({ content: "", version: 3 })
 })
 
-test("a path is taken only if every file system could hold it beside the others", async () => {
+test("a path is refused if some file systems couldn't store it beside the other files", async () => {
   const project = await (await openLocal()).createProject({ "fig/a.tex": "" })
   const cases: [path: string, status: number][] = [
     ["../x.tex", 400],
@@ -64,7 +64,7 @@ test("a path is taken only if every file system could hold it beside the others"
   expect(await project.paths()).toEqual(["fig", "fig/a.tex", "fig/caf\u00e9.tex", "main.tex"])
 })
 
-test("a renamed main file stays the main file, and a restored file never replaces another", async () => {
+test("a renamed main file is still the main file, and a restored file never overwrites another one", async () => {
   const project = await (await openLocal()).createProject({ "a.tex": "旧" })
   const rename = (old_path: string, new_path: string, expected_version?: number) =>
     project.call("POST", "/rename", { old_path, new_path, expected_version })
@@ -84,7 +84,7 @@ test("a renamed main file stays the main file, and a restored file never replace
   expect([(await project.read("a.tex")).content, (await project.read("b.tex")).content]).toEqual(["旧", "新"])
 })
 
-test("a folder is renamed with all that is in it, or not at all", async () => {
+test("a folder is renamed with its content, or not at all", async () => {
   const project = await (await openLocal()).createProject({ "章/一.tex": "", "章/图/a.png": "", "章节/二.tex": "" })
   await project.call("PATCH", "", { main_file: "章/一.tex" })
   const rename = async (old_path: string, new_path: string) =>
@@ -102,7 +102,7 @@ test("a folder is renamed with all that is in it, or not at all", async () => {
 test.for([
   ["图/结果 1.svg", Buffer.from("<svg/>"), "image/svg+xml"],
   ["gbk.tex", Buffer.from("d5fdcec4", "hex"), "application/octet-stream"]
-] as const)("%s is an asset, kept byte for byte", async ([path, bytes, type]) => {
+] as const)("%s is an asset, and is stored unchanged", async ([path, bytes, type]) => {
   const { url, createProject } = await openLocal()
   const project = await createProject()
   const { storage_url } = z.object({ storage_url: z.string() }).parse((await project.upload(path, bytes)).body)

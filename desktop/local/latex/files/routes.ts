@@ -11,7 +11,7 @@ import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 const FILE = `${PROJECT}/files/{*path}` as const
 const MAX_UPLOAD_BYTES = 100 * MEBIBYTE
-/** JSON doubles every backslash and line end. */
+/** In JSON, backslashes and line ends take two bytes. */
 const MAX_JSON_BYTES = 2 * MAX_TEXT_BYTES
 
 const Version = z.optional(z.int())
@@ -22,7 +22,7 @@ const Write = z.union([
   z.object({ content: z.string(), expected_version: Version })
 ])
 
-export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses) {
+export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAddresses) {
   const fileAt = ({ id, path }: { id: string; path: string }) => files.get(projects.get(id).id, path)
 
   const create = (id: string, path: string, content?: Uint8Array) =>
@@ -65,7 +65,7 @@ export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses)
     route("PUT", FILE, async ({ params, json }) => {
       const write = await json(Write, MAX_JSON_BYTES)
       if ("is_directory" in write) return create(params.id, params.path)
-      // Without a version nothing is overwritten: a path that is taken is refused.
+      // Without a version, only a new file can be written.
       if (write.expected_version === undefined) return create(params.id, params.path, Buffer.from(write.content))
       const file = ofVersion(fileAt(params), write.expected_version)
       if (file.kind !== "text") throw new HttpError("conflict", `不是文本文件：${file.path}`)
@@ -83,7 +83,7 @@ export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses)
       const { id } = projects.get(params.id)
       if (expected_version !== undefined) ofVersion(files.get(id, old_path), expected_version)
       const { from, to } = files.rename(id, old_path, new_path)
-      // A folder that exists only by its files has no record.
+      // A folder that exists only implicitly has no record.
       const file = files.find(id, to)
       return { ...(file && fileRecord(file)), path: to, old_path: from, renamed: true }
     }),
@@ -98,6 +98,12 @@ export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses)
       fileRecord(files.restore(projects.get(params.id).id, params.file))
     ),
 
+    /** Clients ask for access before they open the WebSocket of a shared text. */
+    route("GET", "/latex/hocuspocus/auth", ({ query }) => {
+      const fileID = query.get("file_id") ?? ""
+      return { file_id: fileID, project_id: texts.requireEditable(fileID).projectID, role: "owner" }
+    }),
+
     addresses.route("latex-assets", ({ id, name }) => {
       const file = fileAt({ id, path: name })
       return new Blob([files.bytes(file)], { type: mimeTypeOf(file) })
@@ -106,7 +112,8 @@ export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses)
 }
 
 function ofVersion(file: ProjectFile, expected: number) {
-  // Told the present version, a model would only send the same text again, over what she has typed.
+  // The message doesn't name the current version: a model would send the same text again, and overwrite the user's
+  // changes.
   if (file.version !== expected) throw new HttpError("conflict", `${file.path} 已被修改，请重新读取后再试`)
   return file
 }

@@ -1,4 +1,4 @@
-// The operations by which the agent proposes edits. Each becomes ranges of a file, or one new file; none changes a text.
+// The operations with which the agent proposes edits or new files. They don't change any text.
 
 import type { TextRange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReview, onlyOccurrence } from "#common/latex/locate.ts"
@@ -90,14 +90,15 @@ function findOldText({ files }: Workspace, file: TextFile, given: NativeArgument
   const { expected_version, start, end, old_text: oldText } = given
   const place = { oldText, anchorBefore: "", anchorAfter: "" }
   if (expected_version === file.version) return locateLatexReview(file.text, { ...place, start, end })
-  // Of two equal sentences the user may have deleted the one that is meant, so what stood around it decides.
+  // The file may have contained this text twice, and the user may have deleted the one that is meant. So it is located
+  // by the text around it in the version that the agent has read.
   const earlier = files.earlierText(file.id, expected_version)
   if (earlier?.includes(oldText) && onlyOccurrence(earlier, oldText) === undefined) {
     const meant = locateLatexReview(earlier, { ...place, start, end })
     const [range] = meant ? findPlaces(file.text, [placeOf(earlier, meant)]) : []
     return range && file.text.slice(range.from, range.to) === oldText ? range : undefined
   }
-  // The offsets are those of another text, and could hit a twin by chance.
+  // The offsets belong to another version, and could match an equal text by chance, so they are ignored.
   return locateLatexReview(file.text, { ...place, start: -1, end: -1 })
 }
 
@@ -107,7 +108,7 @@ function replaceMatch({ matches, files, project }: Workspace, given: NativeArgum
   if (!match || !file) throw new HttpError("not_found", `${given.match_id} 已失效，请重新搜索`)
   const text = files.text(file)
   const [range] = findPlaces(text, [match.place])
-  // A new search is easy, and safer than a twin of the text that was found.
+  // Fails instead of guessing between equal texts, because the agent can simply search again.
   if (!range || text.slice(range.from, range.to) !== match.place.oldText)
     throw new HttpError("conflict", `${given.match_id} 处的原文已变化，请重新搜索`)
   return draftOf({ ...file, text }, range, given.new_text, given.rationale)

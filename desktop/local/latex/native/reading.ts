@@ -1,4 +1,4 @@
-// The operations by which the agent reads a project. Its offsets count code points.
+// The operations with which the agent reads a project. Offsets count code points.
 
 import type { TextRange } from "#common/latex/change.ts"
 import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
@@ -27,7 +27,7 @@ export type ReadingName =
   | "locate_latex_pdf"
 
 const DEFAULT_CHARACTERS = 20_000
-/** In code points: enough to recognise a proposal by. */
+/** Code points of a proposal's texts in a list. */
 const PREVIEW = 300
 
 export const READING: Operations<ReadingName, object | Promise<object>> = {
@@ -35,7 +35,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
     description: "List the project's files with their kinds and versions, and name its main file and engine.",
     run({ files, project, budgetBytes }) {
       const listed = files.list(project.id).map(({ path, kind, version, size }) => ({ path, kind, version, size }))
-      // Among hundreds of figures it is the sources that must not be cut off.
+      // Texts come first, so that they are not cut off in a project with hundreds of figures.
       listed.sort((left, right) => Number(right.kind === "text") - Number(left.kind === "text"))
       const { rows, truncated } = fitting(listed, budgetBytes)
       return { main_file: project.mainFile, engine: project.engine, files: rows, total: listed.length, truncated }
@@ -59,7 +59,7 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
   },
 
   read_latex_pending_edits: {
-    description: "List the proposals that wait for the user, newest first; with `include_resolved` also her decisions.",
+    description: "List the proposals that wait for the user, newest first; with `include_resolved` also decided ones.",
     run({ proposals, project, budgetBytes }, { path, include_resolved, edit_ids = [] }) {
       const among = include_resolved ? proposals.all : proposals.pending
       const edits = (edit_ids.length > 0 ? proposals.selected(project.id, { edit_ids }) : among(project.id))
@@ -118,7 +118,7 @@ function read(workspace: Workspace, given: NativeArguments<"read_latex_file">) {
   }
 }
 
-/** An end beyond the text is its end; a start beyond it is a mistake. */
+/** An end beyond the text is moved to its end. A start beyond the text is an error. */
 function askedRange(
   text: string,
   lines: ReturnType<typeof linesOf>,

@@ -1,4 +1,4 @@
-// One request of the agent: reads, or one batch of proposals, or a withdrawal.
+// Runs a request of the agent, which contains read operations, a batch of proposals, or a withdrawal.
 
 import { createHash } from "node:crypto"
 import type { NativeOperationName } from "#common/latex/native/operations.ts"
@@ -8,7 +8,7 @@ import { pathClaims } from "#desktop/local/latex/files/paths.ts"
 import { PROPOSING, type ProposingName } from "#desktop/local/latex/native/proposing.ts"
 import { READING, type ReadingName } from "#desktop/local/latex/native/reading.ts"
 import type { Operations, Workspace } from "#desktop/local/latex/native/workspace.ts"
-import { overlaps } from "#desktop/local/latex/proposals/placement.ts"
+import { overlaps } from "#desktop/local/latex/proposals/accept.ts"
 import type { Draft, Proposal } from "#desktop/local/latex/proposals/proposals.ts"
 
 const WITHDRAWAL = "withdraw_latex_pending_edits"
@@ -19,7 +19,7 @@ export const CATALOGUE = Object.entries({
   [WITHDRAWAL]: { description: "Take back proposals that the user has not decided yet." }
 }).map(([name, { description }]) => ({ name, description }))
 
-/** The schema has seen to it that the operations are all of one kind. */
+/** All operations are of the same kind, which the request's schema has checked. */
 export async function execute(workspace: Workspace, requestID: string, operations: readonly NativeOperation[]) {
   const [first] = operations
   if (first?.operation === WITHDRAWAL) return withdraw(workspace, first.arguments)
@@ -28,7 +28,7 @@ export async function execute(workspace: Workspace, requestID: string, operation
   throw new HttpError("unavailable", "本机服务不支持请求中的操作，请先查看工具目录")
 }
 
-/** A refusal is an answer, so that the model reads its reason. Anything else is thrown on. */
+/** Converts an expected error to a response, so that the model can read it. Rethrows all others. */
 export function refusalOf(error: unknown) {
   const refusal = error instanceof HttpError ? error : storageFailure(error)
   if (!refusal) throw error
@@ -46,7 +46,7 @@ const run = <Name extends NativeOperationName, Result>(
   given: NativeOperation<Name>
 ) => table[given.operation].run(workspace, given.arguments)
 
-/** One that fails does not take the others with it. */
+/** Runs all operations, even if some of them fail. */
 async function readAll(workspace: Workspace, operations: readonly NativeOperation<ReadingName>[]) {
   const results: { operation: ReadingName; result: object }[] = []
   for (const given of operations) {
@@ -55,12 +55,12 @@ async function readAll(workspace: Workspace, operations: readonly NativeOperatio
   }
   const [first] = results
   if (results.every(({ result }) => "ok" in result)) return first?.result
-  // The workbench takes the place to show from the top of the receipt.
+  // The workbench reads the PDF page to show from the top level of the response.
   const shown = results.findLast(({ result }) => "pdf_page" in result)?.result
   return { ok: true, results, ...shown }
 }
 
-/** All of them or none. */
+/** Stores all proposals, or none if one of them is invalid. A repeated request returns the stored ones. */
 function propose(workspace: Workspace, requestID: string, operations: readonly NativeOperation<ProposingName>[]) {
   const { proposals, project } = workspace
   const batchID = `native-${requestID}`
@@ -90,7 +90,7 @@ const receiptOf = (batchID: string, batch: readonly Proposal[]) => ({
   ok: true,
   batch_id: batchID,
   pending: batch.some(({ status }) => status === "pending"),
-  // The file to open. A new one does not exist yet.
+  // The file that the client opens. A proposed new file can't be opened yet.
   path: batch.find(({ fileID }) => fileID !== null)?.path,
   edits: batch.map(({ id, path, status }) => ({ id, path, status }))
 })

@@ -4,13 +4,13 @@ import { latexOperationsSchema } from "#common/latex/native/schema.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
-import type { Compiles } from "#desktop/local/latex/native/compiles.ts"
-import { createMatches } from "#desktop/local/latex/native/matches.ts"
 import { CATALOGUE, execute, refusalOf } from "#desktop/local/latex/native/request.ts"
+import type { Compiles } from "#desktop/local/latex/native/workspace.ts"
+import { createMatches } from "#desktop/local/latex/native/workspace.ts"
 import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
 
 const MAX_REQUEST_BYTES = 32 * MEBIBYTE
-/** With what stands around the results, this stays below the 40,000 bytes that a tool may answer. */
+/** Leaves room for the rest of the response, which must stay below the 40,000 bytes of a tool result. */
 const RESULTS_BYTES = 30_000
 
 const Request = z.object({

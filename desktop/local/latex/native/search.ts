@@ -1,4 +1,4 @@
-// The agent's search through the texts of a project.
+// The agent's text search in a project.
 
 import { posix } from "node:path"
 import { runInNewContext } from "node:vm"
@@ -13,9 +13,9 @@ import { fitting, type TextFile, textFile, type Workspace } from "#desktop/local
 type Search = NativeArguments<"find_latex_text">
 
 const DEFAULT_RESULTS = 30
-/** Nothing else is answered or stored while a search runs. */
+/** The search blocks the process, so nothing else is answered or saved meanwhile. */
 const TIME_LIMIT_MS = 1000
-/** In code points. A paragraph is often one long line. */
+/** Code points on each side of a match. A line can be much longer, because a paragraph is often a single line. */
 const MAX_CONTEXT = 400
 
 export function search(workspace: Workspace, given: Search) {
@@ -54,7 +54,7 @@ export function search(workspace: Workspace, given: Search) {
 function patternOf({ pattern, regex, ignore_case }: Search) {
   const flags = ignore_case ? "gmi" : "gm"
   if (!regex) return new RegExp(pattern.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&").replace(/\r?\n/g, "\\r?\\n"), flags)
-  // The Unicode mode knows \p{…}, but refuses the bare braces that a search for LaTeX is full of.
+  // Unicode mode is needed for \p{…}, but it rejects unescaped braces, which are common in searches for LaTeX code.
   const needsUnicode = /\\[pP]\{\w+(=\w+)?\}|[\u{10000}-\u{10ffff}]/u.test(pattern)
   try {
     return new RegExp(pattern, needsUnicode ? `${flags}u` : flags)
@@ -69,7 +69,7 @@ function filesOf(workspace: Workspace, { path }: Search): TextFile[] {
   return files.list(project.id).flatMap((file) => (file.kind === "text" ? [{ ...file, text: files.text(file) }] : []))
 }
 
-/** A regular expression or a glob can take years. Only a script's time limit can interrupt it. */
+/** Protects against catastrophic backtracking. Only the timeout of `node:vm` can interrupt a regular expression. */
 function withinTimeLimit<Result>(work: () => Result): Result {
   try {
     return runInNewContext("work()", { work }, { timeout: TIME_LIMIT_MS })

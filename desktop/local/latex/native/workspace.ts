@@ -1,12 +1,13 @@
-// What an operation of the agent works on: one project, as it is at this moment.
+// The context of the agent's operations on a project, and their shared helpers.
 
+import { randomBytes } from "node:crypto"
+import type { ReviewPlace } from "#common/latex/locate.ts"
 import type { NativeOperationName } from "#common/latex/native/operations.ts"
 import type { NativeArguments } from "#common/latex/native/schema.ts"
+import type { LatexJobStatus, LatexLogError, PdfBox, SourcePoint } from "#common/latex/records.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { ProjectFile } from "#desktop/local/latex/files/files.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
-import type { Compiles } from "#desktop/local/latex/native/compiles.ts"
-import type { Matches } from "#desktop/local/latex/native/matches.ts"
 import type { Project } from "#desktop/local/latex/projects/projects.ts"
 
 export interface Workspace extends Latex {
@@ -15,11 +16,11 @@ export interface Workspace extends Latex {
   matches: Matches
   /** The file that the user has open. */
   activePath: string | undefined
-  /** What the JSON of one result may take. A result that is too long for the model loses its meaning when it is cut. */
+  /** The maximum size of a result as JSON. The tool would cut a longer one anywhere, and make it unreadable. */
   budgetBytes: number
 }
 
-/** A table of operations. The description is what the model reads in the catalogue. */
+/** A table of operations. The model reads the descriptions. */
 export type Operations<Name extends NativeOperationName, Result> = {
   [Each in Name]: { description: string; run(workspace: Workspace, given: NativeArguments<Each>): Result }
 }
@@ -34,21 +35,61 @@ export function textFile({ files, project }: Workspace, path: string): TextFile 
   return { ...file, text: files.text(file) }
 }
 
-/** For arguments that mean nothing in another text, such as a line number. */
+/** Returns the file if it has the expected version. Needed for arguments that depend on it, such as line numbers. */
 export function currentTextFile(workspace: Workspace, given: { path: string; expected_version: number }) {
   const file = textFile(workspace, given.path)
   if (file.version === given.expected_version) return file
   throw new HttpError("conflict", `${file.path} 已变化（当前版本 ${file.version}），请重新读取后再试`)
 }
 
-/** Models like to write "./main.tex". */
+/** Removes "./", which models often put before a path. */
 export const plainPath = (path: string) => path.trim().replace(/^(\.[/\\])+/, "")
 
 export const jsonBytes = (value: unknown) => Buffer.byteLength(JSON.stringify(value))
 
-/** As many of the first rows as fit. */
+/** Returns the first rows that fit into the budget. */
 export function fitting<Row>(rows: readonly Row[], budgetBytes: number) {
   let left = budgetBytes
   const cut = rows.findIndex((row) => (left -= jsonBytes(row) + 1) < 0)
   return { rows: cut < 0 ? rows : rows.slice(0, cut), truncated: cut >= 0 }
+}
+
+/** The part of the compiler that the operations use. */
+export interface Compiles {
+  /** Undefined if the project was never compiled. */
+  newest(projectID: string): CompileReport | undefined | Promise<CompileReport | undefined>
+  /** Null if the line has no output in the PDF. Throws if the job has no PDF. */
+  position(projectID: string, jobID: string, point: SourcePoint): PdfBox | null | Promise<PdfBox | null>
+}
+
+interface CompileReport {
+  job_id: string
+  status: LatexJobStatus
+  error_message?: string | null | undefined
+  errors: readonly LatexLogError[]
+}
+
+/** The matches of earlier searches, so that the agent can name a place without counting characters. Kept in memory. */
+export type Matches = ReturnType<typeof createMatches>
+
+interface Match {
+  fileID: string
+  place: ReviewPlace
+}
+
+const MAX_MATCHES = 5000
+
+export function createMatches() {
+  const matches = new Map<string, Match>()
+  return {
+    recall: (id: string) => matches.get(id),
+    remember(match: Match) {
+      const id = `lm_${randomBytes(16).toString("hex")}`
+      // Copies the strings. In V8, a slice keeps the whole text of the file in memory.
+      matches.set(id, structuredClone(match))
+      const [oldest] = matches.keys()
+      if (oldest && matches.size > MAX_MATCHES) matches.delete(oldest)
+      return id
+    }
+  }
 }

@@ -1,4 +1,4 @@
-// The projects and their trash, which keeps a project until it is purged.
+// Stores the LaTeX projects. A deleted project stays in the trash until it is purged.
 
 import { randomUUID } from "node:crypto"
 import { setImmediate as breathe } from "node:timers/promises"
@@ -32,14 +32,14 @@ const SELECT = `
   FROM latex_project`
 const IS_SHOWN = "deleted_at IS NULL AND id NOT IN (SELECT project_id FROM latex_import)"
 
-/** Takes the database some tenths of a second, as long as an editor may wait for its text to be saved. */
+/** Content per transaction of an import. Writing it takes some tenths of a second, in which no editor can save. */
 const STEP_BYTES = 8 * MEBIBYTE
 
 export function createProjects(database: Database, files: Files) {
   const purgeListeners: ((id: string) => void)[] = []
   let importCount = 0
 
-  /** Refuses a project in the trash like one that does not exist. */
+  /** Throws if the project does not exist or is in the trash. */
   function get(id: string) {
     const project = database.get<Project>(`${SELECT} WHERE id = ? AND ${IS_SHOWN}`, id)
     if (!project) throw new HttpError("not_found", "项目不存在或已在回收站中")
@@ -72,9 +72,12 @@ export function createProjects(database: Database, files: Files) {
         return get(id)
       }),
 
-    /** As `create`, but in steps, between which editors save. Until the last one the project does not show. */
+    /**
+     * Like `create`, but in several transactions, so that editors can save in between. The project is hidden until the
+     * end.
+     */
     async import(settings: ProjectSettings, contents: readonly NewFile[]) {
-      // What a killed process has left.
+      // Removes imports that were interrupted because the process was killed.
       if (importCount++ === 0)
         database.run("DELETE FROM latex_project WHERE id IN (SELECT project_id FROM latex_import)")
       const id = database.transaction(() => {
@@ -117,7 +120,7 @@ export function createProjects(database: Database, files: Files) {
       for (const listener of purgeListeners) listener(id)
     },
 
-    /** For whoever keeps something of a project outside the database. */
+    /** Registers a listener that deletes files of a project which are not in the database. */
     onPurged: (listener: (id: string) => void) => void purgeListeners.push(listener)
   }
 }

@@ -1,4 +1,4 @@
-// The main file of a new project.
+// The content of a new project's main file.
 
 import type { LatexEngine } from "#common/latex/engine.ts"
 
@@ -10,7 +10,7 @@ const NAMED_SIGNS: Record<string, string> = {
 
 export function firstDocument(title: string, engine: LatexEngine) {
   const isPlain = engine === "pdflatex"
-  // The plain class has no Chinese, and pdfLaTeX stops at a character that it has no glyph for.
+  // The "article" class doesn't support Chinese: pdfLaTeX would fail at the title.
   const heading = isPlain && /[^ -~]/.test(title) ? "Untitled" : escaped(title)
   return String.raw`\documentclass{${isPlain ? "article" : "ctexart"}}
 \usepackage{amsmath}

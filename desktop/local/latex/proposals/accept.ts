@@ -1,15 +1,16 @@
-// Accepting proposals: all their files and all their new states in one transaction.
+// Applies accepted proposals to their files, all in one transaction.
 
+import type { TextChange, TextRange } from "#common/latex/change.ts"
+import { locateLatexReviews, type ReviewPlace } from "#common/latex/locate.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
-import { planAcceptance } from "#desktop/local/latex/proposals/placement.ts"
 import type { Proposal } from "#desktop/local/latex/proposals/proposals.ts"
 
 const LOST = "原文已变化，找不到这处修改的位置"
 const DISPLACED = "与已接受的另一处修改重叠"
 const TRASHED = "文件已被删除"
 
-/** What can no longer be placed becomes stale, and the rest is applied. */
+/** Proposals that can't be located in the current text become stale. All others are applied. */
 export function accept({ texts, files, proposals }: Latex, projectID: string, chosen: readonly Proposal[]) {
   const accepted: Proposal[] = []
   const stale: { proposal: Proposal; reason: string }[] = []
@@ -61,3 +62,37 @@ export function accept({ texts, files, proposals }: Latex, projectID: string, ch
     }))
   }
 }
+
+interface Proposed {
+  place: ReviewPlace
+  newText: string
+  sequence: number
+}
+
+/**
+ * Decides which of the chosen proposals can be applied to a text, and which pending ones become stale. `pending` is
+ * sorted by time. Insertions at the same place keep this order.
+ */
+function planAcceptance<Item extends Proposed>(text: string, pending: readonly Item[], chosen: ReadonlySet<Item>) {
+  const ranges = locateLatexReviews(
+    text,
+    pending.map(({ place }) => place)
+  )
+  const lost = pending.filter((item, index) => chosen.has(item) && !ranges[index])
+  const located = pending
+    .flatMap((item, index) =>
+      ranges[index] ? [{ ...ranges[index], insert: item.newText, sequence: item.sequence, item }] : []
+    )
+    .sort((left, right) => left.from - right.from || left.to - right.to)
+
+  const applied: (TextChange & { sequence: number; item: Item })[] = []
+  for (const change of located)
+    if (chosen.has(change.item) && !applied.some((other) => overlaps(other, change))) applied.push(change)
+  const displaced = located
+    .filter((change) => !applied.includes(change) && applied.some((other) => overlaps(other, change)))
+    .map(({ item }) => item)
+  return { applied, lost, displaced }
+}
+
+/** Ranges that only touch don't overlap, and neither does an insertion at the edge of a range. */
+export const overlaps = (left: TextRange, right: TextRange) => left.from < right.to && right.from < left.to

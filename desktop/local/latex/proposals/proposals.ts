@@ -1,4 +1,4 @@
-// The edits that the agent has proposed, and what became of them. A batch is what one request proposed.
+// Stores the agent's proposed edits and the user's decisions. A batch contains the proposals of one request.
 
 import { randomUUID } from "node:crypto"
 import type { ReviewPlace } from "#common/latex/locate.ts"
@@ -9,7 +9,7 @@ import type { Database } from "#desktop/local/storage/database.ts"
 type ProposalStatus = "pending" | "accepted" | "rejected" | "stale" | "withdrawn"
 
 export interface Draft {
-  /** Null for a new file, whose content is `newText`. */
+  /** Null for a new file with the content `newText`. */
   fileID: string | null
   path: string
   expectedVersion: number | null
@@ -20,7 +20,7 @@ export interface Draft {
 
 export interface Proposal extends Draft {
   id: string
-  /** Counts up with each proposal. */
+  /** Increases with each proposal. */
   sequence: number
   batchID: string
   requestHash: string
@@ -46,7 +46,7 @@ const SELECT = `
 export type Proposals = ReturnType<typeof createProposals>
 
 export function createProposals(database: Database) {
-  /** In the order of proposing. */
+  /** Oldest first. */
   const select = (projectID: string, condition: string, ...values: (string | number)[]) =>
     database.all<Row>(`${SELECT} AND ${condition} ORDER BY sequence`, projectID, ...values).map(proposalOf)
 
@@ -85,11 +85,14 @@ export function createProposals(database: Database) {
       database.run("UPDATE latex_proposal SET status = ? WHERE id IN (SELECT value FROM json_each(?))", status, ids)
     },
 
-    /** Whether the user has still to decide on an edit of the file. */
+    /** Whether the file has pending proposals. */
     isAwaited: (fileID: string) =>
       database.get("SELECT 1 FROM latex_proposal WHERE file_id = ? AND status = 'pending'", fileID) !== undefined,
 
-    /** Takes the pending proposals of a file along with its text. Called while the text before the edits is still stored. */
+    /**
+     * Moves the pending proposals of a file along with an edit. Must be called before the new text is stored, because
+     * it needs the old one.
+     */
     follow(fileID: string, after: string, edits: readonly Edit[]) {
       const pending = database
         .all<{ sequence: number; place: string }>(

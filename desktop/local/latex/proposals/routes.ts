@@ -17,7 +17,9 @@ const Decision = z.union([
 export function proposalRoutes(latex: Latex) {
   const { projects, proposals } = latex
 
-  /** Another window may have been quicker, or the agent may have withdrawn them. */
+  /**
+   * Returns the selected proposals that are pending. Others were decided in another window or withdrawn by the agent.
+   */
   function undecided(projectID: string, selection: Selection) {
     const chosen = proposals.selected(projectID, selection).filter(({ status }) => status === "pending")
     const asked = "edit_ids" in selection ? new Set(selection.edit_ids).size : 1
@@ -26,7 +28,7 @@ export function proposalRoutes(latex: Latex) {
 
   return [
     route("GET", PENDING, ({ params }) => {
-      // Those of a deleted file come back with it.
+      // Proposals for a deleted file are hidden until it is restored.
       const pending = proposals.pending(projects.get(params.id).id).filter(({ isFileTrashed }) => !isFileTrashed)
       return { batches: [...Map.groupBy(pending, ({ batchID }) => batchID)].map(batchRecord) }
     }),
@@ -51,7 +53,7 @@ export function proposalRoutes(latex: Latex) {
 }
 
 function batchRecord([batchID, proposals]: [string, Proposal[]]): PendingBatch {
-  // With several reasons, none of them stands for all.
+  // The batch has a rationale only if all its proposals have the same one.
   const [rationale = "", ...others] = new Set(proposals.flatMap(({ rationale }) => rationale || []))
   return { batch_id: batchID, rationale: others.length > 0 ? "" : rationale, actions: proposals.map(actionRecord) }
 }

@@ -17,7 +17,7 @@ const replacing = (old_text: string, new_text: string, path = "a.tex"): [string,
   { path, expected_version: 1, start: 0, end: 1, old_text, new_text }
 ]
 
-test("two editors and a request change one file, and all end with the same stored text", async () => {
+test("changes of two editors and a request are merged, and all end with the same stored text", async () => {
   const local = await openLocal()
   const { project, id, editor } = await editing(local, "\uFEFFa𝑥b\r\n")
   const peer = openEditor(local, id)
@@ -26,7 +26,7 @@ test("two editors and a request change one file, and all end with the same store
 
   editor.shared.insert(1, "方法")
   await editor.delivered()
-  // What was typed a moment ago has not been stored yet, and is not overwritten all the same.
+  // The latest changes are not stored yet, and still must not be overwritten.
   expect((await project.call("PUT", "/files/a.tex", { content: "", expected_version: 1 })).status).toBe(409)
   await project.call("PUT", "/files/a.tex", { content: "\uFEFF方法a𝑦b\r\n", expected_version: 2 })
   peer.shared.insert(peer.shared.length, "结论")
@@ -36,7 +36,7 @@ test("two editors and a request change one file, and all end with the same store
   expect((await project.read("a.tex")).content).toBe(expected)
 })
 
-test("suggestions accepted together in an open file change just their own words, also beside what she types", async () => {
+test("proposals that are accepted in an open file keep what the user types meanwhile", async () => {
   const { project, editor, stored } = await editing(await openLocal(), "一、甲。二、乙。三、丙。\n甲\n")
   const insertion: [string, object] = [
     "insert_latex_text",
@@ -54,7 +54,7 @@ test("suggestions accepted together in an open file change just their own words,
   expect(await stored()).toBe(expected)
 })
 
-test("an editor is told why it is refused, and one whose file is deleted is not told that all is well", async () => {
+test("an editor gets the reason if it is refused, and an error if its file is deleted", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined)
   const local = await openLocal()
   const { project, id, editor, stored } = await editing(local, "正文")
@@ -71,7 +71,7 @@ test("an editor is told why it is refused, and one whose file is deleted is not 
   expect(await stored()).toBe("正文。")
 })
 
-test("on a full disk nothing is half done or called saved, and what was typed is stored once there is room", async () => {
+test("on a full disk, changes are not reported as saved, and are stored once there is space", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined)
   const local = await openLocal()
   const { database } = local.services
@@ -97,10 +97,10 @@ test("on a full disk nothing is half done or called saved, and what was typed is
   expect(await stored()).toBe(`丙${long}`)
 })
 
-test("what was acknowledged survives a kill, and an editor that comes back doubles nothing", async () => {
+test("acknowledged changes survive a kill, and an editor that reconnects doesn't duplicate text", async () => {
   const local = await spawnLocal()
   const { project, editor, stored } = await editing(local, "引言。")
-  // Before any edit: only the first load has been stored.
+  // Before any edit, so only the initial state is stored.
   await local.first.kill()
   editor.shared.insert(3, "离线。")
   const second = await local.start()
@@ -111,14 +111,14 @@ test("what was acknowledged survives a kill, and an editor that comes back doubl
   await expect.poll(editor.text).toBe("绪论。离线。已存。")
   await editor.saved()
   await second.kill()
-  // With the editor gone, only the database can know.
+  // Closed, so that the text can come only from the database.
   editor.close()
 
   const third = await local.start()
   expect(await stored()).toBe("绪论。离线。已存。")
   expect((await project.call("GET", "/pending-edits")).body).toEqual({ batches: [] })
 
-  // A quit does not wait for the pause after which typing is stored.
+  // On exit, changes are stored without waiting for the debounce.
   const last = openEditor(local, (await project.read("a.tex")).id)
   await last.saved()
   last.shared.insert(0, "末")

@@ -1,4 +1,4 @@
-// The websocket over which editors share a file's text. Pages connect to it directly, so its only guard is the token.
+// The WebSocket server through which editors share a text. Pages connect directly, so access depends only on the token.
 
 import type { Socket } from "node:net"
 import { Server } from "@hocuspocus/server"
@@ -7,7 +7,7 @@ import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 
 const STORE_AFTER_REST_MS = 200
-/** For a typist who never rests. */
+/** The maximum delay while the user types without a pause. */
 const STORE_AT_LEAST_EVERY_MS = 1000
 
 export async function listenForEditors(input: {
@@ -24,7 +24,7 @@ export async function listenForEditors(input: {
     yDocOptions: { gc: false, gcFilter: () => true },
     debounce: STORE_AFTER_REST_MS,
     maxDebounce: STORE_AT_LEAST_EVERY_MS,
-    // Updates are not batched, so that none is overtaken by its acknowledgement.
+    // Sends updates at once, because an acknowledgement must not arrive before its update.
     flushDelay: false,
 
     onAuthenticate: ({ token, documentName }) =>
@@ -38,7 +38,7 @@ export async function listenForEditors(input: {
           document.broadcastStateless(JSON.stringify({ type: ACKNOWLEDGEMENT_TYPE, ...acknowledgement }))
         )
       ),
-    // An editor that changes nothing must also learn that its text is stored.
+    // Sends an acknowledgement to a new editor, even if it changes nothing.
     connected: async ({ documentName }) => texts.store(fileOf(documentName)),
     onStoreDocument: async ({ documentName }) => texts.store(fileOf(documentName))
   })
@@ -52,7 +52,7 @@ export async function listenForEditors(input: {
 
   return {
     url: server.webSocketURL,
-    /** The sockets are cut, so that editors reconnect by themselves to the next process. */
+    /** Destroys the sockets instead of closing them, so that editors reconnect to the next process. */
     async close() {
       for (const socket of sockets) socket.destroy()
       await server.destroy()
@@ -63,7 +63,7 @@ export async function listenForEditors(input: {
 const fileOf = (documentName: string) =>
   documentName.startsWith(DOCUMENT_PREFIX) ? documentName.slice(DOCUMENT_PREFIX.length) : ""
 
-/** An editor is shown the `reason` of what a hook throws, not its message. */
+/** Rethrows errors of a hook with a `reason`, which is what the client gets to see. */
 async function explained(work: () => void) {
   try {
     work()

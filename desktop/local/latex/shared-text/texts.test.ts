@@ -4,7 +4,7 @@ import { undoableEdits } from "#common/latex/undoable.ts"
 import { openServices } from "#desktop/local/services.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-test("the history of a text is dropped once no page can come back with an earlier state", async () => {
+test("after a start of the app, the edit history of a text is dropped, and a restart of the process keeps it", async () => {
   const directory = scratchFolder()
   function start({ isRestart }: { isRestart: boolean }) {
     const { latex, close, database } = openServices(directory, undefined, isRestart)
@@ -43,7 +43,7 @@ test("the history of a text is dropped once no page can come back with an earlie
   expect(fresh.text()).toBe(text)
   expect(fresh.size()).toBeLessThan(size / 2)
   expect(undoableEdits(fresh.document).toArray()).toEqual(noted)
-  // An editor that joins now shares the very same text.
+  // Another editor gets the same state.
   fresh.document.destroy()
   expect(encodeStateAsUpdate(later.edit(id).document)).toEqual(encodeStateAsUpdate(fresh.document))
 })

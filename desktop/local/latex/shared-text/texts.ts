@@ -1,5 +1,5 @@
-// The one writer of every text. A file's text, version and shared state are stored together, whether the change comes
-// from an editor or from a request, and editors are told only what is already on disk.
+// All changes to texts go through this module. It stores a file's text, version and shared state in one transaction,
+// whether an editor or a request has changed it, and acknowledges a change only when it is on disk.
 
 import { createHash } from "node:crypto"
 import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from "yjs"
@@ -14,18 +14,18 @@ import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Texts = ReturnType<typeof createTexts>
 
-/** A file is edited once a transaction. An undoable edit gets into the undo history of the file's editors. */
+/** Can be called once per file and transaction. Editors add an undoable edit to their undo history. */
 type EditText = (fileID: string, edit: Edit, options?: { isUndoable: boolean }) => void
 
 interface OpenText {
   projectID: string
   document: Doc
   acknowledge: (acknowledgement: Acknowledgement) => void
-  /** The document holds changes that the database lacks. It is kept until they are stored, editors or not. */
+  /** The document has unstored changes. It is kept until they are stored, even if all editors are closed. */
   isDirty: boolean
-  /** What it has gained since it was stored, change by change. Kept only while proposals have to follow it. */
+  /** The edits since it was stored. Recorded only if the file has pending proposals, which have to move along. */
   edits: Edit[]
-  /** Runs while storing fails. */
+  /** Set while storing fails. */
   retry?: NodeJS.Timeout | undefined
 }
 
@@ -33,12 +33,12 @@ const RETRY_MS = 2000
 const GONE = "文件已被删除，修改无法保存。"
 const TRASHED = "文件已移入回收站，恢复后才能继续编辑。"
 const NOT_STORED = "无法写入本地数据库，修改尚未保存。"
-/** The origin of an update that comes from the database. */
+/** The Yjs origin of updates that are already stored. */
 const STORED = Symbol("stored")
 
 export function createTexts(database: Database, proposals: Proposals, isRestart: boolean) {
   const open = new Map<string, OpenText>()
-  /** The files that editors have had from this process. */
+  /** The files that were opened in an editor since this process started. */
   const known = new Set<string>()
 
   const describe = (fileID: string) =>
@@ -55,7 +55,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     return file
   }
 
-  /** Includes what could not be stored, so that on a full disk an export still rescues it. */
+  /** Returns the current content. It includes unstored changes, so an export is complete even if the disk is full. */
   function bytes(fileID: string) {
     const entry = open.get(fileID)
     if (entry?.isDirty) return Buffer.from(textOf(entry.document))
@@ -90,7 +90,9 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     })
   }
 
-  /** Stores what an open text has gained, and tells its editors how it stands. Never throws: a failure is retried. */
+  /**
+   * Stores the changes of an open text, and sends the result to its editors. Never throws: it retries later instead.
+   */
   function store(fileID: string) {
     const entry = open.get(fileID)
     if (!entry) return
@@ -98,7 +100,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     const isRetry = entry.retry !== undefined
     clearTimeout(entry.retry)
     try {
-      // Also into the trash: whoever restores the file finds the last letters in it.
+      // Also stores changes to a file in the trash, so that they are there if it is restored.
       if (entry.isDirty) save(fileID, text, encodeStateAsUpdate(entry.document), entry.edits)
       entry.isDirty = false
       entry.edits = []
@@ -119,17 +121,23 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     if (entry?.document.isDestroyed && !entry.isDirty) open.delete(fileID)
   }
 
-  /** A failing store is left to its retry: it could succeed inside a transaction that is then rolled back. */
+  /**
+   * Stores the changes of a project's open texts. Skips those that wait for a retry: storing them here could succeed
+   * within a transaction that is rolled back later.
+   */
   function settle(projectID: string) {
     for (const [fileID, entry] of open)
       if (entry.projectID === projectID && entry.isDirty && !entry.retry) store(fileID)
   }
 
-  /** Edits a copy, so that editors see nothing of a transaction that fails. Gives the update that they lack. */
+  /**
+   * Stores an edit, and returns the update for the open editors. They get it after the commit, because the transaction
+   * can still fail.
+   */
   function saveEdit(fileID: string, edit: Edit, isUndoable: boolean) {
     if (open.get(fileID)?.isDirty) throw new HttpError("storage", NOT_STORED)
     const [text, state] = [read(fileID), storedState(fileID)]
-    // No editor has had this file, so none will ask for its shared state, unless to undo the edit.
+    // No editor has opened this file yet. It needs a shared state only if the edit can be undone.
     if (!state && !isUndoable) return save(fileID, applyChanges(text, edit), null, [edit])
     const copy = state ? documentOf(state) : seeded(text)
     const before = encodeStateVector(copy)
@@ -146,8 +154,8 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
   }
 
   /**
-   * The state of a file for its first editor. The history of a text only grows, and slows down every key. It is needed by
-   * editors that come back with an earlier state, so it is dropped when no page can have one.
+   * Returns a file's state for its first editor. The edit history in a Yjs document only grows, and slows down typing.
+   * Only pages that reconnect with an earlier state need it, so it is dropped if there can't be any.
    */
   function firstState(fileID: string) {
     const state = storedState(fileID)
@@ -157,11 +165,11 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     if (state) undoableEdits(document).push(undoableEdits(documentOf(state)).toArray())
     const fresh = encodeStateAsUpdate(document)
     try {
-      // Kept before anybody sees it: seeded a second time, the text would double for an editor that comes back.
+      // Stored before an editor gets it. If another state were created later, merging the two would duplicate the text.
       save(fileID, text, fresh, [])
       return fresh
     } catch (error) {
-      // On a full disk the user can go on writing all the same. It is stored once there is room.
+      // The disk may be full. The user can still edit with the old state.
       if (!state) throw error
       console.warn(`Could not drop the history of file ${fileID}`, error)
       return state
@@ -175,7 +183,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
     store,
     settle,
 
-    /** Fills an empty document with the file's text, and keeps the two in step until the document is destroyed. */
+    /** Loads the file's text into an empty document, and stores its changes until the document is destroyed. */
     attach(fileID: string, document: Doc, acknowledge: OpenText["acknowledge"]) {
       const { projectID } = requireEditable(fileID)
       const earlier = open.get(fileID)
@@ -185,13 +193,13 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       open.set(fileID, entry)
       document.on("update", (_, origin) => (entry.isDirty ||= origin !== STORED))
       document.getText(SHARED_TEXT).observe((event, { origin }) => {
-        // To know the changes, the library walks through the whole text.
+        // `event.delta` is slow, because Yjs iterates over the whole text.
         if (origin !== STORED && proposals.isAwaited(fileID)) entry.edits.push(changesOfDelta(event.delta))
       })
       document.on("destroy", () => release(fileID))
     },
 
-    /** One transaction of the database in which texts can be edited. Open editors get the edits after its commit. */
+    /** Runs a database transaction that can edit texts. Open editors get the edits after the commit. */
     transaction<Result>(projectID: string, work: (edit: EditText) => Result) {
       settle(projectID)
       const updates = new Map<string, Uint8Array | void>()
@@ -208,7 +216,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       return result
     },
 
-    /** The last chance for what has not been stored. */
+    /** Stores all remaining changes. */
     close() {
       for (const [fileID, entry] of open) {
         if (entry.isDirty) store(fileID)

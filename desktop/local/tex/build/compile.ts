@@ -1,4 +1,4 @@
-// One job, from the project's files to its PDF, its log and its errors.
+// Runs one compile job, from the project's files to the PDF, the log and the errors.
 
 import { mkdir, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
@@ -32,9 +32,11 @@ interface Order {
 
 const NO_WALL =
   "注意：本次编译没有沙箱（仅 Linux 上的 bubblewrap 提供）。来历不明的文档可以把这台电脑上的文件写进它的 PDF。"
-/** XeTeX hands the PDF's name to a shell, and TeX reads the main file's name as input, in which ^^60 is a backtick. */
+/**
+ * XeTeX passes the PDF's name to a shell, and TeX parses the main file's name as input, in which ^^60 is a backtick.
+ */
 const UNSAFE_IN_NAME = /[$`%~^]/
-/** What an imported project brings along from its last compilation, perhaps by another TeX. */
+/** Imported projects often contain the output of an earlier compile, perhaps by another TeX. */
 const LEFTOVER = /^\.(aux|bcf|fls|idx|lof|log|lot|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|xdv)$/
 const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/
 
@@ -46,7 +48,8 @@ export async function compile(order: Order): Promise<Ending> {
 
   using watchdog = watch(order.limits, order.signal)
   let last = await attempt(order, watchdog)
-  // Kept auxiliary files can hold commands of a package that the document no longer loads.
+  // Auxiliary files from the last job can use commands of a package that the document no longer loads. Retry without
+  // them.
   if (last.build.folder.isReused && GENERATED.test(last.errors[0]?.file ?? "")) last = await attempt(order, watchdog)
 
   const { build, failure, errors, notes } = last
@@ -66,7 +69,10 @@ export async function compile(order: Order): Promise<Ending> {
   return { status: "success", root: origin.root }
 }
 
-/** A document that asks for an engine which can't run here often compiles with another one, so it is tried and told. */
+/**
+ * The notice for a document that names an engine which can't run here. It often compiles with another engine, so the
+ * notice goes to the log, and to the user only if the compile fails.
+ */
 function unsupportedEngine(text: string, engine: string) {
   const wanted = programNamedIn(text)
   const isSupported = Object.values(LATEX_ENGINES).some(({ program }) => program === wanted)
@@ -83,7 +89,7 @@ async function attempt(order: Order, watchdog: ReturnType<typeof watch>) {
   const notes = new Set<string>()
   const build: Build = { engine, mainFile, folder, programs, note: (text) => notes.add(text) }
 
-  // The sources lie in the folder, and their pictures once more in the PDF.
+  // The folder contains the sources, and the PDF contains their pictures a second time.
   const expectedBytes = 2 * sources.reduce((sum, { size }) => sum + size, 0)
   watchdog.measure(async () => (await folder.size()) - expectedBytes)
   try {
@@ -102,7 +108,9 @@ async function attempt(order: Order, watchdog: ReturnType<typeof watch>) {
 const isLeftover = (path: string, stem: string) =>
   path.endsWith(".aux") || (path.startsWith(stem) && LEFTOVER.test(path.slice(stem.length)))
 
-/** An error in a package or a generated file has no place that the user could open, so its message names the file. */
+/**
+ * The user can't open packages and generated files, so an error in one has no location, and its message names the file.
+ */
 function inProject({ file, line, message }: LoggedError, origin: Origin, sources: readonly Source[]): LatexLogError {
   if (file === undefined || line === undefined) return { file: null, line: null, message }
   const path = projectPath(file, origin)
@@ -123,7 +131,7 @@ async function takeResults({ folder, mainFile }: Build, jobFolder: string) {
   const files = await folder.list()
   if (!files.includes(pdf)) throw new CompileFailure(FAILURES.noPages)
   await move(join(folder.root, pdf), join(jobFolder, ARTIFACTS.pdf))
-  // A document can switch SyncTeX off.
+  // There is no SyncTeX file if the document switches SyncTeX off.
   if (!files.includes(synctex)) return
   await copyRecords(join(folder.root, synctex), join(jobFolder, ARTIFACTS.synctex))
   await folder.remove(synctex)

@@ -1,4 +1,4 @@
-// The folder in which a project is compiled: a copy of its files, and what the last successful job has left there.
+// The folder in which a project is compiled: a copy of its files, and the auxiliary files of the last successful job.
 
 import { createHash } from "node:crypto"
 import { createReadStream, existsSync, statSync } from "node:fs"
@@ -14,22 +14,22 @@ export interface Source {
   /** Changes whenever the content does. */
   revision: string
   size: number
-  /** A folder has none. */
+  /** Undefined for a folder. */
   read?: () => Uint8Array
 }
 
 const State = z.object({
   /** The engine and the main file. */
   setup: z.string(),
-  /** By path: the revision that was written, and the time that the file then had. */
+  /** By path: the revision that was copied, and the copy's modification time. */
   copies: z.array(z.tuple([z.string(), z.object({ revision: z.string(), modifiedAt: z.optional(z.number()) })])),
-  /** By the file that a tool has made: the digest of what it was made of. */
+  /** By path of a file that BibTeX, Biber or MakeIndex has written: the digest of its input. */
   made: z.array(z.tuple([z.string(), z.string()]))
 })
 
 export const REMOVAL = { recursive: true, force: true, maxRetries: 5 }
 
-/** Only `keep` marks the folder as usable again, so a job that fails or is killed leaves nothing to the next. */
+/** The folder is reused only after `keep`, so a job that fails or is killed can't affect the next one. */
 export async function prepareFolder(base: string, setup: string, sources: readonly Source[], signal: AbortSignal) {
   await mkdir(join(base, "home"), { recursive: true })
   const real = await realpath(base)
@@ -37,7 +37,7 @@ export async function prepareFolder(base: string, setup: string, sources: readon
   const paths = new Set(sources.map(({ path }) => path))
 
   const earlier = await takeState(statePath)
-  // What was made of a file that is gone would go on being read.
+  // If a file was removed, auxiliary files made from it would still be read.
   const isReused = earlier?.setup === setup && earlier.copies.every(([path]) => paths.has(path))
   if (!isReused) await rm(root, REMOVAL)
   const copies = new Map(isReused ? earlier.copies : [])
@@ -47,7 +47,7 @@ export async function prepareFolder(base: string, setup: string, sources: readon
   for (const { path, revision, read } of sources) {
     signal.throwIfAborted()
     const copy = copies.get(path)
-    // A document can overwrite its own files. Only what a tool has made in the place of an imported file stays.
+    // A source that the document has overwritten is copied again, but not an imported file that a tool has replaced.
     const isIntact = made.has(path) || copy?.modifiedAt === modifiedAt(path)
     if (copy?.revision === revision && isIntact) continue
     await mkdir(join(root, read ? dirname(path) : path), { recursive: true })
@@ -95,7 +95,7 @@ async function takeState(path: string) {
   return z.safeParse(State, parseJson(text)).data
 }
 
-/** Plain files only, so that no link is ever followed out of the folder. */
+/** Regular files only: a symbolic link could lead out of the folder. */
 async function filesIn(root: string) {
   const entries = await readdir(root, { recursive: true, withFileTypes: true })
   return entries

@@ -1,8 +1,8 @@
-// Runs the engine and its tools until the document is settled. Not latexmk: it hands file names to a shell.
+// Runs the engine, BibTeX, Biber and MakeIndex until the auxiliary files stop changing. latexmk would do the same, but
+// it passes file names to a shell.
 
 import { join, posix } from "node:path"
 import type { BuildFolder } from "#desktop/local/tex/build/folder.ts"
-import { type ToolRun, toolRuns } from "#desktop/local/tex/build/tools.ts"
 import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { bibtexErrors, type LoggedError, nameWithBlank, readLog, texErrors } from "#desktop/local/tex/log.ts"
 import type { Programs } from "#desktop/local/tex/system/programs.ts"
@@ -13,11 +13,11 @@ export interface Build {
   mainFile: string
   folder: BuildFolder
   programs: Programs
-  /** What goes into the job's log after the engine's own. */
+  /** Appends to the job's log, after the log of the engine. */
   note: (text: string) => void
 }
 
-/** A program has refused the document. */
+/** TeX or one of its tools reported errors in the document. */
 export class DocumentFailure extends CompileFailure {
   readonly errors: readonly LoggedError[]
 
@@ -29,13 +29,13 @@ export class DocumentFailure extends CompileFailure {
 
 const MAX_PASSES = 5
 const SWITCHES = ["-no-shell-escape", "-interaction=nonstopmode", "-file-line-error", "-synctex=1", "-recorder"]
-/** Written by a pass, but not read by the next. */
+/** Output that the next pass does not read. */
 const RESULT = /\.(pdf|xdv|fls|log|blg|ilg|synctex\.gz)$/
 const COMPLAINT = /^(?:ERROR - |xdvipdfmx:fatal: )(.+)$/gm
-/** All that XeTeX's driver says of a PostScript picture that it could not convert. */
+/** The only message of XeTeX's driver when it could not convert a PostScript picture. */
 const UNCONVERTED = "pdf_link_obj(): passed invalid object"
 
-/** The main file without its ending, which is how the engine names what it writes. */
+/** The main file without its extension. The engine's output files begin with it. */
 export const stemOf = (mainFile: string) => mainFile.replace(/\.tex$/i, "")
 
 export async function runPasses(build: Build) {
@@ -64,7 +64,7 @@ async function auxiliaryDigest({ folder }: Build) {
 
 async function runEngine(build: Build) {
   const { engine, mainFile, folder, programs } = build
-  // A pass that writes no page leaves the old PDF, and succeeds.
+  // A pass without pages exits with 0 and writes no PDF, so an old one would be taken for its result.
   for (const ending of ["pdf", "log", "synctex.gz"]) await folder.remove(`${stemOf(mainFile)}.${ending}`)
   const name = posix.basename(mainFile)
   const exit = await programs.run(engine, [...SWITCHES, `-jobname=${stemOf(name)}`, `./${name}`])
@@ -77,7 +77,7 @@ async function runEngine(build: Build) {
   throw failureOf(engine, exit, texErrors(log))
 }
 
-/** Unable to run its converter, pdfLaTeX draws an empty frame for an EPS picture, and does not even warn. */
+/** pdfLaTeX can't run its EPS converter here. It would draw an empty frame for the picture, without a warning. */
 async function refusePostScript({ folder, mainFile }: Build, log: string) {
   if (log.includes("-eps-converted-to.pdf")) return
   const picture = /^INPUT (?:\.\/)?(.+\.eps)\r?$/im.exec(await folder.text(`${stemOf(mainFile)}.fls`))?.[1]
@@ -86,7 +86,7 @@ async function refusePostScript({ folder, mainFile }: Build, log: string) {
 
 async function runTool({ folder, programs, note }: Build, { program, argument, output, inputDigest }: ToolRun) {
   if (inputDigest === folder.made.get(output)) return
-  // BibTeX takes a document that cites nothing yet for an error.
+  // BibTeX fails for a document without citations.
   if (inputDigest === undefined) {
     folder.made.delete(output)
     return folder.remove(output)
@@ -106,4 +106,67 @@ function failureOf(program: string, { stdout, stderr }: Exit, errors: readonly L
   if (isFull) return new CompileFailure(FAILURES.diskFull)
   const complaints = [...`${stdout}\n${stderr}`.matchAll(COMPLAINT)].map(([, message = ""]) => ({ message }))
   return new DocumentFailure(program, [...errors, ...complaints])
+}
+
+export interface ToolRun {
+  program: "bibtex" | "biber" | "makeindex"
+  /**
+   * Relative to the working directory. The document chooses the name, so "./" keeps it from being read as an option.
+   */
+  argument: string
+  output: string
+  /** The tool runs again only if this changes. Undefined if the document cites nothing. */
+  inputDigest: string | undefined
+}
+
+interface Pass {
+  folder: BuildFolder
+  directory: string
+  log: string
+}
+
+const BIBTEX_LINE = /^\\(?:citation|bibdata|bibstyle)\{.*$/gm
+const INCLUDED = /^\\@input\{(.+)\}\r?$/gm
+
+export async function toolRuns(pass: Pass) {
+  const { folder, directory } = pass
+  const files = await folder.list()
+  const databases = files.filter((path) => /\.(bib|bst)$/i.test(path))
+  const hasDatabase = databases.some((path) => /\.bib$/i.test(path) && folder.isSource(path))
+  // TeX puts quotes around a name with a blank in it.
+  const log = pass.log.replaceAll('"', "")
+  const runs: ToolRun[] = []
+
+  for (const path of files) {
+    const [, stem, ending] = /^(.+)\.(aux|idx)$/.exec(path) ?? []
+    if (stem === undefined) continue
+    const name = posix.relative(`/${directory}`, `/${stem}`)
+    if (ending === "idx") {
+      const inputDigest = await folder.digest([path])
+      if (!folder.isSource(path))
+        runs.push({ program: "makeindex", argument: `./${name}.idx`, output: `${stem}.ind`, inputDigest })
+      continue
+    }
+
+    // Chapters have .aux files too. The log shows which .bbl files the document reads or misses.
+    const bibliography = { argument: `./${name}`, output: `${stem}.bbl` }
+    if (![" ", "(", "/"].some((before) => log.includes(`${before}${name}.bbl`))) continue
+    // Sources from preprint servers have a finished .bbl file, but no .bib file to make it from.
+    if (folder.isSource(bibliography.output) && !hasDatabase) continue
+    const requests = (await withIncluded(path, files, pass)).match(BIBTEX_LINE)?.join("\n") ?? ""
+    if (requests.includes("\\bibdata")) {
+      const inputDigest = requests.includes("\\citation") ? await folder.digest(databases, requests) : undefined
+      runs.push({ program: "bibtex", ...bibliography, inputDigest })
+    } else if (files.includes(`${stem}.bcf`))
+      runs.push({ program: "biber", ...bibliography, inputDigest: await folder.digest([`${stem}.bcf`, ...databases]) })
+  }
+  return runs
+}
+
+/** The text of an .aux file and of those that it includes. `\include` can't be nested, so one level is enough. */
+async function withIncluded(path: string, files: readonly string[], { folder, directory }: Pass) {
+  const text = await folder.text(path)
+  const named = [...text.matchAll(INCLUDED)].map(([, name = ""]) => posix.join(directory, name.replaceAll('"', "")))
+  const included = [...new Set(named)].filter((other) => files.includes(other))
+  return [text, ...(await Promise.all(included.map(folder.text)))].join("\n")
 }

@@ -1,4 +1,4 @@
-// Stops a job that runs too long, or that would fill the disk before its time is up.
+// Aborts a job that exceeds its time limit, or writes too much to the disk.
 
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
@@ -12,7 +12,7 @@ const STEP_MS = 1000
 export function watch({ timeoutMs, outputBytes }: Limits, cancellation: AbortSignal) {
   const exceeded = new AbortController()
   const stop = (message: string) => exceeded.abort(new CompileFailure(message))
-  // Counted in steps, as a closed lid must not end a long compilation.
+  // Counts ticks instead of comparing clock times, so that time in which the computer sleeps doesn't count.
   const step = Math.min(timeoutMs, STEP_MS)
   let left = timeoutMs
   const clock = setInterval(() => (left -= step) > 0 || stop(FAILURES.tooLong(timeoutMs)), step)

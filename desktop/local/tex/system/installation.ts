@@ -1,4 +1,4 @@
-// The user's own TeX: where its programs are, and whether they can be run inside the sandbox.
+// Finds the user's TeX installation, and checks whether its programs can run in the sandbox.
 
 import { existsSync, realpathSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
@@ -8,9 +8,9 @@ import { run } from "#desktop/local/tex/system/run.ts"
 import { type Wall, wallArguments } from "#desktop/local/tex/system/wall.ts"
 
 export interface Installation {
-  /** Where programs are looked for: the engine's own folder, then the user's PATH. */
+  /** Searched for programs: the folder of the engine, then the user's PATH. */
   folders: readonly string[]
-  /** What its programs keep of the user's environment. */
+  /** The environment variables that TeX's programs get from the user. */
   environment: NodeJS.ProcessEnv
   wall: Wall | undefined
 }
@@ -27,13 +27,13 @@ const TREES = [
 ]
 const INHERITED = ["TZ", ...(process.platform === "win32" ? ["SystemRoot", "ComSpec", "APPDATA", "LOCALAPPDATA"] : [])]
 
-/** Gives a function that finds the installation that has a program. Each one is examined once. */
+/** Returns a function that finds the installation with a program. Each installation is examined only once. */
 export function installationFinder(environment: NodeJS.ProcessEnv) {
   const examined = new Map<string, Installation>()
   return async (program: string, signal: AbortSignal) => {
     const file = findProgram(program, searchPath(environment))
     if (!file) return undefined
-    // A link on the PATH may lie in a folder that the sandbox does not show.
+    // The PATH may have only a link to the program, in a folder that the sandbox doesn't include.
     const folder = dirname(realpathSync(file))
     const installation = examined.get(folder) ?? (await examine(folder, environment, signal))
     examined.set(folder, installation)
@@ -44,7 +44,7 @@ export function installationFinder(environment: NodeJS.ProcessEnv) {
 export const findProgram = (name: string, folders: readonly string[]) =>
   folders.map((folder) => join(folder, process.platform === "win32" ? `${name}.exe` : name)).find(existsSync)
 
-/** A relative entry would find a project's own files. */
+/** Without relative entries, which would find programs among the project's files. */
 const searchPath = (environment: NodeJS.ProcessEnv) => (environment["PATH"] ?? "").split(delimiter).filter(isAbsolute)
 
 async function examine(folder: string, user: NodeJS.ProcessEnv, signal: AbortSignal): Promise<Installation> {
@@ -56,7 +56,7 @@ async function examine(folder: string, user: NodeJS.ProcessEnv, signal: AbortSig
   const environment = {
     ...Object.fromEntries(INHERITED.map((name) => [name, user[name]])),
     PATH: folders.join(delimiter),
-    // The home folder is a scratch one, so her own packages and fonts have to be named.
+    // TeX gets a temporary home folder, so it needs the paths of the user's own packages and fonts.
     TEXMFHOME: trees[TREES.indexOf(PERSONAL_TREE)],
     XDG_DATA_HOME: dataHome
   }
@@ -79,7 +79,7 @@ async function treesOf(kpsewhich: string, env: NodeJS.ProcessEnv, signal: AbortS
   return []
 }
 
-/** Many containers, and some distributions, forbid the namespaces that bubblewrap needs. */
+/** Tries the sandbox. Many containers and some distributions forbid the namespaces that bubblewrap needs. */
 async function works(wall: Wall, kpsewhich: string, signal: AbortSignal) {
   const empty = await mkdtemp(join(tmpdir(), "quorvel-tex-"))
   try {

@@ -1,4 +1,4 @@
-// TeX's programs as they are run in one folder: with a bare environment, and inside the sandbox where there is one.
+// Runs TeX's programs in a folder, with a minimal environment, and in the sandbox if there is one.
 
 import { delimiter, join, posix } from "node:path"
 import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
@@ -10,7 +10,7 @@ export type Programs = ReturnType<typeof programsIn>
 
 interface Place {
   root: string
-  /** Stands for the home folder, and keeps generated fonts and font caches. */
+  /** Used as the home folder. Generated fonts and font caches are kept there. */
   home: string
   /** The working directory, relative to `root`. */
   directory: string
@@ -19,13 +19,13 @@ interface Place {
 const SETTINGS = {
   LANG: "C.UTF-8",
   openout_any: "p",
-  // TeX would break its messages at 79 bytes, also inside a file's name.
+  // By default, TeX breaks its messages after 79 bytes, even within a file name.
   max_print_line: "10000",
-  // Windows would look for programs among the project's files.
+  // By default, Windows searches the working directory for programs first.
   NoDefaultCurrentDirectoryInExePath: "1"
 }
 
-/** XeTeX would ask METAFONT for each missing system font, in each size: a template with Windows fonts took minutes. */
+/** Keeps XeTeX from running METAFONT for each size of a missing system font, which can take minutes. */
 const XETEX_SETTINGS = { MKTEXTFM: "0" }
 
 export function programsIn({ folders, environment, wall }: Installation, place: Place, signal: AbortSignal) {
@@ -34,7 +34,7 @@ export function programsIn({ folders, environment, wall }: Installation, place: 
   const shared = { ...environment, ...SETTINGS, HOME: seen.home, ...readingRules(place.directory, wall !== undefined) }
 
   return {
-    /** The root as the programs see it, and so as their logs and SyncTeX name it. */
+    /** The root folder as the programs see it. Their logs and SyncTeX files use this path. */
     root: seen.root,
     has: (name: string) => findProgram(name, folders) !== undefined,
 
@@ -48,10 +48,12 @@ export function programsIn({ folders, environment, wall }: Installation, place: 
   }
 }
 
-/** A main file in a folder names others from there, as it does by hand, or from the project's root. */
+/**
+ * A main file in a subfolder can name other files relative to that folder, as in a terminal, or to the project's root.
+ */
 function readingRules(directory: string, isWalled: boolean) {
   if (directory === ".") return { openin_any: "p" }
   const path = [".", posix.relative(`/${directory}`, "/"), ""].join(delimiter)
-  // "p" refuses every "../", which only the sandbox can keep inside the project.
+  // "p" refuses all paths with "../". "r" allows them, so it needs the sandbox to keep TeX inside the project.
   return { openin_any: isWalled ? "r" : "p", TEXINPUTS: path, BIBINPUTS: path, BSTINPUTS: path }
 }

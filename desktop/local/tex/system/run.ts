@@ -1,4 +1,4 @@
-// Runs one program to its end, never through a shell.
+// Runs a program without a shell, and waits for its end.
 
 import { type ChildProcess, spawn } from "node:child_process"
 import { once } from "node:events"
@@ -12,16 +12,16 @@ interface Command {
 }
 
 export interface Exit {
-  /** Null when a signal ended it. */
+  /** Null if the program was ended by a signal. */
   code: number | null
   stdout: string
   stderr: string
 }
 
-/** A document that loops can print without end. */
+/** A document in an endless loop prints without end, so only the last part of the output is kept. */
 const KEPT_CHARACTERS = 256 * 1024
 
-/** An abort kills the program with all that it has started, and rejects once they are gone. */
+/** An abort kills the program and its child processes. The promise rejects once they have ended. */
 export async function run({ file, args, cwd, env }: Command, signal: AbortSignal): Promise<Exit> {
   signal.throwIfAborted()
   const detached = process.platform !== "win32"
@@ -45,8 +45,8 @@ export async function run({ file, args, cwd, env }: Command, signal: AbortSignal
 }
 
 /**
- * A process that is killed can't stop its children, and a document may loop for ever. So a second child waits on a
- * pipe, which the system closes however this process ends. Windows ends the children by itself.
+ * Ends TeX if this process is killed, because a document may loop forever. A guard process waits on a pipe, which the
+ * system closes when this process ends. Windows ends child processes without a guard.
  */
 function killWhenOrphaned(group: number): Disposable {
   const report = (error: unknown) => console.warn("Could not watch over a TeX program", error)

@@ -1,20 +1,21 @@
-// The bubblewrap sandbox. TeX's own switches do not confine reading: a document can embed any file in its PDF.
+// The arguments of the bubblewrap sandbox. It is needed because TeX's options don't restrict what a document can embed
+// in its PDF: any file that the user can read.
 
 import { posix } from "node:path"
 
 export interface Wall {
   bwrap: string
-  /** The installation's folders and the user's fonts, each at its own path. */
+  /** Folders of the TeX installation and the user's fonts, visible in the sandbox at the same paths. */
   readable: readonly string[]
-  /** The user's `~/.fonts`, which fontconfig looks for below whatever is the home folder. */
+  /** The user's `~/.fonts`. It is mounted below the sandbox's home folder, where fontconfig looks for it. */
   homeFonts: string
 }
 
-/** The only two folders that can be written, as the programs see them. */
+/** The only writable folders, as the programs see them. */
 export const INSIDE = { root: "/job", home: "/scratch" }
 
 const SYSTEM = ["/usr", "/bin", "/lib", "/lib64", "/var/lib/texmf", "/var/lib/ghostscript", "/var/cache/fontconfig"]
-/** Of /etc, only these. */
+/** Names in /etc. */
 const SETTINGS = ["texmf", "texlive", "fonts", "alternatives", "papersize", "ld.so.cache", "localtime"]
 
 export function wallArguments(wall: Wall, place: { root: string; home: string; directory: string }) {

@@ -1,4 +1,4 @@
-// What may pass between a script and the outside: plain data. Both sides get copies, so neither changes the other's.
+// Copies plain data between a script and the outside, so that neither side can change the other's objects.
 
 import { isBlockedMember, ToolRuntimeError } from "#server/codemode/diagnostic.ts"
 import { checkTextLength, maxTextLength } from "#server/codemode/interpreter/size.ts"
@@ -14,17 +14,17 @@ import {
 
 const MAX_VALUE_DEPTH = 500
 
-/** The value itself, if it is data through and through. `label` begins the message if it isn't. */
+/** Returns the value if it contains only data, and throws otherwise. `label` is the beginning of the error message. */
 export function boundedData<Data extends Value>(value: Data, label: string): Data {
   if (typeof value !== "string" && typeof value !== "number")
     check(value, label, (item) => item instanceof BuiltinValue)
   return value
 }
 
-/** A copy in the form that scripts know: objects inherit nothing, and dates and addresses are texts. */
+/** Returns a copy in the interpreter's format: objects inherit nothing, and dates and URLs are strings. */
 export function copyIn(root: unknown, label: string, maxLength = maxTextLength): Value {
   check(root, label, isValueObject)
-  // What stands in many places is copied for each of them, so that a small value may have a huge copy.
+  // A value that occurs several times is copied each time, so a small value can have a huge copy.
   let size = 0
   const copy = (value: unknown): Value => {
     checkTextLength((size += typeof value === "string" ? value.length + 1 : 1), label, undefined, maxLength)
@@ -41,7 +41,7 @@ export function copyIn(root: unknown, label: string, maxLength = maxTextLength):
   return copy(root)
 }
 
-/** A copy of checked data in the form that JSON knows. Only the whole result of a script has null for undefined. */
+/** Returns a copy of checked data as JSON values. `undefinedAsNull` is set only for the result of a script. */
 export function copyOut(value: Value, undefinedAsNull: boolean): unknown {
   if (value === undefined && undefinedAsNull) return null
   if (typeof value === "number" && !Number.isFinite(value)) return null
@@ -61,7 +61,7 @@ function check(root: unknown, label: string, isValueObject: (value: object) => b
   const path = new Set<object>()
   let visits = 0
   const visit = (value: unknown, depth: number) => {
-    // What stands in many places is visited in each of them.
+    // A value that occurs several times is visited each time.
     if (++visits > maxTextLength) fail(`exceeds the maximum size of ${maxTextLength} values.`)
     if (depth > MAX_VALUE_DEPTH) fail(`exceeds the maximum value depth of ${MAX_VALUE_DEPTH}.`)
     if (value === null || value === undefined) return

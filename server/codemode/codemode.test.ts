@@ -6,7 +6,7 @@ import type { ExecutionLimits } from "#server/codemode/run.ts"
 import { untimed } from "#server/codemode/time-limit.ts"
 import { makeToolDefinition } from "#server/codemode/tool/tree.ts"
 
-/** `wait` notes when it begins and how it ends; `fail` fails after as long. */
+/** `wait` records when it starts and whether it was interrupted. `fail` fails after the given time. */
 function makeTools() {
   const events: string[] = []
   const input = { type: "object", properties: { ms: { type: "number" }, as: {} } }
@@ -35,7 +35,7 @@ function makeTools() {
 const execute = (code: string, limits: ExecutionLimits = {}, { tools } = makeTools()) =>
   Effect.runPromise(makeCodeMode({ tools, limits }).execute(code))
 
-it.concurrent("calls tools side by side", async () => {
+it.concurrent("calls tools concurrently", async () => {
   const { tools, events } = makeTools()
   const code = "return await Promise.all([30, 20, 10].map((ms) => tools.t.wait({ ms })))"
   const names = [{ name: "t.wait" }, { name: "t.wait" }, { name: "t.wait" }]
@@ -43,7 +43,7 @@ it.concurrent("calls tools side by side", async () => {
   expect(events).toEqual(["start 30", "start 20", "start 10"])
 })
 
-it.concurrent("waits for promises in their order, and cancels the calls that lose a race", async () => {
+it.concurrent("settles promises in their order, and cancels the calls that lose a race", async () => {
   const { tools, events } = makeTools()
   const code = `
     const slow = tools.t.wait({ ms: 9e9 })
@@ -56,7 +56,7 @@ it.concurrent("waits for promises in their order, and cancels the calls that los
   expect(events).toEqual(["start 9000000000", "start 1", "stop 9000000000"])
 })
 
-it.concurrent("stops what never ends, keeps its log, and lets the server work on meanwhile", async () => {
+it.concurrent("stops endless scripts, keeps their log, and doesn't block the server", async () => {
   const { tools, events } = makeTools()
   let ticks = 0
   const clock = setInterval(() => ticks++, 10)
@@ -74,7 +74,7 @@ it.concurrent("stops what never ends, keeps its log, and lets the server work on
   expect(ticks).toBeGreaterThan(10)
 })
 
-it.concurrent("counts no time that the user takes to answer", async () => {
+it.concurrent("doesn't count the time that the user takes to answer", async () => {
   const run = () => untimed(Effect.sleep(2000))
   const tools = { t: { ask: makeToolDefinition({ description: "", input: {}, run }) } }
   const code = "await Promise.all([tools.t.ask({}), tools.t.ask({})]); console.log(1); while (true) {}"
@@ -82,7 +82,7 @@ it.concurrent("counts no time that the user takes to answer", async () => {
   expect(result).toMatchObject({ logs: ["1"], error: { kind: "TimeoutExceeded" } })
 })
 
-it("ends a script that its caller gives up, with all its calls", async () => {
+it("ends the script and its calls when the caller is interrupted", async () => {
   const { tools, events } = makeTools()
   const fiber = Effect.runFork(
     makeCodeMode({ tools }).execute("try { await tools.t.wait({ ms: 9e9 }) } catch { await tools.t.wait({}) }")
@@ -92,13 +92,13 @@ it("ends a script that its caller gives up, with all its calls", async () => {
   expect(events).toEqual(["start 9000000000", "stop 9000000000"])
 })
 
-it.concurrent("counts the log lines that the limit leaves no room for", async () => {
+it.concurrent("reports how many log lines exceed the output limit", async () => {
   const code = "for (let i = 0; i < 1000; i++) console.log('line'); return 'abcdefghijklmnop'"
   const logs = ["[logs truncated: showing 0 of 1000 lines]"]
   expect(await execute(code, { maxOutputBytes: 10 })).toMatchObject({ logs, truncated: true })
 })
 
-it.concurrent("counts the calls, and refuses a script that is empty or too deep", async () => {
+it.concurrent("limits the number of calls, and refuses scripts that are empty or nested too deeply", async () => {
   const code =
     "const all = await Promise.allSettled([1, 2, 3].map((as) => tools.t.wait({ as }))); return all[2].reason.message"
   expect(await execute(code, { maxToolCalls: 2 })).toMatchObject({
@@ -115,15 +115,15 @@ it.concurrent("counts the calls, and refuses a script that is empty or too deep"
   })
 })
 
-it.concurrent("outlives a script that fills its memory", async () => {
-  // One large step after many: it would end the whole process, if it ran in this one.
+it.concurrent("survives a script that exhausts its memory", async () => {
+  // One large allocation after many small ones would end the whole process if the script ran in it.
   const code = "const all = []; const list = 'a'.repeat(4e6).split(''); while (true) all.push(list.slice())"
   expect(await execute(code)).toMatchObject({
     error: { message: "Execution exceeded its memory limit of 512 MB." }
   })
 })
 
-it("keeps as many files of its tools as can be stored, and says which call had no room", () => {
+it("keeps the files of tools up to the size limit, and fails the call that exceeds it", () => {
   const files = new ScriptFiles(20)
   const file = (length: number) => ({ type: "file", mime: "image/png", url: "a".repeat(length) }) as const
   files.add(file(15))
@@ -132,7 +132,7 @@ it("keeps as many files of its tools as can be stored, and says which call had n
   expect(files.all).toHaveLength(2)
 })
 
-it.concurrent("writes the log as the model can read it", async () => {
+it.concurrent("formats logged values for the model", async () => {
   const code = `
     console.log("a", 1, { b: ["c", new Date(0), new Map([[1, () => 1]])] }, tools.t.wait({}))
     console.warn(NaN, undefined, null); console.table([{ a: 1 }, { b: "x" }]); console.table({ k: 1 }); console.dir()`

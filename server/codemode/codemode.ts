@@ -1,4 +1,4 @@
-// Code mode: a model calls many tools from one short script.
+// Code mode: the model calls many tools from one short script.
 
 import { Effect } from "effect"
 import { type ExecutionLimits, executeWithLimits } from "#server/codemode/run.ts"
@@ -21,10 +21,10 @@ export function makeCodeMode({ tools = {}, limits = {}, discovery, ...observers 
   assertValidLimits(limits)
   const index = searchIndex(tools)
   return {
-    /** What the model is told of the tools that a script can call. */
+    /** Returns the description of the tools for the model. */
     catalog: () => catalogue(index, discovery?.catalogBudget ?? CATALOG_BUDGET),
     instructions: () => instructions,
-    /** Nothing is shared between two runs. */
+    /** Runs are independent of each other. */
     execute: (code: string) =>
       Effect.suspend(() =>
         executeWithLimits(

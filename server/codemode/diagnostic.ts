@@ -1,4 +1,4 @@
-// What can go wrong in a run, in the words that the model reads.
+// The errors of a run, with messages for the model.
 
 import type { Node } from "acorn"
 
@@ -17,13 +17,13 @@ type DiagnosticKind =
 export interface Diagnostic {
   readonly kind: DiagnosticKind
   readonly message: string
-  /** Where in the script; both count from 1. */
+  /** The position in the script. Lines and columns start at 1. */
   readonly location?: { readonly line: number; readonly column: number }
-  /** Hints for the next attempt. */
+  /** Hints for the model's next attempt. */
   readonly suggestions?: readonly string[]
 }
 
-/** A tool call or a value that breaks the rules. */
+/** A tool call or a value is invalid. */
 export class ToolRuntimeError extends Error {
   override readonly name = "ToolRuntimeError"
   readonly kind: DiagnosticKind
@@ -41,7 +41,7 @@ export class ToolError extends Error {
   override readonly name = "ToolError"
 }
 
-/** The script does what the interpreter refuses. */
+/** The script does something that the interpreter doesn't allow. */
 export class InterpreterRuntimeError extends Error {
   readonly node: Node | undefined
   readonly kind: DiagnosticKind
@@ -59,14 +59,14 @@ export class InterpreterRuntimeError extends Error {
     this.suggestions = suggestions
   }
 
-  /** Sets the type of the error that a catch clause of the script sees. */
+  /** Sets the type of the error that the script's catch clause receives. */
   as(name: string) {
     this.name = name
     return this
   }
 }
 
-/** What the script itself threw: any of its values. */
+/** A value that the script itself has thrown. */
 export class ProgramThrow {
   readonly value: unknown
 
@@ -75,7 +75,7 @@ export class ProgramThrow {
   }
 }
 
-/** Names that lead from an object to its host. No script reaches or sets them. */
+/** Names that lead from an object to the host's objects. Scripts can neither read nor set them. */
 const blockedMemberNames: ReadonlySet<string> = new Set(["__proto__", "constructor", "prototype"])
 
 export const isBlockedMember = (name: string) => blockedMemberNames.has(name)

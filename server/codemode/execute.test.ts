@@ -1,4 +1,4 @@
-// The tool in the real server, with a real MCP server. What scripts can do is tested beside the interpreter.
+// Tests the tool in a real server with a real MCP server. The tests beside the interpreter cover the language.
 
 import { createRequire } from "node:module"
 import { setTimeout } from "node:timers/promises"
@@ -31,7 +31,7 @@ async function execute(server: TestServer, model: ScriptedModel, code: string) {
 
 const asksOf = (server: TestServer) => () => server.request<readonly PermissionRequest[]>("GET", "/permission")
 
-it.live("a script calls the tools of MCP servers, many at once", () =>
+it.live("calls many tools of MCP servers at once", () =>
   withServer({ config: { mcp } }, async (server, model) => {
     const code = "return (await Promise.all([1, 2, 3, 4].map((n) => tools.t.slow({ n })))).length"
     const slow = { name: "t.slow" }
@@ -52,47 +52,49 @@ it.live("a script calls the tools of MCP servers, many at once", () =>
   })
 )
 
-it.live("a script that never ends holds up nobody, one that asks has time, and one that fails says where", () =>
-  withServer(
-    {
-      config: { mcp, permission: { "*": "allow", t_echo: "ask" } },
-      environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1500" }
-    },
-    async (server, model) => {
-      for (const code of ["console.log(1); while (true) {}", `return /^(a+)+$/.test("${"a".repeat(40)}!")`]) {
-        let answers = 0
-        const turn = execute(server, model, code).finally(() => (answers = -answers))
-        while (answers >= 0) {
-          await server.request("GET", "/global/health")
-          answers++
+it.live(
+  "doesn't block the server with an endless script, waits for the user's permission, and reports where a script failed",
+  () =>
+    withServer(
+      {
+        config: { mcp, permission: { "*": "allow", t_echo: "ask" } },
+        environment: { KESTRUNE_EXPERIMENTAL_CODE_MODE_TIMEOUT_MS: "1500" }
+      },
+      async (server, model) => {
+        for (const code of ["console.log(1); while (true) {}", `return /^(a+)+$/.test("${"a".repeat(40)}!")`]) {
+          let answers = 0
+          const turn = execute(server, model, code).finally(() => (answers = -answers))
+          while (answers >= 0) {
+            await server.request("GET", "/global/health")
+            answers++
+          }
+          const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1500ms." }
+          const logs = code.startsWith("console") && { logs: ["1"] }
+          expect(await turn).toEqual({ ok: false, error, ...logs, toolCalls: [] })
+          expect(-answers).toBeGreaterThan(10)
         }
-        const error = { kind: "TimeoutExceeded", message: "Execution timed out after 1500ms." }
-        const logs = code.startsWith("console") && { logs: ["1"] }
-        expect(await turn).toEqual({ ok: false, error, ...logs, toolCalls: [] })
-        expect(-answers).toBeGreaterThan(10)
-      }
-      const asking = execute(server, model, "await tools.t.echo({}); return 1")
-      const asks = asksOf(server)
-      await expect.poll(asks, { timeout: 60_000 }).toHaveLength(1)
-      await setTimeout(1700)
-      await server.request("POST", `/permission/${(await asks())[0]!.id}/reply`, { reply: "once" })
-      expect(await asking).toMatchObject({ ok: true, value: 1 })
+        const asking = execute(server, model, "await tools.t.echo({}); return 1")
+        const asks = asksOf(server)
+        await expect.poll(asks, { timeout: 60_000 }).toHaveLength(1)
+        await setTimeout(1700)
+        await server.request("POST", `/permission/${(await asks())[0]!.id}/reply`, { reply: "once" })
+        expect(await asking).toMatchObject({ ok: true, value: 1 })
 
-      const unawaited = "Unhandled rejection from an un-awaited tool call: Unknown tool 't.nope'."
-      expect(await execute(server, model, "tools.t.nope({}); return 1")).toMatchObject({
-        ok: false,
-        error: { kind: "UnknownTool", message: expect.stringContaining(unawaited) },
-        toolCalls: []
-      })
-      const lines = ["interface A { x: number }", "const a: A = { x: 1 }", "return nope"]
-      expect(await execute(server, model, lines.join("\n"))).toMatchObject({
-        error: { message: expect.stringMatching(/^Unknown identifier 'nope'\./), location: { line: 3 } }
-      })
-    }
-  )
+        const unawaited = "Unhandled rejection from an un-awaited tool call: Unknown tool 't.nope'."
+        expect(await execute(server, model, "tools.t.nope({}); return 1")).toMatchObject({
+          ok: false,
+          error: { kind: "UnknownTool", message: expect.stringContaining(unawaited) },
+          toolCalls: []
+        })
+        const lines = ["interface A { x: number }", "const a: A = { x: 1 }", "return nope"]
+        expect(await execute(server, model, lines.join("\n"))).toMatchObject({
+          error: { message: expect.stringMatching(/^Unknown identifier 'nope'\./), location: { line: 3 } }
+        })
+      }
+    )
 )
 
-it.live("plugins, rules and the user judge the calls of a script as those of the model", () => {
+it.live("applies plugins, permission rules and the user's answers to a script's calls", () => {
   const permission = { "*": "allow", t_echo: "ask", t_page: "deny" } as const
   const plugin = `export default async () => ({
     "tool.execute.before": ({ tool }, call) => { if (tool === "t_echo") call.args.seen = true },
@@ -131,7 +133,7 @@ it.live("plugins, rules and the user judge the calls of a script as those of the
   )
 })
 
-it.live("is offered only where there are tools to call", () =>
+it.live("is offered only if there are tools to call", () =>
   withServer({ config: { mcp, permission: { "*": "allow", "t_*": "deny" } } }, async (server, model) => {
     await useTools(server, model, ["glob", { pattern: "*" }])
     expect(offeredTools(model.requests[0]!)).not.toContain("execute")

@@ -1,4 +1,4 @@
-// The tool that runs a script, and what the model is told of the tools that the script can call.
+// The tool that runs a script, and the description of the tools that a script can call.
 
 import { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -40,16 +40,16 @@ export const makeExecuteTool = Effect.gen(function* () {
     return groupByServer(Object.fromEntries(visible), [...(yield* mcp.clients()).keys()].map(sanitize))
   })
 
-  /** Plugins and the user judge it as if the model had called the tool itself. */
+  /** Applies plugins and permissions as if the model had called the tool itself. */
   const call = Effect.fnUntraced(
     function* ({ key, tool }: CatalogueEntry, args: JsonRecord, context: ToolContext) {
       const { execute } = yield* fromServer(key, tool)
       const about = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
       const given = yield* plugins.trigger("tool.execute.before", about, { args })
-      // The script shows only how the arguments come about. The user, who is asked, must see their values.
+      // Adds the arguments to the permission request, because the user can't see their values in the script.
       const ask: ToolContext["ask"] = (request) =>
         untimed(context.ask({ ...request, metadata: { ...request.metadata, input: given.args } }))
-      // The card is that of the script.
+      // Ignores the tool's progress, because the card in the conversation belongs to the script.
       const answer = yield* execute(given.args, { ...context, ask, metadata: () => Effect.void })
       return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, answer)
     },
@@ -94,7 +94,7 @@ export const makeExecuteTool = Effect.gen(function* () {
   ) {
     const entries = yield* visibleTools(rules, switches)
     if (entries.length === 0) return undefined
-    // The model may well answer with a script.
+    // Starts a process in advance, because the model may answer with a script.
     prepareProcess()
     return makeCodeMode({ tools: toolTree(entries, () => Effect.never) }).catalog()
   })

@@ -1,10 +1,13 @@
-// The files that a script's tools answer with. They don't pass through the script, but come with its result.
+// Collects the files that a script's tools return. The script doesn't see them; they are attached to its result.
 
 import type { Attachment } from "#server/tool/tool.ts"
 
-/** A provider refuses a request with too many pictures, and with it every later turn. The user gets them all. */
+/**
+ * Providers refuse requests with too many pictures, which would break all later turns as well. The user sees all of
+ * them.
+ */
 const MAX_SHOWN = 20
-/** The result is stored, and sent to every page, as one piece. */
+/** The result is stored and sent to the clients as one piece. */
 const MAX_MEGABYTES = 64
 
 export class ScriptFiles {
@@ -15,7 +18,7 @@ export class ScriptFiles {
     this.#room = maxLength
   }
 
-  /** Fails the call whose file has no room any more, so that the script learns of it. */
+  /** Throws if the file exceeds the limit. The call fails then, so that the script can react. */
   readonly add = (file: Attachment) => {
     if (file.url.length > this.#room)
       throw new Error(`The tool ran, but the files of one script can have ${MAX_MEGABYTES} MB together, and no more.`)
@@ -23,7 +26,7 @@ export class ScriptFiles {
     this.all.push(file)
   }
 
-  /** For the result's metadata. */
+  /** For the metadata of the result. */
   get withheld() {
     const reason = `A script can show you ${MAX_SHOWN} at most.`
     const hidden = this.all.flatMap((_, index) => (index < MAX_SHOWN ? [] : [[index, reason]]))

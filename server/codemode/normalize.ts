@@ -1,4 +1,4 @@
-// Makes a diagnostic of whatever ended a run.
+// Converts any error that has ended a run to a diagnostic.
 
 import type { Node } from "acorn"
 import { copyOut } from "#server/codemode/boundary.ts"

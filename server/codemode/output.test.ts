@@ -10,7 +10,7 @@ it.each([
   ["论文论", '"论文论 [result truncated: 11 bytes exceeds the 10-byte output limit; return a smaller value]'],
   ["论文ab", "论文ab"],
   [undefined, undefined]
-])("keeps %s within ten bytes", (value, expected) => {
+])("truncates %s to ten bytes", (value, expected) => {
   expect(boundValue(value, 10).value).toBe(expected)
 })
 
@@ -19,6 +19,6 @@ it.each([
   [["论文", "a"], 2, 6, ["[logs truncated: showing 0 of 2 lines]"]],
   [["abc", "def"], 2, 8, ["abc", "def"]],
   [[], 0, 0, []]
-])("keeps the first lines that fit: %j of %i in %i bytes", (lines, total, maxBytes, expected) => {
+])("keeps the first log lines that fit: %j of %i in %i bytes", (lines, total, maxBytes, expected) => {
   expect(boundLogs(lines, total, maxBytes).lines).toEqual(expected)
 })

@@ -1,8 +1,8 @@
-// Keeps the result of a script small enough for the model to read.
+// Truncates the result and the log of a script, so that the model can read them.
 
 export interface BoundedValue {
   readonly value: unknown
-  /** How much of the limit it uses up. */
+  /** The part of the limit that the value uses. */
   readonly bytes: number
   readonly isCut: boolean
 }
@@ -15,11 +15,11 @@ export function boundValue(value: unknown, maxBytes: number): BoundedValue {
   return { value: firstBytes(text, maxBytes) + marker, bytes: maxBytes, isCut: true }
 }
 
-/** `stream` leaves out a character that the cut goes through. */
+/** The option `stream` drops a character that is cut in the middle. */
 const firstBytes = (text: string, maxBytes: number) =>
   new TextDecoder().decode(Buffer.from(text.slice(0, maxBytes)).subarray(0, maxBytes), { stream: true })
 
-/** The first lines, as many as there is room for. `total` counts those that were never kept as well. */
+/** Returns the first lines that fit. `total` also counts lines that were not kept. */
 export function boundLogs(lines: readonly string[], total: number, maxBytes: number) {
   let room = maxBytes
   const overflow = lines.findIndex((line) => (room -= Buffer.byteLength(line) + 1) < 0)

@@ -2,7 +2,7 @@ import { type Options, parse, type Position, type Program } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { withoutTypes } from "#server/runtime/typescript/types.ts"
 
-/** As in the body of an asynchronous function: a script may return and await. */
+/** Scripts may use `return` and `await`, like the body of an async function. */
 const options: Options = {
   ecmaVersion: "latest",
   sourceType: "script",
@@ -11,7 +11,7 @@ const options: Options = {
   locations: true
 }
 
-/** Types count for nothing. */
+/** Removes the types and parses the script. */
 export function parseProgram(code: string): Program {
   try {
     return parse(withoutTypes(code, options), options)

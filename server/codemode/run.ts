@@ -1,4 +1,4 @@
-// One run of a script: its process, its tool calls, and the record that they end in.
+// Runs a script: starts its process, makes its tool calls, and builds the result.
 
 import { Cause, Effect, Exit, FiberMap, identity, Queue, Semaphore } from "effect"
 import type { Diagnostic } from "#server/codemode/diagnostic.ts"
@@ -9,15 +9,15 @@ import type { makeToolProxy } from "#server/codemode/tool/proxy.ts"
 import type { CallOutcome, HostMessage, ScriptEnd } from "#server/codemode/worker/message.ts"
 import { prepareProcess, takeProcess } from "#server/codemode/worker/process.ts"
 
-/** A limit that is left out does not hold. */
+/** Limits that are not set don't apply. */
 export interface ExecutionLimits {
   readonly timeoutMs?: number
   readonly maxToolCalls?: number
-  /** Of the value and the log together. */
+  /** For the value and the log together. */
   readonly maxOutputBytes?: number
 }
 
-/** In the order in which the model reads it. */
+/** The model reads the members in this order. */
 type ExecutionResult = (
   | { readonly ok: true; readonly value: unknown }
   | { readonly ok: false; readonly error: Diagnostic }
@@ -31,7 +31,7 @@ type ToolProxy = ReturnType<typeof makeToolProxy>
 
 const MAX_PARALLEL_CALLS = 8
 
-/** Fails never: whatever happens to the script, the model reads it in the result. */
+/** Never fails. Errors are part of the result, which the model reads. */
 export const executeWithLimits = Effect.fn("CodeMode.execute")(function* (
   code: string,
   proxy: ToolProxy,
@@ -66,7 +66,7 @@ const runScript = Effect.fnUntraced(function* (
   const messages = yield* Queue.unbounded<Exclude<HostMessage, { type: "log" }> | { readonly type: "timeout" }>()
   const calls = yield* FiberMap.make<number>()
   const permits = yield* Semaphore.make(MAX_PARALLEL_CALLS)
-  // Ends before the calls do: a script that is stopped must not see them fail.
+  // The script ends before its tool calls are interrupted, so that it doesn't see them fail.
   const script = yield* Effect.acquireRelease(Effect.sync(takeProcess), (script) =>
     Effect.sync(() => {
       script.kill()
@@ -89,11 +89,11 @@ const runScript = Effect.fnUntraced(function* (
       case "end":
         return message.end
       case "timeout":
-        // What the script has logged may still be on its way.
+        // Waits for log messages that are still on their way.
         yield* Effect.promise(() => script.stop())
         return timedOut(timeoutMs!)
       case "cancel":
-        // A tool may take its time to end, and the script's other calls go on meanwhile.
+        // In the background, because a tool may take some time to end, and the script's other calls go on.
         yield* Effect.forkScoped(FiberMap.remove(calls, message.call))
         break
       case "call": {

@@ -1,4 +1,4 @@
-// Hands the tool to the registry.
+// Provides the tool to the registry if code mode is enabled. The rest is loaded only then.
 
 import { Effect, Layer } from "effect"
 import { Plugin } from "#server/config/plugin/plugin.ts"

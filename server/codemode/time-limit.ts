@@ -1,4 +1,4 @@
-// How long a script may take. The time that the user needs for an answer is hers: she may be away for hours.
+// The time limit of a script. It doesn't include the time for which the user is asked, because that may take hours.
 
 import { Context, Effect, FiberHandle } from "effect"
 
@@ -6,10 +6,10 @@ type Untimed = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
 
 const StopClock = Context.Reference<Untimed>("@kestrune/CodeMode.StopClock", { defaultValue: () => (work) => work })
 
-/** For what a script's tool call waits for, and the script can't help. */
+/** Stops the clock while a tool call waits for something that the script can't influence. */
 export const untimed: Untimed = (work) => Effect.flatMap(StopClock, (stopClock) => stopClock(work))
 
-/** Starts the clock. The operation that it gives is for the tool calls of the script, so that they can stop it. */
+/** Starts the clock. Returns a function that enables the script's tool calls to stop it. */
 export const startClock = Effect.fnUntraced(function* (limitMs: number, onTimeout: Effect.Effect<unknown>) {
   const timer = yield* FiberHandle.make<unknown>()
   let [leftMs, startedMs, waiting] = [limitMs, 0, 0]

@@ -1,4 +1,4 @@
-// What built-in functions take from a script besides plain data: functions to call, and lists to walk.
+// Helpers of built-in functions for callbacks and iterable arguments.
 
 import type { Node, SpreadElement } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -15,7 +15,7 @@ import {
   type Value
 } from "#server/codemode/interpreter/value.ts"
 
-/** Tests the callback once, and answers what calls it. */
+/** Checks the callback once, and returns a function that calls it. */
 export function applyCollectionCallback(
   evaluator: Evaluator,
   callback: Value,
@@ -28,7 +28,7 @@ export function applyCollectionCallback(
   throw new InterpreterRuntimeError(`${label} expects a function callback.`, node)
 }
 
-/** What a value yields when it is spread; undefined where it can't be. */
+/** Returns the items that spreading the value would give, or undefined if it isn't iterable. */
 export function spreadItems(value: Value): Value[] | undefined {
   if (Array.isArray(value)) return Array.from(value)
   if (typeof value === "string") return charactersOf(value)
@@ -38,7 +38,7 @@ export function spreadItems(value: Value): Value[] | undefined {
   return undefined
 }
 
-/** By code points: a character outside of the basic plane is one item. */
+/** Splits by code points, so a character outside of the basic plane is one item. */
 function charactersOf(text: string) {
   checkItemCount(text.length, "The list of characters")
   return Array.from(text)

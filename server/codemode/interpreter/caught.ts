@@ -2,7 +2,7 @@ import { InterpreterRuntimeError, ProgramThrow } from "#server/codemode/diagnost
 import { createErrorValue, errorNames, type Value } from "#server/codemode/interpreter/value.ts"
 import { normalizeError } from "#server/codemode/normalize.ts"
 
-/** What a script gets to see of a failure. */
+/** Returns the value that a catch clause of the script receives. */
 export function caughtErrorValue(failure: unknown): Value {
   if (failure instanceof ProgramThrow) return failure.value as Value
   if (failure instanceof InterpreterRuntimeError) return createErrorValue(failure.name, failure.message)

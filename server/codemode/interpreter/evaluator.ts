@@ -1,4 +1,4 @@
-// What the parts of the interpreter may ask of the whole. They know it only by this, as it knows all of them.
+// The interface through which the parts of the interpreter call each other. It avoids circular imports.
 
 import type { Expression, PrivateIdentifier, SpreadElement, Statement, Super } from "acorn"
 import type { Outside } from "#server/codemode/interpreter/outside.ts"
@@ -6,22 +6,22 @@ import type { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
 import type { CodeModeFunction, Scope, Value } from "#server/codemode/interpreter/value.ts"
 
 /**
- * A script runs in a thread of its own, so everything here returns its result at once: where the script awaits a tool,
- * the thread stands still. That holds for callbacks of built-in functions as well.
+ * All functions are synchronous, including callbacks of built-in functions. A script runs in its own thread, which
+ * blocks while the script awaits a tool.
  */
 export interface Evaluator {
   readonly evaluateExpression: (node: Expression | Super | PrivateIdentifier) => Value
-  /** In order, with spread elements expanded. */
+  /** Evaluates the arguments in order, and expands spread elements. */
   readonly evaluateCallArguments: (nodes: readonly (Expression | SpreadElement)[]) => Value[]
   readonly invokeFunction: (callee: CodeModeFunction, args: readonly Value[]) => Value
 }
 
-/** For the parts that are the language itself. */
+/** The full interface, for statements and expressions. */
 export interface Machine extends Evaluator {
   readonly evaluateStatement: (node: Statement) => Completion
-  /** The innermost scope. Whoever sets it puts the earlier one back, whatever happens. */
+  /** The innermost scope. Code that changes it has to restore it, even after an error. */
   scope: Scope
-  /** Of the expression statement that ran last: the result of a script that returns nothing. */
+  /** The value of the last expression statement, which is the result of a script without a return statement. */
   lastValue: Value
   readonly calls: ToolCalls
   readonly outside: Outside

@@ -1,4 +1,4 @@
-// Functions of the script.
+// Functions that the script defines.
 
 import type { Function as FunctionNode } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -8,13 +8,15 @@ import { inScope } from "#server/codemode/interpreter/scope.ts"
 import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
 import { CodeModeFunction, Scope, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** `async` changes nothing: the function runs to its end, and its call yields the value itself. */
+/**
+ * Async functions are ordinary functions here: they run to their end, and return the value itself and not a promise.
+ */
 export function createFunction(scope: Scope, node: FunctionNode) {
   if (node.generator) throw unsupportedSyntax(node, "Generator functions are not supported in CodeMode.")
   return new CodeModeFunction(node.params, node.body, scope)
 }
 
-/** So deep that no ordinary recursion meets it, and the thread's stack still holds what stands between two calls. */
+/** Normal recursion stays far below this, and the thread's stack has room for it. */
 const MAX_NESTING = 500
 
 const tooDeep = () => new InterpreterRuntimeError("Execution exceeded the maximum nesting depth.")
@@ -40,7 +42,8 @@ function call(machine: Machine, { parameters, body }: CodeModeFunction, args: re
 }
 
 function bindParameters(machine: Machine, parameters: CodeModeFunction["parameters"], args: readonly Value[]) {
-  // Only a default expression can read a parameter too early.
+  // Parameters are declared first only if there are patterns or defaults, because a default can refer to a later
+  // parameter.
   if (parameters.some(({ type }) => type !== "Identifier")) {
     for (const name of parameters.flatMap(collectPatternNames)) machine.scope.bind(name, undefined, true, false)
   }

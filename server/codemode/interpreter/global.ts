@@ -13,7 +13,7 @@ import {
   type Value
 } from "#server/codemode/interpreter/value.ts"
 
-/** All names that a script finds, and can't assign to. */
+/** Creates the scope with all global names. Scripts can't assign to them. */
 export function globalScope() {
   const scope = new Scope()
   const values: [string, Value][] = [

@@ -2,7 +2,8 @@ import { expect, it } from "vitest"
 import { runScript } from "#test/script.ts"
 
 it.each([
-  // The result is what is returned, else the last expression that ran, wherever it stands.
+  // The result is the returned value, otherwise that of the last expression statement, even in a nested block or
+  // function.
   ["1; const x = 2", 1],
   ["if (true) { 7 }", 7],
   ["const list = []; const f = () => { list.push(3) }; const x = f()", 1],
@@ -80,7 +81,7 @@ it.each([
     '{"1":3,"2":2,"b":6,"z":4,"y":5}'
   ],
 
-  // Takes minutes if each of these questions reads all that there is.
+  // Takes minutes if each of these comparisons reads the whole list.
   [
     "const all = Array.from('a'.repeat(1e5)).map((n) => [n]); const o = { all }; let n = 0; " +
       "for (const x of all) if (all !== null && o != null && 'all' in o && Object.hasOwn(o, 'all') && x !== o) n++; return n",
@@ -165,11 +166,11 @@ it.each([
   ["declare const a: number; const b: { a?: { c: 1 } } = {}; return b.a?.c!.toFixed() === undefined", true],
   ["let x = 1; x! += 1; (x as any) += 1; for (const y of <any>[x]) return y", 3],
   ["const a = 1, b = 2; return [a < b, a ? (b) : (d) => d]", [true, 2]]
-])("passes over types: %s", (code, expected) => {
+])("ignores types: %s", (code, expected) => {
   expect(runScript(code)).toEqual({ value: expected, logs: [] })
 })
 
-it("tells where in the script it failed, whatever types stand before", () => {
+it("reports the position of an error, even after removed types", () => {
   const { error } = runScript("interface A { x: number }\nconst a: A = { x: 1 }\nreturn nope as A")
   expect(error).toMatchObject({
     message: "Unknown identifier 'nope'. (line 3, column 8)",
@@ -177,7 +178,7 @@ it("tells where in the script it failed, whatever types stand before", () => {
   })
 })
 
-it("tells where a script can't be read", () => {
+it("reports the position of a syntax error", () => {
   const { error } = runScript("const a: number = 1\nconst b = 2 2\nreturn a")
   expect(error).toMatchObject({ kind: "ParseError", location: { line: 2, column: 13 } })
 })
@@ -206,7 +207,7 @@ it.each([
   "return eval('1')",
   "try { null.x } catch (e) { return e.constructor }",
   "return new.target"
-])("lets no script reach its host: %s", (code) => {
+])("doesn't let a script reach its host: %s", (code) => {
   expect(runScript(code).error).toBeDefined()
   expect({}).not.toHaveProperty("polluted")
 })

@@ -1,4 +1,5 @@
-// Runs a script: an interpreter of its own for a part of JavaScript, which can reach nothing but what it is given.
+// Runs a script with an interpreter for a subset of JavaScript. The script can reach only what the interpreter
+// provides.
 
 import type { Expression, PrivateIdentifier, Program, SpreadElement, Statement, Super } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -12,7 +13,7 @@ import { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
 import { evaluateStatement, hoistFunctions } from "#server/codemode/interpreter/statement/statement.ts"
 import { Scope, SandboxPromise, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** For one run. */
+/** Used for one run only. */
 export class Interpreter implements Machine {
   readonly outside: Outside
   readonly calls: ToolCalls

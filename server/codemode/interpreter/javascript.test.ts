@@ -1,4 +1,4 @@
-// Runs scripts both in the interpreter and in JavaScript itself, which know nothing of each other.
+// Runs the same scripts in the interpreter and in JavaScript itself, and compares the results.
 
 import { runInThisContext } from "node:vm"
 import { expect, it } from "vitest"
@@ -74,9 +74,9 @@ it.each([
   "return JSON.parse('{')",
   "return new RegExp('(')",
   "throw { code: 1 }"
-])("means the same: %s", (code) => expect(ourResult(code)).toEqual(realResult(code)))
+])("gives the same result as JavaScript: %s", (code) => expect(ourResult(code)).toEqual(realResult(code)))
 
-it("means the same in scripts that nobody has written", () => {
+it("gives the same results as JavaScript for generated scripts", () => {
   const seeds = Array.from({ length: 60 }, (_, seed) => seed)
   const differs = (code: string) => JSON.stringify(ourResult(code)) !== JSON.stringify(realResult(code))
   expect(seeds.filter((seed) => differs(generatedScript(seed)))).toEqual([])

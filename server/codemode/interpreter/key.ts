@@ -1,4 +1,4 @@
-// The keys by which members are read and written.
+// Converts and lists property keys.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -13,7 +13,7 @@ export function toPropertyKey(value: Value, node: Node) {
   return coerceToString(value)
 }
 
-/** Undefined where a value has no keys to list. */
+/** Returns undefined if the value has no keys. */
 export function enumerableKeys({ outside }: Machine, value: Value) {
   if (value instanceof ToolReference) return outside.toolKeys(value.path)
   if (Array.isArray(value)) return indexKeys(value)

@@ -1,15 +1,15 @@
-// What a script can reach of the world.
+// The interface from a script to the server.
 
 import type { Outcome } from "#server/codemode/interpreter/value.ts"
 
 export interface Outside {
   readonly log: (line: string) => void
-  /** The names below a path of the tool tree. */
+  /** Returns the names below a path in the tree of tools. */
   readonly toolKeys: (path: readonly string[]) => string[]
-  /** Answers the call's number at once; the call goes on beside the script. */
+  /** Starts a call and returns its number at once. The call runs in the background. */
   readonly startCall: (path: readonly string[], args: readonly unknown[]) => number
   readonly cancelCall: (call: number) => void
-  /** Calls that have ended, one at a time, in that order. It stands still until there is one if `wait` is set. */
+  /** Returns the next call that has ended, in order of completion. If `wait` is set, it blocks until there is one. */
   readonly nextEnded: (wait: boolean) => EndedCall | undefined
 }
 

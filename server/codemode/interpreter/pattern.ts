@@ -1,4 +1,4 @@
-// Destructuring: in declarations, parameters, loops and catch clauses.
+// Destructuring, in declarations, parameters, loops and catch clauses.
 
 import type { ArrayPattern, AssignmentProperty, Node, ObjectPattern, Pattern } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
@@ -58,7 +58,7 @@ function declareItems(machine: Machine, pattern: ArrayPattern, value: Value, mut
   }
 }
 
-/** In the order of the source. */
+/** In the order of the source code. */
 export function collectPatternNames(pattern: Pattern | null): string[] {
   switch (pattern?.type) {
     case "Identifier":

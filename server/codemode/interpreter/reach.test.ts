@@ -1,4 +1,5 @@
-// Reads every name that JavaScript knows from every kind of value, calls what it finds, and looks at all that comes back.
+// Reads and calls every member name that JavaScript knows on every kind of value, and checks that no result belongs to
+// the host.
 
 import { expect, it } from "vitest"
 import { BuiltinValue, dataPrototype, Reference } from "#server/codemode/interpreter/value.ts"
@@ -18,7 +19,7 @@ const script = (value: string) => `
   }
   return found`
 
-/** Whatever is neither a plain value nor one of the interpreter's own. */
+/** Returns the first value that is neither plain data nor one of the interpreter's own types. */
 function foreign(root: unknown) {
   const seen = new Set([root])
   for (const value of seen) {
@@ -56,6 +57,6 @@ it.each([
   "Number",
   "RegExp",
   "Error"
-])("holds nothing of its host: %s", (value) => {
+])("exposes nothing of its host: %s", (value) => {
   expect(foreign(interpret(script(value)))).toBeUndefined()
 })

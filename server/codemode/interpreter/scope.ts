@@ -1,4 +1,4 @@
-// Names and what they are bound to.
+// Declares, reads and assigns variables.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -35,7 +35,7 @@ function unknown(name: string, node: Node): never {
   throw new InterpreterRuntimeError(`Unknown identifier '${name}'.`, node).as("ReferenceError")
 }
 
-/** Runs `work` in a scope of its own inside the current one. */
+/** Runs `work` in a new scope inside the current one. */
 export function inScope<Result>(machine: { scope: Scope }, work: () => Result, scope = new Scope(machine.scope)) {
   const outer = machine.scope
   machine.scope = scope

@@ -1,10 +1,10 @@
-// A thread that runs out of memory by small steps ends alone. A single allocation that does not fit ends the whole
-// process, so a script can make nothing that large.
+// Limits the size of values. If many small allocations exhaust the memory, only the script's thread ends. A single
+// allocation that is too large ends the whole process, so scripts must not cause one.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
-/** Of a text, and of all that crosses into or out of a script at once. */
+/** Applies to strings, and to all data that enters or leaves a script at once. */
 export const maxTextLength = 2 ** 24
 export const maxItems = 2 ** 22
 const maxKeys = 2 ** 20
@@ -13,7 +13,9 @@ export function checkTextLength(length: number, label: string, node?: Node, max 
   if (length > max) throw tooLarge(`${label} exceeds the maximum text length of ${max}.`, node)
 }
 
-/** Of all that a tool is given at once: the server holds the arguments of many calls, and each passes through its hands. */
+/**
+ * Applies to all arguments of a tool call. The limit is lower, because the server holds the arguments of many calls.
+ */
 export const maxArgumentLength = 2 ** 20
 
 /** For arrays and all other collections. */

@@ -6,6 +6,6 @@ const supportedSyntaxNote =
   "template literals, destructuring, spreading, optional chaining and await. There are no classes, generators, " +
   "labels, getters or imports."
 
-/** `what` defaults to the name of the node's type. */
+/** The default message names the type of the node. */
 export const unsupportedSyntax = (node: Node, message = `Syntax '${node.type}' is not supported in CodeMode.`) =>
   new InterpreterRuntimeError(message, node, "UnsupportedSyntax", [supportedSyntaxNote])

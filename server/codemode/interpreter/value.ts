@@ -1,15 +1,15 @@
-// Everything that a script can hold. Nothing else may ever reach it: no host function, and no object with a prototype.
+// All values that a script can have. It must never get anything else: no host function, and no object with a prototype.
 
 import type { BlockStatement, Expression, Pattern } from "acorn"
 
 export type Value = undefined | null | boolean | number | string | Value[] | DataObject | BuiltinValue | Reference
 
-/** Made with `newObject`, so that it inherits nothing. */
+/** Always created with `newObject`, so that it inherits nothing. */
 export interface DataObject {
   [key: string]: Value
 }
 
-/** Empty for good. An object without any prototype would inherit as little, but engines make it several times slower. */
+/** An empty, frozen prototype. Objects without a prototype would be as safe, but they are several times slower. */
 export const dataPrototype: object = Object.freeze(Object.create(null))
 
 function DataRecord() {}
@@ -17,14 +17,14 @@ DataRecord.prototype = dataPrototype
 
 export const newObject = (): DataObject => new (DataRecord as unknown as new () => DataObject)()
 
-/** The values that constructors make: data to operators, but not to the outside. */
+/** Values such as dates and maps. Operators treat them as data, but they are converted when they leave the script. */
 export abstract class BuiltinValue {
-  /** For the compiler alone, to which classes of like members are the same. */
+  /** Only for the compiler, which treats classes with the same members as equal. */
   declare protected readonly isBuiltin: true
 }
 
 export class SandboxDate extends BuiltinValue {
-  /** Milliseconds since 1970; NaN when invalid. */
+  /** Milliseconds since 1970, or NaN if the date is invalid. */
   readonly time: number
 
   constructor(time: number) {
@@ -78,12 +78,12 @@ export class SandboxURLSearchParams extends BuiltinValue {
   }
 }
 
-/** What a script may use, but neither inspect nor hand on as data. */
+/** Something that a script can use, but neither inspect nor pass on as data. */
 export abstract class Reference {
   declare protected readonly isReference: true
 }
 
-/** A place in the tree of tools; `tools` itself has the empty path. */
+/** A path in the tree of tools. It is empty for `tools` itself. */
 export class ToolReference extends Reference {
   readonly path: readonly string[]
 
@@ -93,7 +93,7 @@ export class ToolReference extends Reference {
   }
 }
 
-/** A function of the script, with the scope that it was made in. */
+/** A function that the script has defined, with its enclosing scope. */
 export class CodeModeFunction extends Reference {
   readonly parameters: readonly Pattern[]
   readonly body: BlockStatement | Expression
@@ -152,7 +152,7 @@ export class UriFunction extends NamedReference<(typeof uriNames)[number]> {}
 export const errorNames = ["Error", "TypeError", "SyntaxError", "ReferenceError", "RangeError", "URIError"] as const
 export class ErrorConstructorReference extends NamedReference<(typeof errorNames)[number]> {}
 
-/** A static of a namespace, such as `Math.max`. `Number` and `String` have statics too. */
+/** A static method, such as `Math.max`. `Number` and `String` have static methods too. */
 export class GlobalMethodReference extends Reference {
   readonly namespace: GlobalNamespace["name"] | "Number" | "String"
   readonly name: string
@@ -174,16 +174,16 @@ export class PromiseMethodReference extends NamedReference<(typeof promiseMethod
 
 export type Outcome =
   | { readonly status: "fulfilled"; readonly value: Value }
-  /** `error` is what the interpreter fails with when the promise is awaited. */
+  /** The error that is thrown when the promise is awaited. */
   | { readonly status: "rejected"; readonly error: unknown }
-  /** `Promise.race` had another winner. */
+  /** Another promise has won a `Promise.race`. */
   | { readonly status: "cancelled" }
 
 export class SandboxPromise extends Reference {
-  /** The number of the tool call that settles it; absent where the outcome was there from the start. */
+  /** The number of the tool call. Undefined if the promise was created with its outcome. */
   readonly call: number | undefined
   outcome: Outcome | undefined
-  /** A `Promise` function got it, so its failure is nobody's oversight. */
+  /** True if the promise was passed to a `Promise` method, so that its failure doesn't count as unhandled. */
   isHandled = false
 
   constructor(from: { readonly call: number } | { readonly outcome: Outcome }) {
@@ -196,7 +196,7 @@ export class SandboxPromise extends Reference {
 export interface Binding {
   readonly mutable: boolean
   value: Value
-  /** False only for a parameter that is not bound yet. */
+  /** False only for a parameter that has no value yet. */
   initialized: boolean
 }
 
@@ -208,7 +208,7 @@ export class Scope {
     this.parent = parent
   }
 
-  /** Most blocks declare nothing. */
+  /** Created on first use, because most blocks declare nothing. */
   get bindings() {
     return this.#bindings ?? none
   }
@@ -223,7 +223,7 @@ const none: ReadonlyMap<string, Binding> = new Map()
 
 export const isSandboxValue = (value: unknown): value is BuiltinValue => value instanceof BuiltinValue
 
-/** Neither a primitive nor a container of data. */
+/** Whether the value is neither a primitive nor an array or data object. */
 const isRuntimeReference = (value: unknown): value is BuiltinValue | Reference =>
   value instanceof BuiltinValue || value instanceof Reference
 
@@ -232,16 +232,19 @@ export const isNullish = (value: Value): value is null | undefined => value === 
 export const isDataObject = (value: Value): value is DataObject =>
   typeof value === "object" && value !== null && !Array.isArray(value) && !isRuntimeReference(value)
 
-/** Functions that built-in functions accept as callbacks. */
+/** The functions that built-in functions accept as callbacks. */
 export const isFunction = (value: Value): value is CodeModeFunction | CoercionFunction | UriFunction =>
   value instanceof CodeModeFunction || value instanceof CoercionFunction || value instanceof UriFunction
 
-/** Whether a reference stands anywhere in it; dates, maps and the like count as data. */
+/** Whether the value contains a reference at any depth. Dates, maps and similar values count as data. */
 export const containsOpaqueReference = (value: Value) => contains(value, (item) => item instanceof Reference)
 
 export const containsRuntimeReference = (value: Value) => contains(value, isRuntimeReference)
 
-/** Looks at a value and at all that its arrays and data objects hold; without recursion, as they may nest deeply. */
+/**
+ * Tests the value and everything that its arrays and data objects contain. Not recursive, because they may be nested
+ * deeply.
+ */
 export function contains(value: Value, wanted: (item: Value) => boolean) {
   if (typeof value !== "object" || value === null) return false
   if (wanted(value)) return true
@@ -264,7 +267,7 @@ const objectsIn = (value: Value) =>
 
 const errorTypes = new WeakMap<object, string>()
 
-/** A data object with a hidden mark, which `instanceof` reads. */
+/** Returns a data object that `instanceof` recognises as an error of this type. */
 export function createErrorValue(type: string, message: string): DataObject {
   const error = Object.assign(newObject(), { name: type, message })
   errorTypes.set(error, type)

@@ -1,9 +1,9 @@
-// Shows the model as many tools as its request has room for.
+// Describes the tools to the model, as far as there is room in the request.
 
 import { jsdoc } from "#server/codemode/tool/render.ts"
 import { searchDescription, type SearchIndex } from "#server/codemode/tool/search.ts"
 
-/** What holds for every script, whatever tools there are. */
+/** The part of the description that doesn't depend on the tools. */
 export const instructions = `Runs a short JavaScript or TypeScript program that calls tools of the connected MCP servers. Use it to make many calls at once, to go through lists, and to return only what matters of large results.
 
 - Call a tool with one input object and await it: \`const page = await tools.library.find({ title: "…" })\`. Several run side by side: \`await Promise.all(titles.map((title) => tools.library.find({ title })))\`. A failed call throws; try and catch work. What comes as \`unknown\` is mostly text.
@@ -12,7 +12,10 @@ export const instructions = `Runs a short JavaScript or TypeScript program that 
 - There are no imports, files, timers, classes or network functions.
 - It differs from JavaScript in a few points: sort, reverse and Object.assign return a new value and leave the old one as it was; an async function gives its value at once, without a promise; Promise.race cancels the calls that lose; dates become ISO texts.`
 
-/** `budget` counts characters. Short tools come first, so that most of them are shown; a script finds the others. */
+/**
+ * `budget` is in characters. Short descriptions come first, so that most tools are included. Scripts can search for the
+ * others.
+ */
 export function catalogue(index: SearchIndex, budget: number) {
   const entries = index.map(({ namespace, description }) => ({
     namespace,

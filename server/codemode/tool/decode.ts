@@ -1,10 +1,10 @@
-// Holds data against the schema of a tool.
+// Validates data against a tool's schema.
 
 import { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import type { DataSchema } from "#server/codemode/tool/tree.ts"
 
-/** Gives the data as the tool takes it, or fails with what is wrong with them. */
+/** Returns the decoded data, or fails with a description of the errors. */
 export const decode = (schema: DataSchema, data: unknown): Effect.Effect<unknown, string> =>
   Schema.isSchema(schema)
     ? Effect.mapError(Schema.decodeUnknownEffect(schema)(data, { errors: "all" }), ({ message }) => message)
@@ -27,7 +27,7 @@ const faultOf = (schema: JsonRecord) =>
       const validate = new AjvJsonSchemaValidator().getValidator(schema)
       find = (data) => validate(data).errorMessage
     } catch {
-      // Nobody but the tool's own server understands this one, and it checks as well.
+      // The library can't compile this schema, so only the tool's own server validates the data.
     }
     compiled.set(schema, find)
     return find

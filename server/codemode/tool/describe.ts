@@ -1,4 +1,4 @@
-// What a model is told of a tool that it can call from a script.
+// Describes a tool for scripts: its path, description and signature.
 
 import { Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
@@ -7,13 +7,13 @@ import type { DataSchema, ToolDefinition } from "#server/codemode/tool/tree.ts"
 import { fromSchema } from "#server/tool/schema.ts"
 
 export interface Description {
-  /** Dotted, as in "library.find". */
+  /** Separated by dots, such as "library.find". */
   readonly path: string
   readonly description: string
   readonly signature: string
 }
 
-/** How a script names it. */
+/** Returns the expression that refers to the tool in a script. */
 export function toolExpression(path: string) {
   const members = path.split(".").map((name) => (isIdentifier(name) ? `.${name}` : `[${JSON.stringify(name)}]`))
   return `tools${members.join("")}`
@@ -24,7 +24,7 @@ export function describeDefinition(path: string, { description, input, output }:
   return { path, description, signature: `${toolExpression(path)}(input: ${typeText(input)}): Promise<${result}>` }
 }
 
-/** Every request to a model tells of the same tools. */
+/** Cached, because every request to a model describes the same tools. */
 const typeTexts = new WeakMap<DataSchema, string>()
 
 function typeText(schema: DataSchema) {
@@ -33,13 +33,13 @@ function typeText(schema: DataSchema) {
   return known
 }
 
-/** On one line, if there is nothing to explain. */
+/** Uses one line unless the type contains comments. */
 function writeType(schema: JsonRecord) {
   const pretty = renderSchema(schema, { definitions: {}, pretty: true })
   return pretty.includes("/**") ? pretty : renderSchema(schema, { definitions: {}, pretty: false })
 }
 
-/** The members of its input, as far as the schema tells them. */
+/** Returns the properties of the tool's input, if the schema declares any. */
 export function inputProperties({ input }: ToolDefinition) {
   const root = jsonSchemaOf(input)
   const name = typeof root["$ref"] === "string" ? definitionName(root["$ref"]) : undefined

@@ -3,7 +3,7 @@ import { groupByServer, projectMcpResult } from "#server/codemode/tool/mcp.ts"
 import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
 import type { Attachment } from "#server/tool/tool.ts"
 
-it("gives each tool to the server whose name its key begins with", () => {
+it("assigns each tool to the server whose name its key starts with", () => {
   const keys = ["git_log", "alone", "git_hub_search", "other_find_page"]
   const tools = Object.fromEntries(keys.map((key) => [key, {} as McpTool]))
   const found = groupByServer(tools, ["git", "git_hub"]).map(({ server, local }) => `${server}.${local}`)
@@ -24,13 +24,13 @@ it.each<[McpResult["content"], unknown, number]>([
   [[image, image], "[2 images attached to the result]", 2],
   [[image, pdf], "[2 files attached to the result]", 2],
   [[], null, 0]
-])("makes a value of an answer (%#)", (content, value, count) => {
+])("converts a result to a value (%#)", (content, value, count) => {
   const files: Attachment[] = []
   expect(projectMcpResult({ content }, (file) => files.push(file))).toEqual(value)
   expect(files).toHaveLength(count)
 })
 
-it("prefers the data of an answer to its text, and keeps its files with their names", () => {
+it("prefers structured data to text, and keeps files with their names", () => {
   const files: Attachment[] = []
   const answer = { content: [text("{}"), pdf], structuredContent: { year: 1921 } }
   expect(projectMcpResult(answer, (file) => files.push(file))).toEqual({ year: 1921 })

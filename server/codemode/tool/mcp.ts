@@ -1,4 +1,4 @@
-// The tools of MCP servers as scripts know them: a namespace for each server, and answers that are plain values.
+// Provides the tools of MCP servers to scripts: one namespace for each server, and plain values as results.
 
 import { basename } from "node:path/posix"
 import type { Effect } from "effect"
@@ -10,13 +10,16 @@ import type { Attachment } from "#server/tool/tool.ts"
 
 export interface CatalogueEntry {
   readonly key: string
-  /** The namespace of its server, and its name therein. */
+  /** The server's namespace, and the tool's name in it. */
   readonly server: string
   readonly local: string
   readonly tool: McpTool
 }
 
-/** The namespaces are names of servers as they stand in keys, where one may be the beginning of another. */
+/**
+ * Assigns each tool to the server whose name its key starts with. One name can be the beginning of another, so the
+ * longest match is used.
+ */
 export function groupByServer(
   tools: Readonly<Record<string, McpTool>>,
   namespaces: readonly string[]
@@ -55,7 +58,10 @@ export function toolTree(
   )
 }
 
-/** What the script gets of an answer. Files go to the model, around the script. */
+/**
+ * Converts a tool's result to a value for the script. Files are collected separately, and attached to the script's
+ * result.
+ */
 export function projectMcpResult(
   { content, structuredContent }: McpResult,
   collect: (attachment: Attachment) => void

@@ -1,14 +1,14 @@
-// Finds the way through the namespaces below the global `tools`. The thread of a script loads this, so it stays small.
+// Looks up names in the tree of tools. Kept small, because the script's thread loads it.
 
 import { isBlockedMember, ToolRuntimeError } from "#server/codemode/diagnostic.ts"
 
-/** The names of a tree without what they stand for, which is all that the script's thread needs of it. */
+/** The names of the tools without their definitions, which the script's thread doesn't need. */
 export interface NameTree {
-  /** A tool has no names below it. */
+  /** null for a tool. */
   readonly [name: string]: NameTree | null
 }
 
-/** The names below a path, for `Object.keys` and the like. */
+/** Returns the names below a path, for example for `Object.keys`. */
 export function namespaceKeys(names: NameTree, path: readonly string[]): readonly string[] {
   const found = walk<NameTree | null>(names, path, (node): node is NameTree => node !== null)
   if (found === undefined) {
@@ -19,7 +19,9 @@ export function namespaceKeys(names: NameTree, path: readonly string[]): readonl
   return Object.keys(found ?? {})
 }
 
-/** Only what a namespace itself holds counts: a script asks for "constructor" too. */
+/**
+ * Returns the node at a path, or undefined. Checks own members only, because a script can also ask for "constructor".
+ */
 export function walk<Node>(
   root: Node,
   path: readonly string[],

@@ -42,12 +42,12 @@ it.each([
   ["looped", [], "Invalid output from tool 'looped'."],
   ["plain", [], "1970-01-01T00:00:00.000Z"],
   ["plain", [1, [2]], [1, [2]]]
-])("a call of %s with %j gives %j", async (path, args, expected) => {
+])("calling %s with %j returns %j", async (path, args, expected) => {
   const call = Effect.catch(proxy().invoke(path.split("."), args), ({ message }) => Effect.succeed(message))
   expect(await Effect.runPromise(call)).toEqual(expected)
 })
 
-it("counts the calls that reach a tool, and stops at the limit", async () => {
+it("counts only valid calls, and refuses calls beyond the limit", async () => {
   const { calls, invoke } = proxy(2)
   const outcome = (path: string, input: unknown) =>
     Effect.runPromise(
@@ -61,7 +61,7 @@ it("counts the calls that reach a tool, and stops at the limit", async () => {
   expect(calls).toEqual([{ name: "library.get_pages" }, { name: "$codemode.search" }])
 })
 
-it("lists names, and no inherited ones", () => {
+it("lists own names only", () => {
   const { names } = proxy()
   expect(namespaceKeys(names, [])).toEqual(["library", "plain", "looped", "$codemode"])
   expect(namespaceKeys(names, ["plain"])).toEqual([])
@@ -75,19 +75,19 @@ it.each([
   [{ query: "papers" }, ["tools.library.get_pages"]],
   [{ query: "!" }, ["tools.library.get_pages", "tools.library.year"]],
   [{ namespace: "other" }, []]
-])("a search for %j finds %j", async (input, paths) => {
+])("searching for %j finds %j", async (input, paths) => {
   const found = await Effect.runPromise(proxy().invoke(["$codemode", "search"], [input]))
   expect(found).toMatchObject({ items: paths.map((path) => ({ path })), remaining: 0, next: null })
 })
 
-it("searches page by page", async () => {
+it("returns search results in pages", async () => {
   const page = (input: object) => Effect.runPromise(proxy().invoke(["$codemode", "search"], [input]))
   expect(await page({ limit: 1 })).toMatchObject({ remaining: 1, next: { offset: 1 } })
   expect(await page({ limit: 1, offset: 1 })).toMatchObject({ items: [{ path: "tools.library.year" }], next: null })
   expect(await page({ offset: 9 })).toMatchObject({ items: [], remaining: 0, next: null })
 })
 
-it("tells an observer how each call has begun and ended", async () => {
+it("reports the start and end of each call to an observer", async () => {
   const seen: object[] = []
   const observe = (call: object) => Effect.sync(() => void seen.push(call))
   const observers = { onToolCallStart: observe, onToolCallEnd: observe }

@@ -1,4 +1,5 @@
-// What a script's tool calls meet in the server: the tool is found, its input checked, the call counted, its answer copied.
+// Handles a script's tool calls in the server: finds the tool, validates the input, counts the call, and copies the
+// result.
 
 import { Cause, Effect, Exit } from "effect"
 import { copyIn } from "#server/codemode/boundary.ts"
@@ -9,7 +10,7 @@ import { type DataSchema, isToolDefinition, namesOf, resolveTool, type ToolTree 
 import { errorMessage } from "#server/runtime/error/text.ts"
 
 interface CallStart {
-  /** The place of the call among all of the script. */
+  /** The position among all calls of the script. */
   readonly index: number
   readonly name: string
   readonly input: unknown
@@ -21,7 +22,7 @@ interface CallEnd extends CallStart {
   readonly message?: string
 }
 
-/** The call waits for them. */
+/** The call waits for these functions. */
 export interface CallObservers {
   readonly onToolCallStart?: (call: CallStart) => Effect.Effect<void>
   readonly onToolCallEnd?: (call: CallEnd) => Effect.Effect<void>
@@ -33,13 +34,13 @@ interface ProxyOptions extends CallObservers {
   readonly maxToolCalls?: number | undefined
 }
 
-/** Serves one script. */
+/** Each script has its own proxy. */
 export function makeToolProxy(options: ProxyOptions) {
   const { maxToolCalls = Infinity, onToolCallStart, onToolCallEnd } = options
   const tools: ToolTree = { ...options.tools, $codemode: { search: searchTool(options.index) } }
   const calls: { readonly name: string }[] = []
 
-  /** The arguments are plain data, as they were when the script made the call. */
+  /** The arguments are plain data, copied when the script made the call. */
   const invoke = Effect.fnUntraced(function* (path: readonly string[], args: readonly unknown[]) {
     const name = path.join(".")
     const { input, run, output } = yield* prepare(path, args)
@@ -62,7 +63,7 @@ export function makeToolProxy(options: ProxyOptions) {
     })
   })
 
-  /** Nothing of it counts as a call yet. */
+  /** Finds the tool and validates the arguments. Calls that fail here are not counted. */
   const prepare = Effect.fnUntraced(function* (path: readonly string[], args: readonly unknown[]) {
     const name = path.join(".")
     const tool = yield* Effect.try({
@@ -87,7 +88,7 @@ export function makeToolProxy(options: ProxyOptions) {
   return { names: namesOf(tools), calls, invoke }
 }
 
-/** Whatever way a tool fails, the script can catch it. A call that is cancelled from outside never gets here. */
+/** Converts every failure of a tool to an error that the script can catch. Cancelled calls are not affected. */
 const hostFailure = <A>(run: Effect.Effect<A, unknown>): Effect.Effect<A, ToolError> =>
   Effect.catchCause(run, (cause) =>
     Effect.fail(
@@ -95,7 +96,10 @@ const hostFailure = <A>(run: Effect.Effect<A, unknown>): Effect.Effect<A, ToolEr
     )
   )
 
-/** Why an answer can't be used is the tool's business, not the script's. */
+/**
+ * Validates and copies the result. The script doesn't see the reason for a failure, because it can't do anything about
+ * it.
+ */
 const accept = Effect.fnUntraced(function* (name: string, answer: unknown, output: DataSchema | undefined) {
   const invalid = () => new ToolRuntimeError("InvalidToolOutput", `Invalid output from tool '${name}'.`)
   const decoded = output === undefined ? answer : yield* Effect.mapError(decode(output, answer), invalid)

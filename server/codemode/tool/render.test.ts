@@ -21,7 +21,7 @@ it.each([
   [{ allOf: [text, { $ref: "#/$defs/node" }], $defs: { node } }, "unknown"]
 ])("writes %j as %s", (schema, type) => expect(renderSchema(schema, { definitions: {}, pretty: false })).toBe(type))
 
-it("explains members in comments that nothing in them can end", () => {
+it("writes descriptions as comments, and escapes the end of a comment in them", () => {
   const properties = {
     title: { type: "string", description: "\nOf the */ paper. \n", default: "无题" },
     page: { type: "object", properties: { size: number } },
@@ -42,7 +42,7 @@ it("explains members in comments that nothing in them can end", () => {
 }`)
 })
 
-it("gives up on types that all refer to each other, in good time", () => {
+it("limits the output for types that all refer to each other", () => {
   const names = Array.from({ length: 12 }, (_, index) => `t${index}`)
   const properties = Object.fromEntries(names.map((name) => [name, { $ref: `#/$defs/${name}` }]))
   const $defs = Object.fromEntries(names.map((name) => [name, { properties }]))

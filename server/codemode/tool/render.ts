@@ -1,4 +1,4 @@
-// JSON Schemas as the type texts by which a model knows how to call a tool.
+// Converts JSON Schemas to TypeScript types, which tell the model how to call a tool.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { hasType, listsOnlyNonFinite } from "#server/tool/schema.ts"
@@ -7,19 +7,19 @@ const MAX_DEPTH = 10
 const MAX_NODES = 2000
 
 interface Rendering {
-  /** By the names under which references know them. */
+  /** Keys are the names that references use. */
   readonly definitions: JsonRecord
-  /** On several lines, with comments. */
+  /** Uses several lines, with comments. */
   readonly pretty: boolean
-  /** Types that all refer to each other would else be written out in every order. */
+  /** Limits the output. Otherwise, types that all refer to each other would be written in every combination. */
   readonly written?: { nodes: number }
 }
 
-/** What can't be expressed is "unknown". */
+/** Returns "unknown" for what can't be expressed as a type. */
 export const renderSchema = (schema: unknown, rendering: Rendering, depth = 0, expanding = new Set<string>()): string =>
   alternatives(schema, { written: { nodes: 0 }, ...rendering }, depth, expanding).join(" | ")
 
-/** The members of the union that a schema describes; most have only one. */
+/** Returns the members of the union type for a schema. Most schemas have only one. */
 function alternatives(
   schema: unknown,
   { definitions: outer, pretty, written = { nodes: 0 } }: Rendering,
@@ -49,7 +49,7 @@ function alternatives(
     if (options.some(isNumber) && options.every((option) => isNumber(option) || listsOnlyNonFinite(option))) {
       return ["number"]
     }
-    // What a schema of "any object" becomes on the way through some libraries.
+    // Some libraries convert a schema for "any object" to this.
     const [first, second] = options
     const isAnyObject = hasType(first, "object") && !("properties" in first)
     if (options.length === 2 && isAnyObject && hasType(second, "array") && !("items" in second)) return ["{}"]
@@ -89,7 +89,7 @@ function intersection(members: readonly (readonly string[])[]): readonly string[
 
 const literal = (value: unknown) => JSON.stringify(value) ?? "unknown"
 
-/** On one line, unless it is given the depth at which it stands. */
+/** Uses one line, or several lines if `depth` is set. */
 function objectType(schema: JsonRecord, render: (schema: unknown) => string, depth: number | undefined) {
   const { properties, additionalProperties } = schema
   const required = requiredOf(schema)
@@ -124,7 +124,7 @@ const docTags = ({ deprecated, default: value, format, minItems, maxItems }: Jso
   ...(typeof maxItems === "number" ? [`@maxItems ${maxItems}`] : [])
 ]
 
-/** A comment that ends with its line, or nothing. */
+/** Returns a comment with a line break at its end, or an empty string. */
 export function jsdoc(description: unknown, tags: readonly string[], indentation: string) {
   const text = [...(typeof description === "string" ? [description] : []), ...tags].join("\n")
   const lines = text.split("\n").map((line) => line.replaceAll("*/", "* /").trimEnd())
@@ -141,18 +141,18 @@ export const definitionsOf = ({ definitions, $defs }: JsonRecord): JsonRecord =>
   ...(isRecord($defs) && $defs)
 })
 
-/** The name of the definition that a reference means, if it means one of the same document. */
+/** Returns the name of the referenced definition, or undefined if it is in another document. */
 export function definitionName(ref: string) {
   const name = /^#\/(?:\$defs|definitions)\/([^/]+)$/.exec(ref)?.[1]
   return name?.replaceAll("~1", "/").replaceAll("~0", "~")
 }
 
-/** Whether something in it can't be written out: a reference to nowhere, or one that leads back to itself. */
+/** Whether the schema contains a reference that can't be resolved, or that leads back to itself. */
 function hasUnresolvedRef(schema: unknown, definitions: JsonRecord) {
   const path = new Set<unknown>()
   const resolved = new Set<unknown>()
 
-  /** `key` tells it apart from all others on the way to it. */
+  /** `key` identifies the schema among its ancestors. */
   const isUnresolved = (key: unknown, schema: unknown, again: boolean): boolean => {
     if (path.has(key)) return again
     if (!isRecord(schema) || resolved.has(key)) return false

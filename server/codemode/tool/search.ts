@@ -1,4 +1,4 @@
-// Finds tools by words or by path, for scripts whose model has not been shown all of them.
+// Searches tools by words or by path, for scripts whose model hasn't seen all of them.
 
 import { Effect, Schema } from "effect"
 import {
@@ -13,7 +13,7 @@ const PAGE_SIZE = 10
 
 const Count = Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))
 
-/** The server itself searches, and does nothing else meanwhile. */
+/** Limited, because the search runs in the server and blocks it. */
 const Query = Schema.String.check(Schema.isMaxLength(1000))
 
 const SearchInput = Schema.Struct({
@@ -34,7 +34,7 @@ const SearchOutput = Schema.Struct({
 interface Entry {
   readonly namespace: string
   readonly description: Description
-  /** In lower case: what else describes the tool. */
+  /** The names and descriptions of the tool's input, in lower case. */
   readonly searchText: string
 }
 export type SearchIndex = readonly Entry[]
@@ -49,7 +49,7 @@ export const searchIndex = (tree: ToolTree): SearchIndex =>
       .toLowerCase()
   }))
 
-/** As the script finds it, in the namespace "$codemode". */
+/** The tool that scripts call as `tools.$codemode.search`. */
 export const searchTool = (index: SearchIndex) =>
   makeToolDefinition({
     description: "Finds tools by words or by path, and gives their signatures.",
@@ -97,13 +97,13 @@ function score({ description, searchText }: Entry, forms: readonly string[]) {
 
 const words = new Intl.Segmenter("zh", { granularity: "word" })
 
-/** Names of tools stay whole; Chinese, which has no spaces, is split by a dictionary. */
+/** Splits the query into words. Names of tools stay whole, and Chinese is split with a dictionary. */
 const tokenizeQuery = (query: string) =>
   (query.match(/[\w$-]+|[^\s\p{P}\p{S}\w]+/gu) ?? []).flatMap((part) =>
     /^[\w$-]+$/.test(part) ? part : Array.from(words.segment(part), ({ segment }) => segment)
   )
 
-/** "getPages" also finds "get_page". */
+/** Adds other spellings and the singular, so that "getPages" also finds "get_page". */
 function termForms(term: string) {
   const lower = term.toLowerCase()
   const snake = term.replace(/([a-z\d])([A-Z])/g, "$1_$2").toLowerCase()

@@ -5,18 +5,18 @@ import type { JsonRecord } from "#common/json.ts"
 import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
 import { type NameTree, walk } from "#server/codemode/tool/names.ts"
 
-/** Either a schema of ours, or the JSON Schema of another program. */
+/** One of our own schemas, or the JSON Schema of an external tool. */
 export type DataSchema = (Schema.Top & { readonly DecodingServices: never }) | JsonRecord
 
 interface DefinitionFields {
   readonly description: string
   readonly input: DataSchema
   readonly output?: DataSchema | undefined
-  /** Its failure is what the script catches. */
+  /** The script can catch its failure. */
   readonly run: (input: any) => Effect.Effect<unknown, unknown>
 }
 
-/** A class, so that a namespace may have members of the same names. */
+/** A class, which distinguishes it from a namespace with members of the same names. */
 class ToolDefinition implements DefinitionFields {
   declare readonly description: string
   declare readonly input: DataSchema
@@ -58,7 +58,7 @@ export function resolveTool(tree: ToolTree, path: readonly string[]) {
   return found
 }
 
-/** Every tool that has a description, with its dotted path. */
+/** Returns all tools that have a definition, with their paths. */
 export const collectDefinitions = (
   tree: ToolTree,
   path: readonly string[] = []

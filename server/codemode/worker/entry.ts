@@ -1,4 +1,4 @@
-// The program of the thread that a script runs in. It gets ready, waits for one script, and ends with it.
+// The entry point of the thread that runs a script. It prepares itself, runs one script and ends.
 
 import { parentPort, workerData } from "node:worker_threads"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
@@ -10,7 +10,7 @@ import type { ScriptEnd, StartMessage } from "#server/codemode/worker/message.ts
 import { Mailbox, outsideOf } from "#server/codemode/worker/outside.ts"
 
 const mailbox = new Mailbox(parentPort!, workerData)
-// The first time takes a while.
+// The first call is slow, so it happens before the script arrives.
 parseProgram("0")
 mailbox.send({ type: "ready" })
 mailbox.send({ type: "end", end: run(mailbox.waitFor<StartMessage>()) })

@@ -1,4 +1,4 @@
-// The program of the process around a script's thread: it passes on what the thread and the server tell each other.
+// The entry point of a script's process. It starts the thread, and forwards messages between the thread and the server.
 
 import { normalizeError } from "#server/codemode/normalize.ts"
 import {
@@ -23,5 +23,5 @@ process.on("message", (message: ServerMessage | StopMessage) => {
   if (message.type === "stop") thread.end()
   else thread.send(message)
 })
-// Also when the server is killed.
+// This also happens if the server is killed.
 process.on("disconnect", () => process.exit())

@@ -1,4 +1,4 @@
-// What the server, the process of a script and its thread tell each other.
+// The messages between the server, the script's process and its thread.
 
 import type { Diagnostic } from "#server/codemode/diagnostic.ts"
 import type { BoundedValue } from "#server/codemode/output.ts"
@@ -7,7 +7,7 @@ import type { NameTree } from "#server/codemode/tool/names.ts"
 export interface StartMessage {
   readonly type: "start"
   readonly code: string
-  /** Of the tools that the script can call. */
+  /** The names of the tools that the script can call. */
   readonly names: NameTree
   readonly maxOutputBytes: number
 }
@@ -25,7 +25,7 @@ export interface EndedMessage {
 
 export type ServerMessage = StartMessage | EndedMessage
 
-/** For the process around the thread. */
+/** Handled by the process, not by the thread. */
 export interface StopMessage {
   readonly type: "stop"
 }
@@ -35,7 +35,7 @@ export type ScriptEnd =
   | { readonly ok: false; readonly error: Diagnostic }
 
 export type ThreadMessage =
-  /** The first message: a script can start at once. */
+  /** The first message. The thread is ready for a script. */
   | { readonly type: "ready" }
   | { readonly type: "log"; readonly line: string }
   | {
@@ -47,10 +47,10 @@ export type ThreadMessage =
   | { readonly type: "cancel"; readonly call: number }
   | { readonly type: "end"; readonly end: ScriptEnd }
 
-/** What the server hears, by way of the process around the thread. */
+/** The messages from the process to the server. */
 export type HostMessage =
   | Exclude<ThreadMessage, { type: "end" }>
-  /** With the number of log lines, also of those past the output's limit. */
+  /** `loggedLines` also counts the log lines beyond the output limit. */
   | { readonly type: "end"; readonly end: ScriptEnd; readonly loggedLines: number }
 
 export const MAX_HEAP_MB = 512
@@ -59,10 +59,13 @@ export const memoryExceeded: Diagnostic = {
   message: `Execution exceeded its memory limit of ${MAX_HEAP_MB} MB.`
 }
 
-/** Numbers that the thread and its process see at once. */
+/** The indexes of the counters that the process and the thread share. */
 export const shared = {
-  /** Counts what the server has sent. The thread sleeps on it, as no message wakes a thread that stands still. */
+  /**
+   * The number of messages from the server. A blocked thread waits for a change of this number, because messages don't
+   * wake it.
+   */
   SENT: 0,
-  /** Counts the log lines, also those past the output's limit, which are not sent. */
+  /** The number of log lines, including those beyond the output limit, which are not sent. */
   LOGGED: 1
 } as const

@@ -1,4 +1,4 @@
-// What the script sees of the server, over messages. Whoever waits for an answer puts the thread to sleep.
+// The script's connection to the server. Waiting for a message blocks the thread.
 
 import { type MessagePort, receiveMessageOnPort } from "node:worker_threads"
 import { copyIn } from "#server/codemode/boundary.ts"
@@ -49,7 +49,7 @@ export function outsideOf(mailbox: Mailbox, { names, maxOutputBytes }: StartMess
     log: (line) => {
       Atomics.add(mailbox.numbers, shared.LOGGED, 1)
       if (room >= 0) room -= Buffer.byteLength(line) + 1
-      // A script may log without end; the server hears only of what it can show.
+      // Lines beyond the output limit are not sent, because a script may log endlessly.
       if (room >= 0) mailbox.send({ type: "log", line })
     },
     toolKeys: (path) => [...namespaceKeys(names, path)],

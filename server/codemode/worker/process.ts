@@ -1,5 +1,5 @@
-// Processes for scripts. Each serves one script; the next one gets ready in the meantime. A thread of the server would
-// not do: a script that runs out of memory in one large step ends its whole process.
+// Processes for scripts. Each runs one script, and the next one is started in advance. A thread in the server wouldn't
+// be enough: a script that exhausts its memory with one large allocation ends the whole process.
 
 import { fork } from "node:child_process"
 import { once } from "node:events"
@@ -12,11 +12,11 @@ import {
   type StopMessage
 } from "#server/codemode/worker/message.ts"
 
-/** The build puts the process's bundle beside the server's. */
+/** In a build, the process has its own bundle next to the server's. */
 const PROGRAM = import.meta.url.endsWith(".ts") ? "./host.ts" : "./codemode-host.mjs"
 const MAX_STOP_MS = 2000
 const PREPARE_AFTER_MS = 100
-/** Then a ready process is worth less than its memory. */
+/** After this time, the waiting process is ended to free its memory. */
 const IDLE_MS = 10 * 60_000
 
 class ScriptProcess {
@@ -27,7 +27,7 @@ class ScriptProcess {
     stdio: ["ignore", "ignore", "ignore", "ipc"]
   })
 
-  /** False if it ended before it could run any script. */
+  /** Resolves to false if the process has ended before it was ready. */
   readonly isReady = new Promise<boolean>((resolve) =>
     this.#child
       .once("message", () => resolve(true))
@@ -43,14 +43,14 @@ class ScriptProcess {
     })
   }
 
-  /** A process that only waits must not keep the server alive; one that is about to run a script must. */
+  /** Only a process that runs a script keeps the server alive, not a waiting one. */
   take() {
     this.#child.ref()
     this.#child.channel?.ref()
     return this
   }
 
-  /** The last message tells how the script has ended, whatever happens to its process. */
+  /** The last message always reports how the script has ended, even if its process crashes. */
   listen(onMessage: (message: HostMessage) => void) {
     const end = { ok: false, error: memoryExceeded } as const
     this.#child.on("message", onMessage).once("exit", () => onMessage({ type: "end", end, loggedLines: 0 }))
@@ -60,7 +60,10 @@ class ScriptProcess {
     if (this.#child.connected) this.#child.send(message, () => undefined)
   }
 
-  /** Wherever the script stands. What it has sent is still received, unless it clears up its memory for too long. */
+  /**
+   * Stops the script at any point. Messages that it has already sent are still received, unless the thread takes too
+   * long to end.
+   */
   async stop() {
     const ended = new Promise<void>((resolve) =>
       this.#child.on("message", ({ type }: HostMessage) => type === "end" && resolve())
@@ -74,7 +77,7 @@ class ScriptProcess {
   }
 }
 
-/** Only what decides how a script writes dates and orders texts. It can read none of it. */
+/** Only variables that affect the format of dates and the order of strings. Scripts can't read them. */
 function environment() {
   const { TZ, LANG, LC_ALL } = process.env
   return { ...(TZ && { TZ }), ...(LANG && { LANG }), ...(LC_ALL && { LC_ALL }), ELECTRON_RUN_AS_NODE: "1" }
@@ -83,7 +86,7 @@ function environment() {
 let ready: ScriptProcess | undefined
 let timer: NodeJS.Timeout | undefined
 
-/** Starts one soon: that takes some milliseconds, for which the server's next request to a model need not wait. */
+/** Starts a process after a short delay, so that it doesn't slow down the server's next request to a model. */
 export function prepareProcess() {
   clearTimeout(timer)
   timer = setTimeout(() => {

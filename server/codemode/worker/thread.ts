@@ -1,10 +1,10 @@
-// The thread that a script runs in. It may stand still, as nothing else has to run there.
+// Starts the thread that runs a script. It may block, because nothing else runs in it.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { Worker } from "node:worker_threads"
 import { MAX_HEAP_MB, type ServerMessage, shared, type ThreadMessage } from "#server/codemode/worker/message.ts"
 
-/** The build puts the thread's bundle beside that of its process. */
+/** In a build, the thread has its own bundle next to that of its process. */
 const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./codemode-thread.mjs"
 const MAX_END_MS = 1000
 
@@ -12,7 +12,7 @@ export class Thread {
   readonly #numbers = new Int32Array(new SharedArrayBuffer(8))
   readonly #worker = new Worker(new URL(ENTRY, import.meta.url), {
     workerData: this.#numbers,
-    // A script reaches neither. Should it ever find a way, there is nothing to see.
+    // Scripts can't read the environment or the arguments. They are empty in case one finds a way.
     env: {},
     argv: [],
     execArgv: [],
@@ -36,7 +36,10 @@ export class Thread {
     return Atomics.load(this.#numbers, shared.LOGGED)
   }
 
-  /** Wherever the script stands. What it has sent is still received, unless it clears up its memory for too long. */
+  /**
+   * Ends the thread at any point. Messages that it has already sent are still received, unless it takes too long to
+   * end.
+   */
   async end() {
     await Promise.race([this.#worker.terminate(), sleep(MAX_END_MS)])
   }

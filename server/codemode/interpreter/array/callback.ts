@@ -1,4 +1,4 @@
-// The methods of arrays that call a function for each item.
+// The array methods that call a function for each item.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -16,7 +16,8 @@ export function invokeCallbackMethod(
   node: Node
 ): Value {
   const callback = applyCollectionCallback(evaluator, args[0], `Array.${name}`, node)
-  // What the callback does to the array changes nothing about the walk, and neither does a change of the copy it gets.
+  // The loop runs over a copy, and the callback receives another one, so that changes by the callback don't affect the
+  // loop.
   const items = Array.from(array)
   const snapshot = Array.from(array)
   const visit = (item: Value, index: number) => callback([item, index, snapshot])

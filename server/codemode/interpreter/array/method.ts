@@ -1,4 +1,4 @@
-// The methods of arrays. `sort` and `reverse` leave their receiver as it is, unlike in JavaScript.
+// The methods of arrays. Unlike in JavaScript, `sort` and `reverse` return a new array and don't change the old one.
 
 import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
@@ -106,7 +106,7 @@ function join(array: Value[], args: Value[], node: Node) {
 function flatten(array: Value[], depth: number, node: Node) {
   const result: Value[] = []
   const add = (items: Value[], depth: number) => {
-    // A hole holds nothing, and leaves nothing.
+    // `forEach` skips holes.
     items.forEach((item) => {
       if (Array.isArray(item) && depth >= 1) return add(item, depth - 1)
       checkItemCount(result.length, "Array.flat result", node)
@@ -117,7 +117,7 @@ function flatten(array: Value[], depth: number, node: Node) {
   return result
 }
 
-/** What a call puts into its receiver. */
+/** Checks items before they are inserted, and returns them. */
 function inserted(array: Value[], items: Value[], name: string, node: Node) {
   for (const item of items) rejectCircularInsertion(array, item, `Array.${name} result`, node)
   checkItemCount(array.length + items.length, `Array.${name} result`, node)

@@ -4,7 +4,7 @@ import { coerceToNumber, coerceToString } from "#server/codemode/interpreter/bui
 import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { CodeModeFunction, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** A new array; undefined items come last, and no comparator sees them. */
+/** Returns a new array. As in JavaScript, undefined items come last and are not passed to the comparator. */
 export function sortArray(evaluator: Evaluator, array: Value[], comparator: Value, node: Node): Value[] {
   if (comparator !== undefined && !(comparator instanceof CodeModeFunction))
     throw new InterpreterRuntimeError("Array.sort expects an arrow function comparator.", node)
@@ -21,7 +21,7 @@ const sortByText = (items: Value[]) =>
     .sort((one, other) => (one.text < other.text ? -1 : Number(one.text > other.text)))
     .map(({ item }) => item)
 
-/** Which pairs a comparator gets, and in which order, is part of what a script can see. */
+/** Own implementation, because scripts can observe which pairs the comparator receives, and in which order. */
 function mergeSort(items: Value[], isAfter: (one: Value, other: Value) => boolean): Value[] {
   if (items.length < 2) return items
   const middle = Math.floor(items.length / 2)

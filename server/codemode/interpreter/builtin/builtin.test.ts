@@ -1,4 +1,4 @@
-// Where the built-in functions differ from JavaScript on purpose. That they are alike elsewhere, the comparison shows.
+// Tests the intended differences from JavaScript. "javascript.test.ts" checks that everything else is the same.
 
 import { expect, it } from "vitest"
 import { runScript } from "#test/script.ts"

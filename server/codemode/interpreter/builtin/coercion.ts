@@ -1,4 +1,5 @@
-// How values become texts and numbers, for the operators, for all built-in functions, and for `String`, `Number` and the like.
+// Converts values to strings and numbers, for operators, built-in functions, and `String`, `Number` and similar
+// functions.
 
 import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
@@ -29,7 +30,7 @@ export function coerceToString(value: Value): string {
   return "[object Object]"
 }
 
-/** As it stands in a joined array. */
+/** The form of an item in a joined array. */
 export const itemText = (item: Value) => (item === null || item === undefined ? "" : coerceToString(item))
 
 function queryText({ params }: SandboxURLSearchParams) {
@@ -39,10 +40,10 @@ function queryText({ params }: SandboxURLSearchParams) {
   return params.toString()
 }
 
-/** A character becomes three when it is escaped, and nine if it is Chinese. */
+/** Escaping turns an ASCII character into three characters, and a Chinese one into nine. */
 const checkEncodedLength = (length: number, label: string) => checkTextLength(length * 4, label)
 
-/** A script reads dates in one form, whatever the place of the server. */
+/** Always in ISO format, so that the result doesn't depend on the server's time zone. */
 const dateText = ({ time }: SandboxDate) => (Number.isFinite(time) ? new Date(time).toISOString() : "Invalid Date")
 
 export function coerceToNumber(value: Value): number {
@@ -50,7 +51,7 @@ export function coerceToNumber(value: Value): number {
   return Number(typeof value === "object" && value !== null ? coerceToString(value) : value)
 }
 
-/** The text of an argument that must be data. */
+/** Returns an argument that must be data as a string. */
 export function uriArgument(value: Value, label: string) {
   const text = coerceToString(boundedData(value, label))
   checkEncodedLength(text.length, label)

@@ -1,4 +1,4 @@
-// `new`: a script can make values of a fixed set of types, and none of its own.
+// The `new` operator. Scripts can create values of a fixed set of types, and define no classes.
 
 import type { NewExpression } from "acorn"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"

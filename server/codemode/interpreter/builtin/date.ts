@@ -11,7 +11,7 @@ function timeOf(args: Value[]) {
   if (args.length > 1) return new Date(...dateParts(args)).getTime()
   const [value] = args
   if (value instanceof SandboxDate) return value.time
-  // JavaScript makes 1970 of null; here it is as invalid as it looks.
+  // In JavaScript, null would mean 1970. Here it is invalid.
   return typeof value === "number" || typeof value === "string" ? new Date(value).getTime() : NaN
 }
 

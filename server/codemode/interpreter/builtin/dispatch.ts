@@ -1,4 +1,4 @@
-// Finds the built-in function that a script means.
+// Calls the built-in function that a script refers to.
 
 import type { Node } from "acorn"
 import { invokeArrayMethod } from "#server/codemode/interpreter/array/method.ts"
@@ -33,7 +33,7 @@ import {
   type Value
 } from "#server/codemode/interpreter/value.ts"
 
-/** A static, such as `Math.max`. */
+/** Calls a static method, such as `Math.max`. */
 export function invokeGlobalMethod({ namespace, name }: GlobalMethodReference, args: Value[], node: Node): Value {
   switch (namespace) {
     case "Object":
@@ -63,7 +63,7 @@ function invokeStringStatic(name: string, args: Value[], node: Node) {
   throw unavailable(`String.${name}`, node)
 }
 
-/** A method of a value, such as `text.trim`. */
+/** Calls a method of a value, such as `text.trim`. */
 export function invokeIntrinsic(
   evaluator: Evaluator,
   { receiver, name }: IntrinsicReference,

@@ -22,7 +22,7 @@ function stringify([value, replacer, space]: Value[], node: Node) {
   return JSON.stringify(copyOut(data, false), undefined, indentation)
 }
 
-/** How much there is to indent; ten characters are the most that a level can have. */
+/** The total number of indentation levels in the output. Each level has ten characters at most. */
 const linesTimesDepth = (value: Value, depth = 0): number =>
   typeof value === "object" && value !== null
     ? Object.values(value).reduce<number>((sum, member) => sum + linesTimesDepth(member, depth + 1), depth)

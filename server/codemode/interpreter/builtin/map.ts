@@ -1,4 +1,4 @@
-// `Map` and `Set`. What would be an iterator elsewhere is an array here.
+// `Map` and `Set`. Methods that return an iterator in JavaScript return an array here.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -64,7 +64,7 @@ export function invokeMapMethod(
       return [...map]
     case "forEach": {
       const visit = applyCollectionCallback(evaluator, key, "Map.forEach", node)
-      // A copy, as the callback may change the collection.
+      // Copied, because the callback may change the collection.
       const entries = [...map]
       for (const [key, value] of entries) visit([value, key, receiver])
       return undefined

@@ -1,4 +1,4 @@
-// `Math`, and what numbers and `Number` can do. Nothing here converts its arguments: a text among them is a mistake.
+// `Math`, `Number` and the methods of numbers. Arguments are not converted: a string is treated as a mistake.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"

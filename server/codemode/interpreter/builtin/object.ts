@@ -1,4 +1,4 @@
-// The statics of `Object`. They see only data, and `assign` makes a new object: nobody's own is changed in passing.
+// The static methods of `Object`. They accept only data. Unlike in JavaScript, `assign` returns a new object.
 
 import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
@@ -26,7 +26,7 @@ export function invokeObjectMethod(name: string, args: Value[], node: Node): Val
     case "entries":
       return Object.entries(membersOf(value, name, node))
     case "hasOwn":
-      // What it holds doesn't matter, and loops ask this for every item.
+      // Doesn't check the members, because loops may call this for every item.
       return Object.hasOwn(isDataObject(value) ? value : membersOf(value, name, node), coerceToString(key))
     case "assign":
       return assign(args, node)
@@ -44,7 +44,7 @@ function keysOf(value: Value, node: Node) {
   throw new InterpreterRuntimeError("Object.keys expects a data object or array.", node)
 }
 
-/** Holes have none, and neither have the names that the result of a pattern carries. */
+/** Skips holes, and the additional properties of a regular expression match. */
 export const indexKeys = (array: Value[]) => Object.keys(array.slice())
 
 function membersOf(value: Value, name: string, node: Node): DataObject {

@@ -6,7 +6,7 @@ import { checkTextLength } from "#server/codemode/interpreter/size.ts"
 import { matchToValue } from "#server/codemode/interpreter/text/match.ts"
 import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** Of a literal too: each time that it is evaluated, a new expression is made. */
+/** Also used for literals: each evaluation creates a new object. */
 export function constructRegExp([source, flags]: Value[], node: Node) {
   const copied = source instanceof SandboxRegExp ? source.regex : undefined
   const pattern = copied?.source ?? (source === undefined ? "" : coerceToString(source))
@@ -34,7 +34,8 @@ export function compilePattern(
   flags: string,
   refuse: (reason: string, isAboutFlags: boolean) => InterpreterRuntimeError
 ) {
-  // Far beyond what it can compile; its own refusal repeats the whole pattern.
+  // Far above the length that can be compiled. Checked here, because the engine's own error would repeat the whole
+  // pattern.
   checkTextLength(pattern.length * 64, "The regular expression")
   try {
     return new RegExp(pattern, flags)
@@ -48,7 +49,7 @@ export const invalidPattern = (pattern: string, reason: string) =>
   `${JSON.stringify(pattern)}, which is not a valid regular expression pattern (${reason}). ` +
   "To match special characters such as ( [ { * + ? . literally, put a backslash before them."
 
-/** Without the pattern, which stands before it and may speak of flags itself. */
+/** Removes the pattern from the message, because it may itself contain the word "flags". */
 const regexFailureReason = ({ message }: SyntaxError) =>
   message.startsWith("Invalid regular expression: ") ? message.slice(message.lastIndexOf(": ") + 2) : message
 

@@ -96,7 +96,7 @@ export function invokeURLSearchParamsMethod(
       return coerceToString(receiver)
     case "forEach": {
       const visit = applyCollectionCallback(evaluator, args[0], "URLSearchParams.forEach", node)
-      // A copy, as the callback may change the collection.
+      // Copied, because the callback may change the collection.
       const found = [...params]
       for (const [name, value] of found) visit([value, name, receiver])
       return undefined

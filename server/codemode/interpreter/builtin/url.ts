@@ -4,7 +4,7 @@ import { uriArgument } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { SandboxURL, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** All others are read-only, as in JavaScript. */
+/** All other properties are read-only, as in JavaScript. */
 export const urlWritableProperties: ReadonlySet<string> = new Set([
   "href",
   "protocol",

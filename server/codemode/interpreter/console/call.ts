@@ -1,4 +1,4 @@
-// `console`: each call adds one line to the log of the run.
+// `console`. Each call adds one entry to the log of the run.
 
 import type { Node } from "acorn"
 import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"

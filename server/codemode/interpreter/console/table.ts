@@ -3,7 +3,7 @@ import { formatConsoleArgument } from "#server/codemode/interpreter/console/text
 import { joinTexts } from "#server/codemode/interpreter/size.ts"
 import { containsOpaqueReference, isDataObject, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** One line a row, with tabs between the cells. */
+/** Formats a table with one line per row and tabs between the cells. */
 export function formatConsoleTable([data, columns]: Value[]) {
   if (data === undefined) return "undefined"
   if (containsOpaqueReference(data)) return "[CodeMode reference]"

@@ -12,7 +12,7 @@ import {
 
 const MAX_DEPTH = 8
 
-/** A text stands as it is; inside of other values it is quoted. */
+/** Formats a value. Strings are quoted only inside of other values. */
 export const formatConsoleArgument = (value: Value) =>
   value === undefined || typeof value === "string" ? String(value) : formatConsoleValue(value, new Set(), 0)
 

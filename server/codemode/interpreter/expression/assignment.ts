@@ -1,4 +1,4 @@
-// Everything that writes: `=` and its relatives, `++` and `--`.
+// Assignments: `=`, compound operators such as `+=`, and `++` and `--`.
 
 import type { AssignmentExpression, MemberExpression, Node, Pattern, UpdateExpression } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
@@ -13,7 +13,7 @@ import { getIdentifierValue, setIdentifierValue } from "#server/codemode/interpr
 import { checkKeyCount, maxItems } from "#server/codemode/interpreter/size.ts"
 import { isDataObject, isNullish, SandboxURL, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** A variable or a field. */
+/** A variable or a member. */
 interface Target {
   readonly read: () => Value
   readonly write: (value: Value) => Value
@@ -22,7 +22,7 @@ interface Target {
 export function evaluateAssignmentExpression(machine: Machine, node: AssignmentExpression): Value {
   const { operator, left } = node
   if (operator === "&&=" || operator === "||=" || operator === "??=") return evaluateLogicalAssignment(machine, node)
-  // Before anything of the target is looked at.
+  // Unlike in JavaScript, the value is evaluated before the target.
   const right = machine.evaluateExpression(node.right)
   const target = targetOf(machine, left, "Assignment")
   if (operator === "=") return target.write(right)
@@ -68,7 +68,7 @@ function fieldOf({ object, key }: Member, node: MemberExpression): Target {
     read: () => object[name],
     write: (value) => {
       rejectCircularInsertion(object, value, "Object assignment result", node)
-      // Counting takes long, so it is done about once in 65,000 writes.
+      // Counting the keys is slow, so it happens only about once in 65,000 writes.
       if (Math.random() < 2 ** -16) checkKeyCount(Object.keys(object).length, node)
       return (object[name] = value)
     }

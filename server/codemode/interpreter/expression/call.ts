@@ -1,4 +1,4 @@
-// Calls: what is called decides what happens.
+// Calls of functions, methods and tools.
 
 import type { CallExpression, Expression, SpreadElement } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
@@ -37,7 +37,7 @@ function evaluateCallee(machine: Machine, { callee, optional }: CallExpression) 
   if (!member) return shortCircuit
   const value = readMember(member, callee)
   if (value !== undefined || optional) return value
-  // So the refusal names the method that there isn't.
+  // Calling this reference throws an error that names the missing method.
   const { object, key } = member
   const hasMethods = Array.isArray(object) || isSandboxValue(object) || !["object", "undefined"].includes(typeof object)
   return hasMethods ? new IntrinsicReference(object, String(key)) : undefined

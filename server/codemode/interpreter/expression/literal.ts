@@ -1,4 +1,4 @@
-// Values that are written down: numbers, texts, patterns, arrays, objects.
+// Literals: numbers, strings, templates, regular expressions, arrays and objects.
 
 import type { ArrayExpression, Literal, ObjectExpression, Property, SpreadElement, TemplateLiteral } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"

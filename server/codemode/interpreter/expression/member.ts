@@ -1,4 +1,4 @@
-// Reading members: `value.name` and `value[key]`.
+// Reads members: `value.name` and `value[key]`.
 
 import type { MemberExpression, Node } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
@@ -28,16 +28,19 @@ import {
   type Value
 } from "#server/codemode/interpreter/value.ts"
 
-/** What an optional chain yields from the first missing link on; its end makes undefined of it, so no script holds it. */
+/**
+ * The value of an optional chain that has ended early. It becomes undefined at the end of the chain, so scripts never
+ * see it.
+ */
 export const shortCircuit = new (class OptionalShortCircuit extends Reference {})()
 
 export interface Member {
   readonly object: Value
-  /** A number only where an array is read by one, as nearly every loop does. */
+  /** A number only if an array is accessed by a number, which is fast and happens in most loops. */
   readonly key: string | number
 }
 
-/** Evaluates the object and the key, in this order; undefined where the chain ends early. */
+/** Evaluates first the object and then the key. Returns undefined if an optional chain ends here. */
 export function evaluateMember(evaluator: Evaluator, node: MemberExpression): Member | undefined {
   const object = evaluator.evaluateExpression(node.object)
   if (object === shortCircuit || (node.optional && isNullish(object))) return undefined
@@ -73,7 +76,7 @@ function readStatic(object: Reference, key: string, node: Node): Value {
 
 const isNamespace = (name: string) => name === "Number" || name === "String"
 
-/** `Math.PI`, `Number.MAX_SAFE_INTEGER` and the like. */
+/** Returns constants such as `Math.PI` and `Number.MAX_SAFE_INTEGER`. */
 function constantOf(namespace: string, key: string) {
   const constants = new Map<string, object>([
     ["Math", Math],
@@ -84,7 +87,7 @@ function constantOf(namespace: string, key: string) {
 }
 
 function readProperty(object: Value, key: string): Value {
-  // An array has other names than these only as the result of a pattern.
+  // Arrays have other properties only if they are the result of a regular expression match.
   if (Array.isArray(object) || typeof object === "string")
     return key === "length" || Object.hasOwn(Object(object), key) ? object[key as "length"] : undefined
   if (object instanceof SandboxURL) return readURLAttribute(object, key)
@@ -98,7 +101,7 @@ function readProperty(object: Value, key: string): Value {
 const regexProperties = new Set(["source", "flags", "lastIndex", "global", "ignoreCase", "multiline", "sticky"])
 
 function readURLAttribute({ url }: SandboxURL, key: string): Value {
-  // A view: what is set in it changes the address.
+  // Connected to the URL: changes affect both.
   if (key === "searchParams") return new SandboxURLSearchParams(url.searchParams)
   const value: unknown = Reflect.get(url, key)
   return typeof value === "string" ? value : undefined
@@ -113,7 +116,7 @@ const prototypes = new Map<unknown, object>([
   [SandboxURLSearchParams, URLSearchParams.prototype]
 ])
 
-/** JavaScript's names for them. Whether scripts have this one shows when it is called. */
+/** Whether JavaScript has this method. If the interpreter doesn't support it, calling it throws. */
 export function isMethod(object: Value, key: string) {
   const prototype = isSandboxValue(object) ? prototypes.get(object.constructor) : Object.getPrototypeOf(object)
   return typeof Object.getOwnPropertyDescriptor(prototype, key)?.value === "function"

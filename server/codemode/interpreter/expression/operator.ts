@@ -1,4 +1,4 @@
-// Operators. They take data alone, and work on texts and numbers as JavaScript does.
+// Operators. They accept only data, and convert it as JavaScript does.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
@@ -27,7 +27,7 @@ import {
 
 type Primitive = undefined | null | boolean | number | string
 
-/** The operands may be of any kind of primitive; the types only let the compiler accept the operators. */
+/** The operands can be any primitive values. The types only satisfy the compiler. */
 const operations = new Map<string, (left: number, right: number) => Primitive>([
   ["+", (left, right) => left + right],
   ["-", (left, right) => left - right],
@@ -74,7 +74,8 @@ function requireData(value: Value, what: string, node: Node, isOpaque = contains
 
 function areEqual(left: Value, right: Value, isLoose: boolean, node: Node) {
   const isConverted = isLoose && !isNullish(left) && !isNullish(right) && isObject(left) !== isObject(right)
-  // What they hold matters only then. A loop that asks whether a long list is null would read all of it each time.
+  // Searches the members only if they are converted. Otherwise, comparing a long list with null in a loop would read
+  // the whole list each time.
   const isOpaque = isConverted ? containsOpaqueReference : isReference
   requireData(left, "Binary", node, isOpaque)
   requireData(right, "Binary", node, isOpaque)
@@ -86,7 +87,7 @@ function areEqual(left: Value, right: Value, isLoose: boolean, node: Node) {
 
 const isReference = (value: Value) => value instanceof Reference
 
-/** Dates count as numbers, all other objects as texts. */
+/** Dates are converted to numbers, all other objects to strings. */
 const toPrimitive = (value: Value): Primitive => (value instanceof SandboxDate ? value.time : textOfObject(value))
 
 const textOfObject = (value: Value): Primitive =>

@@ -1,4 +1,4 @@
-// The tool calls of a run, and the promises that stand for them.
+// The tool calls of a run, and their promises.
 
 import type { Node } from "acorn"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
@@ -10,21 +10,21 @@ import { normalizeError } from "#server/codemode/normalize.ts"
 
 const interruptedMessage = "This tool call was interrupted because another value settled a Promise.race first."
 
-/** A script that calls without end waits here, and so does not fill the server's memory. */
+/** A script with more unfinished calls waits here, so that it can't exhaust the server's memory. */
 const MAX_UNFINISHED = 32
 const MAX_NAME_LENGTH = 1000
 
 export class ToolCalls {
   readonly #outside: Outside
   readonly #running = new Map<number, SandboxPromise>()
-  /** Those that the script has not awaited, in the order of their calls. */
+  /** Promises that the script hasn't awaited yet, in the order of their calls. */
   readonly #pending = new Set<SandboxPromise>()
 
   constructor(outside: Outside) {
     this.#outside = outside
   }
 
-  /** Never fails: whatever is wrong with the call rejects its promise. */
+  /** Never throws. If the call is invalid, its promise is rejected. */
   start(path: readonly string[], args: readonly Value[]) {
     const promise = this.#begin(path, args)
     this.#pending.add(promise)
@@ -36,7 +36,7 @@ export class ToolCalls {
     try {
       const name = path.join(".")
       checkTextLength(name.length, "The name of a tool", undefined, MAX_NAME_LENGTH)
-      // Copied now: the script may change them before the call gets its turn.
+      // Copied at once, because the script may change the arguments before the call is sent.
       const copies = copyOut(copyIn([...args], `Arguments for tool '${name}'`, maxArgumentLength), false)
       const promise = new SandboxPromise({ call: this.#outside.startCall(path, copies as unknown[]) })
       this.#running.set(promise.call!, promise)
@@ -46,7 +46,7 @@ export class ToolCalls {
     }
   }
 
-  /** Waits until it has an outcome. */
+  /** Waits for the promise's outcome. */
   observe(promise: SandboxPromise): Outcome {
     this.#pending.delete(promise)
     while (!promise.outcome) this.#receive(true)
@@ -59,7 +59,10 @@ export class ToolCalls {
     throw outcome.status === "rejected" ? outcome.error : new InterpreterRuntimeError(interruptedMessage, node)
   }
 
-  /** The first of them to have an outcome, or the first in order of those that have one already. */
+  /**
+   * Returns the first promise that settles. If some have already settled, returns the first of these in the given
+   * order.
+   */
   first(promises: readonly SandboxPromise[]) {
     while (this.#receive(false));
     for (;;) {
@@ -69,14 +72,14 @@ export class ToolCalls {
     }
   }
 
-  /** A call that has ended in the meantime keeps its outcome. */
+  /** A call that has already ended keeps its outcome. */
   cancel(promise: SandboxPromise) {
     if (promise.call === undefined) return
     if (!promise.outcome) this.#outside.cancelCall(promise.call)
     this.observe(promise)
   }
 
-  /** At the end of a run: waits for all that was never awaited, and fails with the first failure among it. */
+  /** Called at the end of a run. Waits for all calls that were not awaited, and throws the first unhandled error. */
   drain() {
     for (const promise of this.#pending) {
       const outcome = this.observe(promise)

@@ -1,4 +1,4 @@
-// `Promise.all` and its relatives. Every call already runs when it gets here, so they only wait.
+// `Promise.all` and the other static methods. All calls are already running, so these only wait for them.
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError, ProgramThrow } from "#server/codemode/diagnostic.ts"
@@ -44,7 +44,7 @@ function promisesOf(value: Value, name: string, node: Node) {
       node
     )
   }
-  // Whoever catches the failure of one has dealt with them all.
+  // Rejections are handled by whoever awaits the combined result, so `drain` must not report them.
   for (const promise of promises) promise.isHandled = true
   return promises
 }
@@ -57,7 +57,7 @@ function settled(calls: ToolCalls, promise: SandboxPromise, node: Node) {
   }
 }
 
-/** The calls that lose are cancelled, unlike in JavaScript. */
+/** Unlike in JavaScript, the calls that lose are cancelled. */
 function race(calls: ToolCalls, promises: SandboxPromise[], node: Node) {
   if (promises.length === 0)
     throw new InterpreterRuntimeError(

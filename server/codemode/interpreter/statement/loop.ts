@@ -31,7 +31,8 @@ export const evaluateFor = (machine: Machine, { init, test, update, body }: ForS
     if (init?.type === "VariableDeclaration") machine.evaluateStatement(init)
     else if (init) machine.evaluateExpression(init)
     const loop = machine.scope
-    // A function made in the body keeps the variables of its own pass. Nothing else can tell the passes apart.
+    // Functions in the body capture the variables of their own iteration, so these are copied. Without functions,
+    // nothing can observe the difference.
     const isCopied = init?.type === "VariableDeclaration" && init.kind !== "var" && makesFunction(body)
 
     while (!test || machine.evaluateExpression(test)) {
@@ -62,7 +63,7 @@ function makesFunction(node: object): boolean {
 
 export function evaluateForOf(machine: Machine, node: ForOfStatement): Completion {
   if (node.await) throw new InterpreterRuntimeError("for await...of is not supported.", node)
-  // An array is walked as it is, so that items added on the way are visited.
+  // Arrays are not copied, so that items which the body adds are visited too.
   const value = machine.evaluateExpression(node.right)
   const items = Array.isArray(value) ? value : spreadItems(value)
   if (!items)

@@ -51,7 +51,7 @@ export function evaluateStatement(machine: Machine, node: Statement): Completion
     case "ThrowStatement":
       throw new ProgramThrow(machine.evaluateExpression(node.argument))
     case "EmptyStatement":
-    case "FunctionDeclaration": // declared when its block began
+    case "FunctionDeclaration": // already declared at the start of its block
       return "none"
     default:
       throw unsupportedSyntax(node)
@@ -75,7 +75,7 @@ export function hoistFunctions(machine: Machine, statements: readonly { type: st
   }
 }
 
-/** `var` too holds only in the block that it stands in. */
+/** Unlike in JavaScript, `var` is limited to its block. */
 function declareVariables(machine: Machine, { declarations, kind }: VariableDeclaration) {
   for (const node of declarations) {
     const value = node.init ? machine.evaluateExpression(node.init) : undefined

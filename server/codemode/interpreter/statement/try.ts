@@ -4,7 +4,7 @@ import type { Completion, Machine } from "#server/codemode/interpreter/evaluator
 import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
 import { inScope } from "#server/codemode/interpreter/scope.ts"
 
-/** A script that is stopped from outside ends with its thread, so no clause of it runs then. */
+/** If a script is stopped from outside, its thread ends, and no catch or finally clause runs. */
 export function evaluateTry(machine: Machine, { block, handler, finalizer }: TryStatement): Completion {
   const end = attempt(() => {
     try {
@@ -18,7 +18,7 @@ export function evaluateTry(machine: Machine, { block, handler, finalizer }: Try
   return last === "none" ? end() : last
 }
 
-/** Keeps back how it ended, also a failure. */
+/** Returns a function that returns the result, or throws the error. */
 function attempt<Result>(work: () => Result) {
   try {
     const result = work()

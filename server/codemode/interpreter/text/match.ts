@@ -1,9 +1,9 @@
-// What a pattern has found, as a value.
+// Converts the matches of a regular expression to values.
 
 import { isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { newObject, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** The match and its captures, with `index` and `groups` as in JavaScript. */
+/** Returns an array with the match and its captures. It has `index` and `groups` as in JavaScript. */
 export const matchToValue = (match: RegExpExecArray): Value[] =>
   Object.assign(Array.from(match), {
     index: match.index,

@@ -1,4 +1,4 @@
-// The methods of texts.
+// The methods of strings.
 
 import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
@@ -13,7 +13,7 @@ import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts
 
 type Kind = "text" | "number"
 
-/** JavaScript's own methods, by the arguments that they take. */
+/** Methods that are passed on to JavaScript, with the types of their arguments. */
 const methods = {
   at: ["number"],
   charAt: ["number"],
@@ -88,7 +88,7 @@ function invokeHostMethod(text: string, name: keyof typeof methods, args: Value[
 
 function resultLength(text: string, name: string, count: number) {
   if (name === "repeat") return text.length * count
-  // One character can become eighteen.
+  // Normalization can turn one character into eighteen.
   if (name === "normalize") return text.length * 4
   return name === "padStart" || name === "padEnd" ? count : 0
 }

@@ -3,7 +3,7 @@ import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { compilePattern, invalidPattern } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
 
-/** A text acts as the source of a pattern. `flags` are for it alone: an expression has its own. */
+/** Converts an argument to a regular expression. `flags` apply only to a string. */
 export function toHostRegex(pattern: Value, method: string, node: Node, flags = "") {
   if (pattern instanceof SandboxRegExp) return pattern.regex
   if (typeof pattern !== "string") {

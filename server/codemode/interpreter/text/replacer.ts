@@ -1,5 +1,5 @@
-// `replace` and `replaceAll`. First all matches are found, then each gets its replacement: a function of the script that
-// uses the same expression can't disturb the search, and the length of the result is known before it is made.
+// `replace` and `replaceAll`. All matches are found before the first replacement. A callback that uses the same regular
+// expression can't disturb the search, and the length of the result is checked before it is built.
 
 import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
@@ -20,7 +20,7 @@ interface Match {
   readonly groups: DataObject | undefined
 }
 
-/** With a function of the script. */
+/** Replaces with the results of a function. */
 export function invokeStringReplacer(evaluator: Evaluator, text: string, name: Method, args: Value[], node: Node) {
   const callback = applyCollectionCallback(evaluator, args[1], `String.${name}`, node)
   return replaceMatches(text, name, args[0], node, ({ matched, captures, offset, groups }) => {
@@ -29,7 +29,7 @@ export function invokeStringReplacer(evaluator: Evaluator, text: string, name: M
   })
 }
 
-/** With a text, in which `$&`, `$1` and the like stand for parts of the match. */
+/** Replaces with a template, in which `$&`, `$1` and similar patterns stand for parts of the match. */
 export function replaceWithTemplate(text: string, name: Method, pattern: Value, template: string, node: Node) {
   return replaceMatches(text, name, pattern, node, (match) => expand(template, text, match))
 }
@@ -76,7 +76,7 @@ const expand = (template: string, text: string, { matched, captures, offset, gro
     if (sign === "`") return text.slice(0, offset)
     if (sign === "'") return text.slice(offset + matched.length)
     if (name !== undefined) return groups ? String(groups[name] ?? "") : whole
-    // `$10` is the first capture and a zero where there are fewer than ten.
+    // With fewer than ten captures, `$10` means the first capture followed by a zero.
     for (const length of [2, 1]) {
       const number = Number(digits!.slice(0, length))
       if (number > 0 && number <= captures.length) return (captures[number - 1] ?? "") + digits!.slice(length)

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest"
 import { runScript } from "#test/script.ts"
 
-it("replaces as JavaScript does", () => {
+it("replaces text as JavaScript does", () => {
   const patterns = ["'.'", "/(a)(?<n>b)?/", "/(a)(b)?/g", "/(?:)/g", "/$/", "/B/gi"]
   const templates = ["[$&$1$2$3$10$01]", "$$$`$'", "$<n>$<m>", "$", "$0", "{}"]
   const cases = ["replace", "replaceAll"].flatMap((method) =>

@@ -31,7 +31,7 @@ test("bytes are decoded within the limit", () => {
   expect(() => artifactBytes({ type: "binary", content: undecodable, encoding: "base64" })).toThrow("size")
 })
 
-test("JSON is printed in its three forms, or not at all", async () => {
+test("JSON, JSON Lines and JSON with comments are indented, and anything else is rejected", async () => {
   expect(await artifactJSON("[1]\r\n\r\n \n2\n", "a.ndjson")).toBe("[\n  1\n]\n\n2")
   expect(await artifactJSON("[1, /* 注 */]", "a.JSONC")).toBe("[\n  1\n]")
   await expect(artifactJSON("[1", "a.jsonc")).rejects.toThrow("json")
@@ -39,7 +39,7 @@ test("JSON is printed in its three forms, or not at all", async () => {
   await expect(artifactJSON("[1,]", "a.json")).rejects.toThrow(SyntaxError)
 })
 
-test("a title over a table takes the room of all its columns, and makes the first one wide only where that is too little", () => {
+test("a table's title spans all columns, and widens the first one only if they are too narrow", () => {
   const widthsOf = (...rows: string[][]) => columnWidths({ name: "", rows, cut: false })
   const title = ["六个样地的水位与底栖动物密度"]
   const heads = ["日期", "样地", "水位", "密度"]

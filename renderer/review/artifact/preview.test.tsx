@@ -264,7 +264,7 @@ describe("what is made of a file", () => {
   test.for([
     ["a.log", Uint8Array.from([...bytesOf("引言与方法"), 0xe4, 0x0a]), "引言与方法\uFFFD\n"],
     ["a.json", "[110101199003071234,1.50]", "[\n  110101199003071234,\n  1.50\n]"]
-  ] as const)("the text of %s is not falsified", async ([path, file, text]) => {
+  ] as const)("the text of %s is decoded without loss", async ([path, file, text]) => {
     expect(await prepare(path, file)).toEqual({ type: "text", text })
   })
 
@@ -295,11 +295,11 @@ describe("what is made of a file", () => {
     ['a,"b,\r\n""c""",\r\n\n1', [["a", 'b,\r\n"c"', ""], [""], ["1"]]],
     ['5" disk,"never closed,x', [['5" disk', '"never closed', "x"]]],
     ["", []]
-  ] as const)("the rows of %j", ([text, rows]) => {
+  ] as const)("%j is split into rows", ([text, rows]) => {
     expect([...delimitedRows(text, ",")]).toEqual(rows)
   })
 
-  test("markdown has coloured code, formulas and the head of a manuscript", async () => {
+  test("markdown is shown with highlighted code, formulas and the manuscript's YAML header", async () => {
     const text = "---\n标题: 论文\n---\n# 标题\n\n$x^2$\n\n```LaTeX\n\\section{引言}\n```"
     const { body, texts } = await frameOf("a.md", text)
     expect([texts("h1, h2"), texts("math msup")]).toEqual([["标题"], ["x2"]])
@@ -325,15 +325,12 @@ describe("what is made of a file", () => {
     ["方法.md", "第一章", "zh-Hans"],
     ["目次.html", `<html lang="ja">目次</html>`, "ja"],
     ["method.md", "Chapter 1", ""]
-  ] as const)(
-    "the language of %s, which chooses a font for what the file's own lacks",
-    async ([path, text, language]) => {
-      const { body } = await frameOf(path, text)
-      expect(body.ownerDocument.documentElement.lang).toBe(language)
-    }
-  )
+  ] as const)("the language of %s is set, which selects the fallback font", async ([path, text, language]) => {
+    const { body } = await frameOf(path, text)
+    expect(body.ownerDocument.documentElement.lang).toBe(language)
+  })
 
-  test("a page keeps its styles and loses what the policy would not stop", async () => {
+  test("an HTML page keeps its styles and loses whatever the policy would not stop", async () => {
     const link = `<link rel="preconnect" href="https://a.test">`
     const html = `<head><style>p{color:red}</style>${link}<meta http-equiv="refresh" content="0;url=https://a.test"></head>
       <iframe srcdoc='${link}'></iframe><a href="https://a.test">链接</a><svg><a xlink:href="https://a.test"/></svg>`

@@ -52,7 +52,7 @@ async function show(saved: LineComment[] = [], lines = 2000) {
   return { comments, want, number }
 }
 
-test("a comment is written, moved, given a file, edited and deleted", async () => {
+test("a comment can be written, moved, given a file mention, edited and deleted", async () => {
   const { comments, number } = await show()
   await page.getByText("第 2 段", { exact: true }).hover()
   await page.getByRole("button", { name: "添加批注" }).click()

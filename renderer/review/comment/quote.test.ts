@@ -4,7 +4,7 @@ import { quoteDiff, quoteLines } from "#renderer/review/comment/quote.ts"
 import { fileDiffFromPatch, fileDiffWithin } from "#renderer/review/diff/patch.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 
-/** One letter a line. */
+/** Puts each letter on a line of its own. */
 const text = (letters: string) => letters.replaceAll(/./g, "$&\n")
 const old = (start: number, end = start): SelectedLineRange => ({ start, end, side: "deletions" })
 const before = "abcdefghijklmnopqrst"
@@ -17,7 +17,7 @@ test.for<[string, string, SelectedLineRange, [number, number] | undefined, strin
   ["from a removed line to a new one", "ZZabXYefghijklmnopqrst", { ...old(3, 6), endSide: "additions" }, [5, 6], "c"],
   ["new lines", "abcdefghijklmnXYopqrst", { start: 15, end: 16, side: "additions" }, [15, 16], "X\nY"],
   ["a file without lines", "", old(2), undefined, "b"]
-])("the agent is told the present lines for %s", ([, after, range, lines, preview]) => {
+])("the prompt gets the present line numbers of %s", ([, after, range, lines, preview]) => {
   const patch = createTwoFilesPatch("a.md", "a.md", text(before), text(after), "", "", { context: 3 })
   const selection = lines && { start: lines[0], end: lines[1] }
   expect(quoteDiff(fileDiffWithin("a.md", patch, text(after))!, range)).toMatchObject({ selection, preview })

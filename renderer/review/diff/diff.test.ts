@@ -38,7 +38,7 @@ test.for([
   [`${header}@@ -5,2 +5,2 @@\n-甲\n+乙\n 丙\n`, undefined],
   [`${header}${hunk}@@ -9 +9 @@\n-丁\n+戊\n`, undefined],
   [hunk, undefined]
-] as const)("the whole texts of %j", ([patch, texts]) => {
+] as const)("the old and the new text of %j", ([patch, texts]) => {
   expect(completePatchContents(patch)).toEqual(texts)
 })
 
@@ -57,7 +57,7 @@ test.for([
   [8, hunk],
   [9, `${hunk}@@ -9,0 +9,1 @@ 节\n+丁\n`],
   [11, `${hunk}@@ -9 +9,2 @@ 节\n+丁\n 戊\n`]
-] as const)("the first %i lines of a patch are a patch", ([count, head]) => {
+] as const)("the first %i lines of a patch are a valid patch", ([count, head]) => {
   expect(patchHead(`${header}${hunk}@@ -9 +9,2 @@ 节\n+丁\n 戊\n`, count)).toBe(header + head)
 })
 
@@ -70,6 +70,6 @@ test.for([
   [`${header}@@ -1,2 +0,0 @@\n-一\n-二\n`, "", "一\n二\n"],
   [changeOfLine2, "零\n一\n贰\n三\n", undefined],
   [changeOfLine2, "一\n贰\n", undefined]
-] as const)("the patch %j is made whole with the text %j", ([patch, after, before]) => {
+] as const)("the patch %j is completed with the text %j", ([patch, after, before]) => {
   expect(fileDiffWithin("a.md", patch, after)?.deletionLines.join("")).toBe(before)
 })

@@ -61,7 +61,7 @@ test("find reaches a line far outside the drawn rows and marks exactly the word"
   expect(CSS.highlights.has("kestrune-find-current")).toBe(false)
 })
 
-test("find opens in the viewer beside whose button the focus is", async () => {
+test("Ctrl+F searches the viewer next to the focused button", async () => {
   const drawn = [vi.fn(), vi.fn()]
   const [card, chapter] = [text("摘要\n"), text("奉天\n")]
   await mount(() => (
@@ -163,7 +163,7 @@ async function copied() {
   return question.element()
 }
 
-test("selected text is copied whole, also where its rows are no longer drawn", async () => {
+test("selected text is copied completely, even if some of its rows are no longer rendered", async () => {
   const contents = lines(3000)
   const [selected, select] = createSignal<SelectedLineRange | null>(null)
   const onLineSelected = vi.fn(select)
@@ -200,7 +200,7 @@ test("selected text is copied whole, also where its rows are no longer drawn", a
   await expect.poll(() => onLineSelected).toHaveBeenLastCalledWith({ start: 3, end: 1003 })
 })
 
-test("the old and the new text of a long change are copied whole", async () => {
+test("both texts of a long change are copied completely", async () => {
   const { all, scroller } = await show({ mode: "diff", before: text("旧\n"), after: text(lines(2000)) })
   await userEvent.click(all('[data-line="1"]')[0]!)
   scroller.scrollTo(0, 24 * 1000)
@@ -215,7 +215,7 @@ test("a change at the end of a long paragraph is shown with its words marked", a
   await expect.poll(() => all("[data-diff-span]").map((span) => span.textContent)).toEqual(["feeling", "deed"])
 })
 
-test("new contents and annotations reach the view, and leave the keyboard where it is", async () => {
+test("new contents and annotations are shown, and the focus stays where it is", async () => {
   const [contents, setContents] = createSignal("甲\n")
   const field = document.createElement("input")
   const [notes, setNotes] = createSignal([{ lineNumber: 1, metadata: "" }])
@@ -239,7 +239,7 @@ test("new contents and annotations reach the view, and leave the keyboard where 
   await expect.poll(() => onRendered).toHaveBeenCalledTimes(2)
 })
 
-test("LaTeX is coloured", async () => {
+test("LaTeX is highlighted", async () => {
   const { all } = await show({ mode: "diff", before: text(""), after: text("见~\\cite{a}\n") })
   await expect.poll(() => all('[style*="--qv-code-command"]').length).toBeGreaterThan(0)
 })
@@ -262,12 +262,12 @@ test.for([
   [{ path: "图.gif", current: { ...pixel, content: "AAAA" } }, "无法加载图片。"],
   [{ path: "访谈.m4a", readFile: () => Promise.reject(new Error("gone")) }, "无法加载音频。"],
   [{ path: "数据/面板.dta", current: { type: "binary", content: "" } }, "数据/面板.dta 是二进制文件"]
-] as const)("what can't be shown says why: %j", async ([media, notice]) => {
+] as const)("a file that can't be shown gives the reason: %j", async ([media, notice]) => {
   await mount(() => <File mode="text" file={text("")} media={media} />)
   await expect.element(page.getByText(notice, { exact: false })).toBeVisible()
 })
 
-test("a drawing stands below its source, on white also in the dark, and a sound can be played", async () => {
+test("an SVG is shown below its source, on white also in the dark theme, and a sound can be played", async () => {
   document.documentElement.style.colorScheme = "dark"
   onTestFinished(() => void document.documentElement.style.removeProperty("color-scheme"))
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><text>图</text></svg>'

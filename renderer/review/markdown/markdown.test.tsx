@@ -269,7 +269,7 @@ test("a copied formula is its source, whether all or a piece of it was selected"
   await expect.poll(view.markup).toBe(drawn)
 })
 
-test("new words stand plain in their paragraph while the conversion is late", async () => {
+test("new words are shown unformatted in their paragraph until they are converted", async () => {
   const view = await show("**甲**")
   await expect.poll(() => view.texts("strong")).toEqual(["甲"])
   const { parseMarkdown } = markdownClient
@@ -300,7 +300,7 @@ test("an answer goes on formatted after its worker was terminated", async () => 
   expect(new Set(post.mock.contexts).size).toBe(2)
 })
 
-test("a long text that is shown again has its height at once, and only what is near the screen is laid out", async () => {
+test("a long text that is shown again has its full height at once, and only what is near the screen is laid out", async () => {
   const paragraph = (index: number) =>
     `第 ${index} 段，${"其中".repeat(index)} $x_{${index}}$。\n\n$$\\frac{${index}}{2}$$`
   const text = Array.from({ length: 60 }, (_, index) => paragraph(index)).join("\n\n")

@@ -1,7 +1,7 @@
 import { createSignal, createUniqueId, type JSX, Match, Switch } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
-import type { ChangeKind } from "#renderer/review/panel/kinds.ts"
+import type { ChangeKind } from "#renderer/review/panel/review-files.ts"
 import type { ReviewPanelV2State } from "#renderer/review/panel/review-panel-state.ts"
 import { SessionReviewV2Sidebar } from "#renderer/review/panel/sidebar.tsx"
 import { SessionFileListV2 } from "#renderer/review/tree/file-tree-list.tsx"
@@ -11,14 +11,14 @@ interface ChangedFilesProps {
   state: ReviewPanelV2State
   title: JSX.Element
   stats: JSX.Element
-  /** Those that match the filter. */
+  /** Files that match the filter. */
   files: readonly string[]
   kinds: ReadonlyMap<string, ChangeKind>
   active: string | undefined
   onSelectFile: (path: string) => void
 }
 
-/** The changed files as a tree or, while they are filtered, as a list that the filter's keys move in. */
+/** Shows the changed files as a tree or, while they are filtered, as a list in which the filter's keys move. */
 export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
   const [{ t }, listID] = [useI18n(), createUniqueId()]
   const [chosen, setChosen] = createSignal<string>()

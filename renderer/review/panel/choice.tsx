@@ -8,10 +8,10 @@ import "./choice.css"
 
 export type DiffStyle = "unified" | "split"
 
-/** For controls that are used all the time, and whose hints would only be in the way. */
+/** Delays the tooltips of controls that are used all the time. */
 export const HINT_DELAY_MS = 2000
 
-/** Shows nothing where there is no room for both layouts. */
+/** Renders nothing if there is no room for both layouts. */
 export function DiffStyleChoice(props: { value: DiffStyle; onChange: ((style: DiffStyle) => void) | undefined }) {
   const { t } = useI18n()
   return (

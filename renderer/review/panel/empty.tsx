@@ -3,7 +3,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import "./empty.css"
 
-/** Nothing has changed, nothing since the last turn began, or nobody knows what that turn has changed. */
+/** Tells that nothing has changed, at all or since the last turn began, or that the last turn's changes are unknown. */
 export function SessionReviewEmptyChangesV2(props: { reason: "changes" | "turn" | "unrecorded" }) {
   const { t } = useI18n()
   return (
@@ -17,7 +17,7 @@ export function SessionReviewEmptyChangesV2(props: { reason: "changes" | "turn" 
   )
 }
 
-/** Stands where there are no lines to show. */
+/** Shown in place of a file's lines. */
 export const ReviewNotice = (props: ParentProps<{ icon: JSX.Element; title: string; description: string }>) => (
   <div data-component="review-notice">
     {props.icon}

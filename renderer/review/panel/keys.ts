@@ -1,6 +1,6 @@
 import { isComposing } from "#renderer/kit/keyboard.ts"
 
-/** The keys of a filter field above a flat list of files. The highlight stops at both ends. */
+/** Handles the keys of a filter field above a list of files. The highlight stops at both ends. */
 export function applyFileListKeyDown(
   event: KeyboardEvent,
   files: readonly string[],

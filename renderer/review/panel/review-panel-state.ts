@@ -21,7 +21,7 @@ export function createReviewPanelV2State() {
     toggleSidebar: () => update((draft) => (draft.sidebarOpened = !draft.sidebarOpened)),
     sidebarWidth: () => stored.sidebarWidth,
     resizeSidebar: (width: number) => update((draft) => (draft.sidebarWidth = clamp(width))),
-    /** The stored width arrives without an animation. */
+    /** Off until the stored width is loaded, which is applied without an animation. */
     sidebarTransition: () => ready(),
     filter,
     setFilter: (text: string) => void setFilter(text),

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
 import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
-import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
-import { filterFiles, inTreeOrder } from "#renderer/review/panel/review-files.ts"
+import { filterFiles, inTreeOrder, reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
 
 test.for([
   [{ key: "ArrowDown" }, undefined, "highlight a"],

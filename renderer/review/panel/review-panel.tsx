@@ -1,4 +1,4 @@
-// The review of changed files, one at a time.
+// Reviews the changed files one at a time.
 
 import { useLocale } from "@kobalte/core/i18n"
 import { For, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
@@ -15,7 +15,7 @@ interface ReviewProps {
   files: readonly string[]
   activeFile: string | undefined
   onSelectFile: (path: string) => void
-  /** These two move into the toolbar while the sidebar is closed. */
+  /** The title and the stats move into the toolbar while the sidebar is closed. */
   title: JSX.Element
   stats: JSX.Element
   sidebar: JSX.Element
@@ -39,7 +39,7 @@ export function SessionReviewV2(props: ReviewProps) {
   return (
     <SessionFilePanelV2
       sidebar={props.sidebar}
-      // Without the sidebar only the toolbar offers the other modes, also when this one has no changes.
+      // Without the sidebar, only the toolbar leads to the other modes, even if this one has no changes.
       toolbar={props.hasDiffs || !props.sidebarOpen}
       toolbarStart={
         <>
@@ -96,7 +96,7 @@ export function SessionReviewV2(props: ReviewProps) {
   )
 }
 
-/** The left and right arrows go round the files from anywhere on the page where they mean nothing else. */
+/** The left and right arrow keys step through the files, unless the focused element needs them itself. */
 function createFileNavigation(props: ReviewProps) {
   const { direction } = useLocale()
   const rightward = () => (direction() === "rtl" ? -1 : 1)
@@ -112,7 +112,7 @@ function createFileNavigation(props: ReviewProps) {
     step(offset * rightward())
   }
 
-  // On the window, so that every handler of the document has had its turn.
+  // On the window, so that all handlers on the document run first.
   window.addEventListener("keydown", onKeyDown)
   onCleanup(() => window.removeEventListener("keydown", onKeyDown))
   return { index, step, rightward }

@@ -28,7 +28,7 @@ interface SidebarProps extends FilterProps, ParentProps {
   transition?: boolean | undefined
 }
 
-/** The children scroll by themselves. */
+/** The children must scroll by themselves. */
 export function SessionReviewV2Sidebar(props: SidebarProps) {
   return (
     <Show when={props.open}>

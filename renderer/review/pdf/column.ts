@@ -1,4 +1,4 @@
-// The pages of a PDF below each other in a scroller. What is being read stays put when their width or the file changes.
+// Lays out a PDF's pages below each other in a scroller. The text in view stays there when the width or file changes.
 
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
 import { batch, createComputed, createEffect, createMemo, createSignal, on } from "solid-js"
@@ -9,9 +9,9 @@ import { layOutPages, PAGE_GAP, type PageSize } from "#renderer/review/pdf/layou
 import { createPictures } from "#renderer/review/pdf/pictures.ts"
 
 const A4: PageSize = { width: 595.28, height: 841.89 }
-/** With the two that are being drawn and the one on which the reader measures text, ten canvases. */
+/** Ten canvases in all, with the two that are being drawn and the one on which PDF.js measures text. */
 const MAX_PICTURES = 7
-/** In pixels. */
+/** Half the height of a line of text, in pixels. */
 const HALF_LINE = 5
 
 type Pointer = Pick<MouseEvent, "clientX" | "clientY">
@@ -19,9 +19,9 @@ type Pointer = Pick<MouseEvent, "clientX" | "clientY">
 export type PdfColumn = ReturnType<typeof createPdfColumn>
 
 export function createPdfColumn(input: {
-  /** Nothing once it is closed: the pages then keep their places, and those in view a still picture. */
+  /** Undefined once the file is closed. The pages then keep their places, and those in view a still picture. */
   pdf: () => PDFDocumentProxy | undefined
-  /** `room` is the width at which a page would just fit. */
+  /** Returns the width of a page. `room` is the width at which it just fits. */
   pageWidth: (room: number) => number
 }) {
   let scroller!: HTMLElement
@@ -29,11 +29,11 @@ export function createPdfColumn(input: {
   const pdf = createMemo(input.pdf)
   const { size, observe } = createElementSize()
   const isShown = createMemo(() => size().width > 0)
-  /** A hidden scroller keeps its size, and with it its pictures. */
+  /** A hidden scroller keeps its last size, and so its pictures. */
   const view = createMemo<PageSize>((last) => (isShown() ? size() : last), { width: 0, height: 0 })
   const width = createMemo(() => Math.floor(input.pageWidth(Math.max(0, view().width - 2 * PAGE_GAP))))
 
-  // A page is measured when it is needed. Until then it is taken to be like the first, or as the last file had it.
+  // Pages are measured when needed. Until then, a page has its size in the last file, or that of page 1.
   const [measured, setMeasured] = createSignal<ReadonlyMap<number, PageSize>>(new Map())
   const sizeOf = (page: number) => measured().get(page) ?? measured().get(1) ?? A4
   const count = createMemo<number>((last) => pdf()?.numPages ?? last, 0)
@@ -45,7 +45,7 @@ export function createPdfColumn(input: {
   )
   const scaleOf = (page: number) => width() / sizeOf(page).width
 
-  /** The place at the scroller's upper edge. The scroll offset follows from it, not the other way round. */
+  /** The place at the scroller's upper edge. The scroll offset is derived from it, not the other way round. */
   const [place, setPlace] = createSignal(1)
   const top = createMemo(() => Math.max(0, Math.min(layout().yOf(place()), layout().height - view().height)))
   const near = createMemo(
@@ -68,14 +68,14 @@ export function createPdfColumn(input: {
     if (page && file === pdf()) noteSize(page)
   }
 
-  /** A third of the way down, where the eye rests. */
+  /** Scrolls a point to a third of the way down, where the eye rests. */
   function showPoint({ page, x, y }: PdfPoint) {
     setPlace(layout().placeAt(layout().topOf(page) + y * scaleOf(page) - view().height / 3))
     const left = x * scaleOf(page)
     if (left < scroller.scrollLeft || left > scroller.scrollLeft + view().width) scroller.scrollLeft = left - PAGE_GAP
   }
 
-  /** Nothing beside and between the pages. */
+  /** Returns undefined beside and between the pages. */
   function pointAt({ clientX, clientY }: Pointer): PdfPoint | undefined {
     const frame = sheet.getBoundingClientRect()
     const page = layout().pageAt(clientY - frame.top)
@@ -84,7 +84,7 @@ export function createPdfColumn(input: {
     return { page, x: x / scaleOf(page), y: y / scaleOf(page) }
   }
 
-  /** What `showPoint` would have put where it is now; on an empty part of a page, the end of the text above it. */
+  /** The inverse of `showPoint`. On an empty part of a page, it returns the end of the text above. */
   function pointInView() {
     const { left, top, width, height } = scroller.getBoundingClientRect()
     const middle = { clientX: left + width / 2, clientY: top + height / 3 + HALF_LINE }
@@ -94,7 +94,7 @@ export function createPdfColumn(input: {
     return pointAt({ ...middle, clientY: Math.min(middle.clientY, end) })
   }
 
-  /** What lies under the pointer is still there after `resize` has changed the width of the pages. */
+  /** Keeps the point under the pointer in place while `resize` changes the width of the pages. */
   function keepInPlace({ clientX, clientY }: Pointer, resize: () => void) {
     const before = sheet.getBoundingClientRect()
     const pointed = layout().placeAt(clientY - before.top)
@@ -108,13 +108,13 @@ export function createPdfColumn(input: {
   }
 
   function followScroll() {
-    // A hidden element reports 0, and one that has just returned reports where it was before.
+    // A hidden element reports 0, and one that has just reappeared reports its old offset.
     if (isShown() && scroller.clientWidth > 0) setPlace(layout().placeAt(scroller.scrollTop))
   }
 
   createComputed(on(pdf, () => void measure(1)))
   createEffect(() => {
-    // Setting the same offset again would cut a smooth scroll short.
+    // Setting the same offset again would interrupt a smooth scroll.
     const wanted = layout().yOf(place())
     if (isShown() && Math.abs(scroller.scrollTop - wanted) >= 1) scroller.scrollTop = wanted
   })

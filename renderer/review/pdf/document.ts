@@ -1,4 +1,4 @@
-// Loading of PDF files. Their scripts, forms and links stay dead: only pictures and text are drawn.
+// Opens PDF files. Their scripts, forms and links stay inactive: only pictures and text are drawn.
 
 import { getDocument, GlobalWorkerOptions, PDFWorker, VerbosityLevel } from "pdfjs-dist"
 // oxlint-disable-next-line import/default -- with "?url" the default export is the address
@@ -6,7 +6,7 @@ import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url"
 
 const MAX_PAGES = 10_000
 
-/** The reader mends or passes over much that is odd in papers, and would warn of each. */
+/** PDF.js repairs or ignores much that is odd in papers, and would log a warning for each case. */
 const { ERRORS: verbosity } = VerbosityLevel
 
 GlobalWorkerOptions.workerSrc = workerAddress
@@ -17,7 +17,7 @@ export type HeldWorker = ReturnType<typeof holdPdfWorker>
 
 let shared: { worker: PDFWorker; holders: number } | undefined
 
-/** One worker for all files of those who hold it. It costs as much memory as a paper, and ends with its last holder. */
+/** Returns a worker that all its holders share. It takes as much memory as a paper, and ends with its last holder. */
 export function holdPdfWorker() {
   const held = (shared ??= { worker: new PDFWorker({ verbosity }), holders: 0 })
   const { worker } = held
@@ -27,21 +27,21 @@ export function holdPdfWorker() {
     async release() {
       if (--held.holders > 0) return
       shared = undefined
-      // One that is still starting would reject.
+      // Destroying a worker that is still starting would cause an unhandled rejection.
       await Promise.allSettled([worker.promise])
       worker.destroy()
     }
   }
 }
 
-/** Rejects with the message "password" or "size", or with the reader's error. Without a worker it has its own. */
+/** Rejects with the message "password" or "size", or with PDF.js's own error. Starts a worker unless one is given. */
 export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
   const task = getDocument({
     ...(worker && { worker }),
     verbosity,
-    // The worker takes the buffer away.
+    // Copied, as the buffer is transferred to the worker.
     data: bytes.slice(),
-    // Without the character maps, Chinese in a font that the file does not embed vanishes.
+    // Without the character maps, Chinese text is missing if the file doesn't embed its font.
     cMapUrl: asset("cmaps"),
     standardFontDataUrl: asset("standard_fonts"),
     wasmUrl: asset("wasm"),

@@ -1,34 +1,33 @@
 import { type PDFPageProxy, TextLayer } from "pdfjs-dist"
 import "./draw.css"
 
-/** Beyond it a page is drawn less sharp, or a poster at 300 % would take a gigabyte. */
+/** Larger pages are drawn less sharply, or a poster at 300 % would take a gigabyte. */
 const MAX_CANVAS_PIXELS = 16_000_000
-/** A narrower page is drawn larger than it is shown: thin strokes would vanish, and with them the whole of a 一. */
+/** Narrower pages are drawn at twice their size: thin strokes would vanish, and with them the whole of a 一. */
 const LEGIBLE_WIDTH = 600
 
 /**
- * The picture of a page, `width` CSS pixels wide. It is finished before it is handed over, so the previous one can stay
- * until then; it stretches to fill a positioned parent. The selectable text over it follows: nobody selects in the first
- * moment, and she would see the page that much later.
+ * Returns the finished picture of a page, `width` CSS pixels wide, so that the previous one can stay until then. It
+ * fills a positioned parent. The selectable text over it is added later, as it would delay the picture.
  */
 export async function drawPage(page: PDFPageProxy, width: number, signal: AbortSignal) {
   signal.throwIfAborted()
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
-  // As the layout has it: a canvas that is stretched by a single pixel loses strokes halfway down the page.
+  // Rounded as in the layout: a canvas that is stretched by a single pixel loses strokes halfway down the page.
   const height = Math.round(viewport.height)
   const wanted = width < LEGIBLE_WIDTH ? 2 : devicePixelRatio
   const density = Math.min(wanted, 2, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)))
   const canvas = document.createElement("canvas")
   canvas.width = Math.floor(width * density)
   canvas.height = Math.floor(height * density)
-  // PDF.js then draws with the same one. Letters that are fitted to the pixels lose thin strokes: an e becomes a c.
+  // PDF.js draws with the same context. Letters fitted to the pixel grid would lose thin strokes: an e becomes a c.
   const context = canvas.getContext("2d", { alpha: false, willReadFrequently: true })
   if (context) context.textRendering = "geometricPrecision"
   const container = document.createElement("div")
 
   const transform = [canvas.width / viewport.width, 0, 0, canvas.height / viewport.height, 0, 0]
   const picture = page.render({ canvas, viewport, transform })
-  // The worker reads it meanwhile.
+  // The worker reads the text while the page is drawn.
   const text = new TextLayer({ textContentSource: page.streamTextContent(), container, viewport })
   signal.addEventListener("abort", () => {
     picture.cancel()
@@ -46,15 +45,15 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
   return drawing
 }
 
-/** Puts a compressed image in the canvas's place: it looks the same and takes a tenth of the memory. */
+/** Replaces the canvas with a compressed image, which looks the same and takes a tenth of the memory. */
 export async function compress(drawing: HTMLElement) {
   const canvas = drawing.querySelector("canvas")
   if (!canvas) return
   const bytes = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
-  // Released meanwhile.
+  // The canvas was released meanwhile.
   if (!bytes) return
   const image = new Image()
-  // Otherwise the page would be blank for a moment when it is shown again.
+  // With asynchronous decoding, the page would be blank for a moment when it is shown again.
   image.decoding = "sync"
   image.src = URL.createObjectURL(bytes)
   await image.decode().finally(() => URL.revokeObjectURL(image.src))

@@ -1,4 +1,4 @@
-// Where the pages of a PDF stand when all are equally wide, and which of them are worth a picture.
+// Calculates the places of a PDF's pages, all of the same width, and which of them need a picture.
 
 export const PAGE_GAP = 12
 
@@ -8,7 +8,7 @@ export interface PageSize {
 }
 
 /**
- * Pages count from 1. A "place" is a page's number plus the share of it that lies above: it names the same line of
+ * Pages count from 1. A "place" is a page's number plus the fraction of it that is above, so it names the same line of
  * text at every width. A page's place begins with the gap above it.
  */
 export function layOutPages(sizes: readonly PageSize[], width: number) {
@@ -30,7 +30,7 @@ export function layOutPages(sizes: readonly PageSize[], width: number) {
 
   const yOf = (place: number) => startOf(Math.floor(place)) + (place % 1) * spanOf(Math.floor(place))
 
-  /** Every page in view, then the nearest ones within a screen of it, as long as there are fewer than `limit`. */
+  /** Returns every page in view, then the nearest ones within a screen of it, up to `limit` in total. */
   function pagesNear(top: number, height: number, limit: number) {
     if (sizes.length === 0) return []
     const [first, last] = [pageAt(top), pageAt(top + height)]

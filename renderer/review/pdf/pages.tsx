@@ -1,4 +1,4 @@
-// The pages of a PDF below each other. Only those near the visible part exist.
+// Shows the pages of a PDF below each other. Only those near the visible part are in the DOM.
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { type ComponentProps, createComputed, createMemo, For, type JSX, Show, splitProps } from "solid-js"
@@ -9,7 +9,7 @@ import "./pages.css"
 
 const WIDEST_FIT = 960
 
-/** At `scale` 1 a page fits the width. It begins at `page`. */
+/** At `scale` 1 a page fits the width. Scrolls to `page` whenever it changes. */
 export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number; page?: number }) {
   const { t } = useI18n()
   const column = createPdfColumn({
@@ -22,7 +22,7 @@ export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number; 
 
 interface PdfScrollerProps extends ComponentProps<"div"> {
   column: PdfColumn
-  /** What lies over a page's picture. */
+  /** Rendered over a page's picture. */
   overlay?: (page: number) => JSX.Element
 }
 
@@ -44,7 +44,7 @@ export function PdfScroller(props: PdfScrollerProps) {
         data-slot="sheet"
         style={{ width: `${layout().width + 2 * PAGE_GAP}px`, height: `${layout().height}px` }}
       >
-        {/* In reading order, which a selection across pages follows. */}
+        {/* In reading order, as a selection across pages follows the DOM. */}
         <For each={own.column.near().toSorted((one, other) => one - other)}>
           {(number) => (
             <Page column={own.column} number={number}>

@@ -1,4 +1,4 @@
-// Draws the pages that are wanted and forgets the others. An outdated picture stays until its successor is finished.
+// Draws the requested pages and releases the others. An outdated picture stays until the new one is finished.
 
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
 import { createEffect, createSignal, on, onCleanup } from "solid-js"
@@ -9,20 +9,20 @@ const DRAWN_AT_ONCE = 2
 const REDRAW_DELAY_MS = 120
 
 interface Subject {
-  /** Nothing for the still picture of a closed one. */
+  /** Undefined for the still picture of a closed file. */
   pdf?: PDFDocumentProxy
   width: number
 }
 
 interface Picture extends Subject {
-  /** Nothing when the page could not be drawn. */
+  /** Undefined if the page could not be drawn. */
   element?: HTMLElement
   page?: PDFPageProxy
 }
 
 export function createPictures(input: {
   pdf: () => PDFDocumentProxy | undefined
-  /** The most urgent first. */
+  /** Sorted by urgency, the most urgent first. */
   pages: () => readonly number[]
   width: () => number
   onPage: (page: PDFPageProxy) => void
@@ -44,7 +44,7 @@ export function createPictures(input: {
     }
     if (!pdf) return keepStills()
     const missing = wanted.filter((number) => !drawing.has(number) && !isUpToDate(pictures().get(number)))
-    // The page that she waits for does not share the worker.
+    // The user waits for the first page, so it has the worker to itself.
     const isFirst = ![...pictures().values()].some((picture) => picture.pdf === pdf)
     const free = (isFirst ? 1 : DRAWN_AT_ONCE) - drawing.size
     for (const number of missing.slice(0, Math.max(0, free))) void draw(number, { pdf, width: input.width() })
@@ -108,7 +108,7 @@ export function createPictures(input: {
   return (number: number) => pictures().get(number)
 }
 
-/** Left to the garbage collector, the pixels of a quick scroll would pile up by the gigabyte. */
+/** Frees the pixels at once: if left to the garbage collector, they would pile up to gigabytes in a quick scroll. */
 function release({ element, page }: Picture, successor?: Picture) {
   const canvas = element?.querySelector("canvas")
   if (canvas) canvas.width = 0

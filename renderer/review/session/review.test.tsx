@@ -39,7 +39,7 @@ async function show(diffs = [change("a/长.csv", 1001), change("权限.sh", 0), 
 
 const chapters = Array.from({ length: 40 }, (_, at) => `第 ${at + 10} 章.md`)
 
-test("of many unfolded files only those near the view are drawn, and a long change only when it is asked for", async () => {
+test("of many expanded files only those near the view are rendered, and a long change only on request", async () => {
   const { open, focus, drawn } = await show()
   await page.getByRole("button", { name: "全部展开" }).click()
   expect(open()).toEqual(["a/长.csv", ...chapters])
@@ -56,7 +56,7 @@ test("of many unfolded files only those near the view are drawn, and a long chan
   await expect.element(page.getByRole("button", { name: "权限.sh 已修改" })).toBeDisabled()
 })
 
-test("the reader's place in a file is found again while the list grows, until she scrolls herself", async () => {
+test("the reader's place in a file is restored while the list grows, until the user scrolls", async () => {
   const [height, setHeight] = createSignal(300)
   const [pictureHeight, setPictureHeight] = createSignal(30)
   const save = vi.fn()

@@ -1,6 +1,7 @@
-// All changed files, one below the other, each with its changes where it is unfolded.
+// Lists all changed files below each other, each with its changes if it is expanded.
 
-import { createEffect, createMemo, For, type JSX, on, Show } from "solid-js"
+import "./review.css"
+import { createEffect, createMemo, For, type JSX, on, Show, splitProps } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
@@ -8,28 +9,29 @@ import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { type DiffStyle, DiffStyleChoice } from "#renderer/review/panel/choice.tsx"
 import { inTreeOrder } from "#renderer/review/panel/review-files.ts"
+import { createScrollMemory } from "#renderer/review/session/scroll.ts"
 import { hasChangesToShow, ReviewSection } from "#renderer/review/session/section.tsx"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
-import "./review.css"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
 
 export interface SessionReviewProps {
-  /** At the start of the head. */
+  /** Shown at the start of the header. */
   title: JSX.Element
-  /** In the place of the files while there are none. */
+  /** Shown instead of the files if there are none. */
   empty: JSX.Element
   diffs: readonly DiffRecord[]
   diffStyle: DiffStyle
   onDiffStyleChange: ((style: DiffStyle) => void) | undefined
-  /** The files that are unfolded. */
+  /** The expanded files. */
   open: readonly string[]
   onOpenChange: (paths: string[]) => void
   onViewFile: (path: string) => void
-  /** Is unfolded and brought into view, once. */
+  /** Expanded and scrolled into view once. */
   focusedFile: string | undefined
   forgetFocusedFile: () => void
   viewportRef?: (viewport: HTMLElement) => void
   onScroll?: () => void
-  /** What an unfolded file shows. */
+  /** Renders the changes of an expanded file. */
   children: (path: string) => JSX.Element
 }
 
@@ -43,7 +45,7 @@ export function SessionReview(props: SessionReviewProps) {
 
   createEffect(
     on([() => props.focusedFile, paths], ([path, paths]) => {
-      // While there are none they may still be loading.
+      // An empty list may still be loading.
       if (!path || paths.length === 0) return
       props.forgetFocusedFile()
       if (!paths.includes(path)) return
@@ -77,6 +79,32 @@ export function SessionReview(props: SessionReviewProps) {
         </ScrollView>
       </Show>
     </div>
+  )
+}
+
+type TabProps = Omit<SessionReviewProps, "open" | "onOpenChange" | "viewportRef" | "onScroll">
+
+/** The review of one session. It remembers the expanded files and the reader's place. */
+export function SessionReviewTab(props: TabProps) {
+  const { view } = useSessionLayout()
+  const scroll = createScrollMemory(view().scroll("review"), (place) => view().setScroll("review", place))
+  const [, rest] = splitProps(props, ["children"])
+  createEffect(
+    on(
+      () => props.focusedFile,
+      (file) => file && scroll.goTo(file)
+    )
+  )
+  return (
+    <SessionReview
+      {...rest}
+      open={view().review.open()}
+      onOpenChange={view().review.setOpen}
+      viewportRef={scroll.attach}
+      onScroll={scroll.handleScroll}
+    >
+      {props.children}
+    </SessionReview>
   )
 }
 

@@ -4,8 +4,8 @@ import type { ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
 const GESTURES = ["wheel", "pointerdown", "touchstart", "keydown"]
 
 /**
- * Keeps the reader's place in a list whose files have their full height only once they are drawn: so it is a place in a
- * file, and is gone to again as the list grows, until she moves.
+ * Keeps the reader's place in a list whose files reach their full height only once they are drawn. So the place is
+ * relative to a file, and is restored whenever the list grows, until the user scrolls.
  */
 export function createScrollMemory(saved: ScrollPosition | undefined, save: (place: ScrollPosition) => void) {
   let viewport: HTMLElement | undefined
@@ -20,7 +20,7 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
   }
 
   return {
-    /** The top of a file, also where the list can't be scrolled that far yet. */
+    /** Scrolls to the top of a file, also if the list is still too short for that. */
     goTo(file: string) {
       place = { x: 0, y: 0, file }
       isRestoring = true
@@ -32,7 +32,7 @@ export function createScrollMemory(saved: ScrollPosition | undefined, save: (pla
       const growth = new ResizeObserver(restore)
       growth.observe(element.firstElementChild!)
       const listeners = new AbortController()
-      // Around the view stands the bar, which can be dragged too.
+      // Listens on the parent, which also contains the draggable scroll bar.
       for (const type of GESTURES)
         element.parentElement?.addEventListener(type, stopRestoring, {
           capture: true,

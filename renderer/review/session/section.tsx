@@ -1,4 +1,4 @@
-// One file of the list: its head, which folds it, and under that its changes.
+// One file of the list: a header that expands it, and its changes below.
 
 import { createSignal, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -14,7 +14,7 @@ import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { mediaKindFromPath } from "#renderer/review/file/media-source.ts"
 
-/** A longer change would bury the files below it, so it waits until it is asked for. */
+/** Longer changes are shown only on request, as they would push the other files far down. */
 const LARGE_CHANGE_LINES = 1000
 const LINE_HEIGHT = 24
 const PASSING_MS = 50
@@ -89,7 +89,7 @@ function LargeChange(props: { lines: number; onShow: () => void }) {
   )
 }
 
-/** Makes its children once they are less than a screen away for longer than it takes to scroll past, and keeps them. */
+/** Renders its children once they have been near the screen for a moment, so not while the user scrolls past. */
 function WhenNear(props: ParentProps<{ lines: number }>) {
   const [isNear, setNear] = createSignal(false)
   let placeholder!: HTMLDivElement
@@ -118,8 +118,8 @@ function WhenNear(props: ParentProps<{ lines: number }>) {
 
 const lineCount = ({ additions, deletions }: DiffRecord) => additions + deletions
 
-/** Unchanged lines stand around the changed ones. */
+/** A patch also contains unchanged lines around the changed ones. */
 const rowCount = (change: DiffRecord) => Math.max(lineCount(change), change.patch?.split("\n").length ?? 0)
 
-/** A drawing has lines too. */
+/** Includes SVG files, although they have lines. */
 const isMedia = (path: string) => /image|audio/.test(mediaKindFromPath(path) ?? "")

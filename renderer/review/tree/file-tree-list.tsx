@@ -2,7 +2,7 @@ import { createMemo } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
-import { type ChangeKind, normalizePath } from "#renderer/review/panel/kinds.ts"
+import { type ChangeKind, normalizePath } from "#renderer/review/panel/review-files.ts"
 import { FileTreeNodeV2 } from "#renderer/review/tree/file-tree-row.tsx"
 import { RowWindow } from "#renderer/review/tree/window.tsx"
 
@@ -10,7 +10,7 @@ interface FileListProps {
   files: readonly string[]
   kinds?: ReadonlyMap<string, ChangeKind> | undefined
   active?: string | undefined
-  /** Kept in view. */
+  /** Scrolled into view when it changes. */
   highlighted?: string | undefined
   id?: string
   optionID?: (path: string) => string
@@ -18,7 +18,7 @@ interface FileListProps {
   onFileDoubleClick?: (path: string) => void
 }
 
-/** What a filter has found. The keys belong to the filter's field. Fills its parent and scrolls by itself. */
+/** Lists the files that match a filter, whose field handles the keys. Fills its parent and scrolls by itself. */
 export function SessionFileListV2(props: FileListProps) {
   const { t } = useI18n()
   const highlighted = createMemo(() => props.highlighted)

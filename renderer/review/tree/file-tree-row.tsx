@@ -1,7 +1,7 @@
 import { Index, type ParentProps, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
-import type { ChangeKind } from "#renderer/review/panel/kinds.ts"
+import type { ChangeKind } from "#renderer/review/panel/review-files.ts"
 
 const KIND_CHANGES = { add: "added", del: "deleted", mix: "modified" } as const
 
@@ -9,24 +9,24 @@ interface FileTreeNodeProps extends ParentProps {
   id: string | undefined
   path: string
   name: string
-  /** A row with a level is a tree's, one without it a list's. */
+  /** Set in a tree, undefined in a list. */
   level?: number
-  /** For a folder. */
+  /** Set for a folder. */
   expanded?: boolean | undefined
-  /** Stands after the name, and is cut off first. */
+  /** Shown after the name, and truncated first. */
   note?: string
   kind: ChangeKind | undefined
   selected: boolean
-  /** The keyboard stands on it. */
+  /** Whether the keyboard cursor is on this row. */
   highlighted: boolean
   ignored?: boolean
   onClick: () => void
   onDoubleClick: () => void
-  /** Without it the row can't be dragged. */
+  /** If undefined, the row can't be dragged. */
   onDragStart?: ((event: DragEvent & { currentTarget: Element }) => void) | undefined
 }
 
-/** The children are its icon. No props are spread, which is slow for the forty rows of a jump. */
+/** The children are its icon. Props aren't spread, which would be slow for the forty rows of a jump. */
 export const FileTreeNodeV2 = (props: FileTreeNodeProps) => (
   <div
     id={props.id}
@@ -49,14 +49,14 @@ export const FileTreeNodeV2 = (props: FileTreeNodeProps) => (
     {props.children}
     <span data-slot="file-row-name">{props.name}</span>
     <span data-slot="file-row-note">{props.note}</span>
-    {/* The rows of an open folder speak for themselves. */}
+    {/* An open folder shows its changes in the rows below. */}
     <Show when={!props.expanded && props.kind}>
       {(kind) => <ChangeBadge change={KIND_CHANGES[kind()]} isDot={props.expanded === false} />}
     </Show>
   </div>
 )
 
-/** They also indent the row. */
+/** Draws the vertical lines that also indent the row. */
 const GuideLines = (props: { level: number }) => (
   <Index each={Array.from({ length: props.level })}>{() => <span data-slot="file-row-guide" />}</Index>
 )

@@ -1,11 +1,11 @@
-// A tree of files as the flat list of rows that is drawn.
+// Turns a tree of files into the flat list of rows that is drawn.
 
 import type { FileNode } from "#common/file.ts"
 import { compareNames } from "#common/name-order.ts"
-import { normalizePath } from "#renderer/review/panel/kinds.ts"
+import { normalizePath } from "#renderer/review/panel/review-files.ts"
 
 export interface FileTreeV2Node extends FileNode {
-  /** As its source wrote it. `path` has "/" between its segments and none at its end. */
+  /** The path as its source wrote it. `path` has "/" between its segments and none at its end. */
   readonly originalPath: string
 }
 
@@ -45,7 +45,7 @@ export const flattenFileTreeV2 = (model: FileTreeV2Model, expanded: IsExpanded) 
 export const flattenLiveFileTreeV2 = (children: (folder: string) => readonly FileNode[], expanded: IsExpanded) =>
   flatten((folder) => liveNodes(children(folder?.originalPath ?? "")), expanded)
 
-/** From the top down. */
+/** Returns the folders above a path, the outermost first. */
 export const foldersAbove = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
 
 const madeUp = (path: string, type: FileNode["type"], originalPath: string): FileTreeV2Node => ({
@@ -72,7 +72,7 @@ function flatten(childrenOf: (folder?: FileTreeV2Node) => readonly FileTreeV2Nod
   return rows
 }
 
-/** Opening one folder flattens all the others again, so each listing is converted only once. */
+/** Cached, as opening one folder flattens all the others again. */
 const converted = new WeakMap<readonly FileNode[], readonly FileTreeV2Node[]>()
 
 function liveNodes(listing: readonly FileNode[]) {

@@ -1,7 +1,7 @@
-// Where a tree's rows come from: a list of paths, or the directory itself.
+// Provides the rows of a tree, from a list of paths or from the directory itself.
 
 import { type Accessor, createMemo, createSignal, untrack } from "solid-js"
-import { normalizePath } from "#renderer/review/panel/kinds.ts"
+import { normalizePath } from "#renderer/review/panel/review-files.ts"
 import {
   buildFileTreeV2Model,
   type FileTreeV2Row,
@@ -40,7 +40,7 @@ export function createPathSource(paths: Accessor<readonly string[]>): TreeSource
   }
 }
 
-/** A folder is listed when it is opened. The caller lists the top level. */
+/** Lists a folder when it is opened. The caller must list the top level. */
 export function createLiveSource(): TreeSource {
   const { tree } = useFile()
   const expanded = (folder: string) => tree.state(folder)?.expanded ?? false
@@ -50,7 +50,7 @@ export function createLiveSource(): TreeSource {
     let parent = ""
     for (const folder of foldersAbove(path)) {
       await tree.list(parent)
-      // The file may be gone, or lie outside the project.
+      // The file may be deleted, or lie outside the project.
       const isFolder = (path: string) => normalizePath(path) === folder
       if (!tree.children(parent).some((node) => node.type === "directory" && isFolder(node.path))) return
       tree.expand(folder)

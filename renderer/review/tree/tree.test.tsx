@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
+import { reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
 import { buildFileTreeV2Model, flattenFileTreeV2, flattenLiveFileTreeV2 } from "#renderer/review/tree/model.ts"
 import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
 import { mount } from "#renderer/test/platform.tsx"
@@ -19,7 +19,7 @@ test.for([
   expect(rows.map(({ level, node }) => `${level} ${node.name}${node.type === "file" ? "" : "/"}`)).toEqual(expected)
 })
 
-test("a listed folder is asked for as its source wrote it, and keeps the source's order", () => {
+test("a folder is listed by its original path, and keeps the order of its source", () => {
   const entry = (path: string) =>
     ({ path, name: path, absolute: path, ignored: false, type: path.endsWith("\\") ? "directory" : "file" }) as const
   const listings = new Map([
@@ -33,7 +33,7 @@ test("a listed folder is asked for as its source wrote it, and keeps the source'
   expect(rows.map(({ node }) => node.path)).toEqual(["z.md", "图", "图/一.png"])
 })
 
-test("of thousands of files only those in view are drawn; the active one and the keyboard's come into view", async () => {
+test("of thousands of files only the visible ones are drawn; the active row and the cursor's row are scrolled into view", async () => {
   const paths = [...Array.from({ length: 5000 }, (_, index) => `数据/${1000 + index}.csv`), "正文.tex"]
   const [active, setActive] = createSignal<string>()
   const onFileClick = vi.fn()

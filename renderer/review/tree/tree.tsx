@@ -3,24 +3,23 @@ import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { type ChangeKind, normalizePath } from "#renderer/review/panel/kinds.ts"
-import { startFileDrag } from "#renderer/review/tree/drag.ts"
+import { type ChangeKind, normalizePath } from "#renderer/review/panel/review-files.ts"
 import { FileTreeNodeV2 } from "#renderer/review/tree/file-tree-row.tsx"
-import { treeStep } from "#renderer/review/tree/keys.ts"
-import type { FileTreeV2Node } from "#renderer/review/tree/model.ts"
+import type { FileTreeV2Node, FileTreeV2Row } from "#renderer/review/tree/model.ts"
 import { createLiveSource, createPathSource } from "#renderer/review/tree/source.ts"
 import { RowWindow } from "#renderer/review/tree/window.tsx"
+import { encodeFilePath } from "#renderer/state/file/path.ts"
 
 export interface FileTreeProps {
-  /** The files to show. A tree that is made without them shows the directory. */
+  /** The files to show. Without this prop, the tree shows the project's directory. */
   allowed?: readonly string[]
   kinds?: ReadonlyMap<string, ChangeKind> | undefined
-  /** The folders above it open by themselves. */
+  /** The selected file. The folders above it are opened. */
   active?: string | undefined
-  /** Onto the composer; on unless this is false. */
+  /** Whether files can be dragged to the message box. True unless given. */
   draggable?: boolean
   onFileClick?: (node: FileTreeV2Node) => void
-  /** Enter does the same. */
+  /** Also called for Enter. */
   onFileDoubleClick?: (node: FileTreeV2Node) => void
 }
 
@@ -67,7 +66,7 @@ export function FileTreeV2(props: FileTreeProps) {
   )
 }
 
-/** The focus stays on the tree, because a row leaves the page when it is scrolled away. */
+/** The focus stays on the tree, and a cursor moves instead, as rows leave the page when they are scrolled away. */
 function createFileTree(props: FileTreeProps) {
   const source = "allowed" in props ? createPathSource(() => props.allowed ?? []) : createLiveSource()
   const active = createMemo(() => props.active && normalizePath(props.active))
@@ -113,4 +112,66 @@ function createFileTree(props: FileTreeProps) {
   }
 
   return { ...source, cursor, target, isActive, isCursor, activate, onKeyDown }
+}
+
+/** Starts to drag a file. The message box turns a dropped text that begins with "file:" into a mention. */
+function startFileDrag({ dataTransfer, currentTarget }: DragEvent & { currentTarget: Element }, node: FileTreeV2Node) {
+  if (!dataTransfer) return
+  dataTransfer.setData("text/plain", `file:${node.path}`)
+  dataTransfer.setData("text/uri-list", `file://${encodeFilePath(node.absolute)}`)
+  dataTransfer.effectAllowed = "copy"
+  const image = buildDragImage(currentTarget)
+  if (!image) return
+  dataTransfer.setDragImage(document.body.appendChild(image), 0, 12)
+  // The browser captures the image only after this event.
+  setTimeout(() => image.remove())
+}
+
+function buildDragImage(row: Element) {
+  const [icon, name] = [
+    row.querySelector('[data-component="file-icon"], svg'),
+    row.querySelector('[data-slot="file-row-name"]')
+  ]
+  if (!icon || !name) return undefined
+  const chip = document.createElement("div")
+  chip.dataset["component"] = "file-drag-image"
+  chip.append(icon.cloneNode(true), name.cloneNode(true))
+  return chip
+}
+
+/** An empty step handles the key, but changes nothing. */
+interface TreeStep {
+  moveTo?: FileTreeV2Row | undefined
+  /** Opens or closes a folder, or selects a file. */
+  activate?: FileTreeV2Row
+}
+
+/** Returns what a key does on the row at `index`, or undefined for a key that the tree doesn't handle. */
+function treeStep(
+  key: string,
+  rows: readonly FileTreeV2Row[],
+  index: number,
+  expanded: (folder: string) => boolean
+): TreeStep | undefined {
+  const [row, next] = [rows[index], rows[index + 1]]
+  if (!row) return undefined
+  const isFolder = row.node.type === "directory"
+  const isOpen = isFolder && expanded(row.node.path)
+  switch (key) {
+    case "ArrowDown":
+      return { moveTo: next }
+    case "ArrowUp":
+      return { moveTo: rows[index - 1] }
+    case "Home":
+      return { moveTo: rows[0] }
+    case "End":
+      return { moveTo: rows.at(-1) }
+    case "ArrowRight":
+      return isFolder && !isOpen ? { activate: row } : { moveTo: next && next.level > row.level ? next : undefined }
+    case "ArrowLeft":
+      return isOpen ? { activate: row } : { moveTo: rows.findLast(({ level }, at) => at < index && level < row.level) }
+    case "Enter":
+    case " ":
+      return { activate: row }
+  }
 }

@@ -1,4 +1,4 @@
-// Draws only the rows that can be seen. They are all of one height, so nothing is measured or kept for the others.
+// Renders only the visible rows of a list. All have the same height, so nothing is measured or kept for the others.
 
 import { type Accessor, createEffect, createMemo, createSignal, For, type JSX, on, Show, splitProps } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
@@ -11,9 +11,9 @@ const SPARE_ROWS = 5
 
 interface RowWindowProps<Item> extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "children"> {
   items: readonly Item[]
-  /** A row stays on the page while its key does, also when its item is made anew. */
+  /** A row stays in the page as long as its key does, even if its item is replaced. */
   keyOf: (item: Item) => string
-  /** Scrolled into view whenever this is another object. */
+  /** Scrolled into view whenever this is a new object. */
   target: { key: string } | undefined
   children: (item: Accessor<Item>) => JSX.Element
 }
@@ -32,7 +32,7 @@ export function RowWindow<Item>(props: RowWindowProps<Item>) {
 
   function attach(element: HTMLElement) {
     viewport = element
-    // The rows' owner takes the keys.
+    // The caller's element around the rows takes the focus and the keys.
     element.tabIndex = -1
     observe(element)
   }

@@ -4,7 +4,7 @@ import { createEffect, on, Show, untrack } from "solid-js"
 import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
-import { SessionReviewTab } from "#renderer/review/session/session-review-tab.tsx"
+import { SessionReviewTab } from "#renderer/review/session/review.tsx"
 import {
   ChangeFailure,
   ChangeViewer,

@@ -18,7 +18,7 @@ test.for([
     { start: 12, side: "additions", end: 3, endSide: "deletions" }
   ],
   [{ start: 1, end: 51 }, null]
-] as const)("%j in the order of display is %j", ([range, fixed]) =>
+] as const)("%j in display order is %j", ([range, fixed]) =>
   expect(fixDiffSelection(range, newBeforeOld)).toEqual(fixed)
 )
 

@@ -67,7 +67,7 @@ test.for([
   ["如下\n-", "如下"],
   ["| 模型 | AIC |\n|--", "| 模型 | AIC |\n|-|-|"],
   ["- a\n  ```py\n  x = a **b", "- a\n  ```py\n  x = a **b"]
-] as const)("%j is healed", ([text, healed]) => {
+] as const)("the unfinished %j is completed to %j", ([text, healed]) => {
   expect(heal(text)).toBe(healed)
 })
 
@@ -106,16 +106,19 @@ test("open code never shows the beginning of its closing fence, and is complete 
   expect(project(open, "别的\n\n文字", false).blocks).toMatchObject([{ mode: "full", src: "别的\n\n文字" }])
 })
 
-test.for(["val_1=2;", "a*b, ", "p<0.05, "])("a dump of %j without a line break is read in time", async (entry) => {
-  const text = entry.repeat(180_000 / entry.length)
-  const start = performance.now()
-  project(undefined, text, true)
-  await convert(text)
-  // The worker is replaced if it doesn't answer for that long.
-  expect(performance.now() - start).toBeLessThan(10_000)
-})
+test.for(["a long dump of %j without a line break is parsed in time", "a*b, ", "p<0.05, "])(
+  "a dump of %j without a line break is read in time",
+  async (entry) => {
+    const text = entry.repeat(180_000 / entry.length)
+    const start = performance.now()
+    project(undefined, text, true)
+    await convert(text)
+    // The worker is replaced if it doesn't answer for that long.
+    expect(performance.now() - start).toBeLessThan(10_000)
+  }
+)
 
-test("a draft has neither colours nor formulas", async () => {
+test("a draft has neither highlighted code nor typeset formulas", async () => {
   const { html, formulas } = await convert("若 $a<b$：\n\n```python\nprint(1)\n```", true)
   expect([html.replace(/\s*\n/g, ""), formulas]).toEqual([
     '<p>若 $a&#60;b$：</p><pre class="shiki Kestrune"><code class="language-python">print(1)</code></pre>',

@@ -1,7 +1,7 @@
 // One changed file of a review, and the rules that need no server.
 
 import type { VcsFileDiff } from "#common/vcs.ts"
-import { normalizePath } from "#renderer/review/panel/kinds.ts"
+import { normalizePath } from "#renderer/review/panel/review-files.ts"
 
 /** Its patch has a few lines of context. */
 export interface Change extends Required<VcsFileDiff> {

@@ -1,4 +1,4 @@
-// The terminals of the workspace in view, and the commands that open them. Their views are loaded on demand.
+// The terminals of the current workspace, and the commands that open them. Their views are loaded on demand.
 
 import { type Accessor, createMemo, on } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
@@ -9,7 +9,7 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { createWorkspaceTerminalSession, type TerminalList } from "#renderer/terminal/list/terminal-list.ts"
 
-/** These keys work inside a terminal too, and never reach its program. */
+/** These keys also work inside a terminal, and never reach its program. */
 export const TERMINAL_KEYBINDS = {
   "terminal.toggle": "ctrl+`",
   "terminal.new": "ctrl+shift+`",
@@ -24,7 +24,7 @@ export const { provider: TerminalProvider, use: useTerminal } = createSimpleCont
     const list = createMemo(
       on(sdk, (sdk) => {
         const list = createWorkspaceTerminalSession(sdk, params.id)
-        // An end that came while the event stream was down is never told.
+        // The end of a terminal isn't reported while the event stream is down.
         server().event.listen(({ details }) => details.type === "server.connected" && void list.sweep())
         return list
       })

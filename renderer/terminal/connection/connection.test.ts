@@ -46,7 +46,7 @@ test.for<[string, number, unknown[], string, number]>([
   ["a replay whose start is lost", 5, [position(90), "旧", position(91), "新"], "(旧)新", 92],
   ["nothing old", -1, [position(40), position(40), "新"], "()新", 41],
   ["nonsense", 7, [position(-5), position(1.5), Uint8Array.of(0, 123).buffer, Uint8Array.of(2).buffer, ""], "(", 7]
-])("%s is shown in order, and the next socket goes on behind it", async ([, cursor, frames, shown, next]) => {
+])("%s is shown in order, and the next socket continues after it", async ([, cursor, frames, shown, next]) => {
   const { socket, dial, process } = await start(cursor)
   socket().opens()
   socket().says(...frames)
@@ -56,7 +56,7 @@ test.for<[string, number, unknown[], string, number]>([
   expect(dial.mock.calls).toEqual([[cursor], [next]])
 })
 
-test("without a word from the server the replay ends after a second", async () => {
+test("if the server doesn't mark the end of a replay, it ends after a second", async () => {
   const { socket, process } = await start()
   socket().opens()
   socket().says("旧")
@@ -74,7 +74,7 @@ test("a receipt goes back only when the output before it is processed", async ()
   expect(socket().send.mock.calls).toEqual([["key"], [Uint8Array.of(1)]])
 })
 
-test("a replay that takes long on a slow line lasts until the server ends it", async () => {
+test("a replay that takes long on a slow line lasts until the server marks its end", async () => {
   const { socket, process } = await start()
   socket().opens()
   socket().says("旧", Uint8Array.of(1).buffer)
@@ -83,7 +83,7 @@ test("a replay that takes long on a slow line lasts until the server ends it", a
   expect(process()).toBe("(旧旧)新")
 })
 
-test("a hidden page leaves a busy program alone, and catches up when it is shown", async () => {
+test("a hidden page doesn't slow down a busy program, and catches up when it is shown", async () => {
   const { socket, dial } = await start()
   const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true)
   onTestFinished(() => hidden.mockRestore())
@@ -96,7 +96,7 @@ test("a hidden page leaves a busy program alone, and catches up when it is shown
   expect(dial.mock.calls).toEqual([[0], [6]])
 })
 
-test("keys wait for the first socket; those typed during a cut are not sent, and that is told once", async () => {
+test("keys wait for the first socket; those typed during an interruption are dropped, with one notice", async () => {
   const { connection, socket, onTextLost } = await start()
   connection.send("early")
   socket().opens()
@@ -111,7 +111,7 @@ test("keys wait for the first socket; those typed during a cut are not sent, and
   expect(onTextLost).toHaveBeenCalledOnce()
 })
 
-test("whatever fails without a definite answer is tried again, ever more slowly until a socket opens", async () => {
+test("a failure without a definite answer is retried, ever more slowly until a socket opens", async () => {
   const { socket, dial, probe, statuses } = await start()
   const [began, times] = [Date.now(), [] as number[]]
   probe.mockImplementation(async () => {
@@ -133,7 +133,7 @@ test.for<[string, string, (run: Awaited<ReturnType<typeof start>>) => unknown]>(
   ["the probe", "exited", ({ probe }) => probe.mockResolvedValue("exited")],
   ["the ticket", "missing", ({ dial }) => dial.mockResolvedValue("missing")],
   ["a normal close", "exited", ({ socket }) => socket().closes(1000)]
-])("when %s says %s, that is told once and nothing is tried again", async ([, gone, arrange]) => {
+])("when %s says %s, that is reported once and nothing is retried", async ([, gone, arrange]) => {
   const run = await start()
   arrange(run)
   run.socket().closes(1006)
@@ -142,7 +142,7 @@ test.for<[string, string, (run: Awaited<ReturnType<typeof start>>) => unknown]>(
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test("a view that has gone while its ticket was on the way opens no socket", async () => {
+test("a view that is closed while it waits for its ticket opens no socket", async () => {
   const { connection, socket, dial } = await start()
   const [ticket, open] = [Promise.withResolvers<() => FakeSocket>(), vi.fn()]
   dial.mockReturnValue(ticket.promise)
@@ -154,7 +154,7 @@ test("a view that has gone while its ticket was on the way opens no socket", asy
   expect(open).not.toHaveBeenCalled()
 })
 
-test("the first size goes at once, of later ones the last, and a refused one again", async () => {
+test("the first size is sent at once, of later ones only the last, and a refused one again", async () => {
   const send = vi.fn(async (_: { cols: number }) => {})
   const { scheduleSize } = createSizeSender(send)
   async function resize(...widths: number[]) {
@@ -181,7 +181,7 @@ test.for<[Partial<Parameters<typeof terminalWebSocketURL>[0]>, string]>([
   [{ server: own }, "cursor=-1&receipts"],
   [{ server: { ...own, authToken: true } }, "auth_token"],
   [{ protocol: "v2" }, `${base}/api/pty/a/connect?location%5Bdirectory%5D=%2F%E8%AE%BA&cursor=-1&receipts`]
-])("the socket's address holds the password only where nothing else admits the page (%#)", ([given, part]) => {
+])("the socket's address contains the password only if it is needed (%#)", ([given, part]) => {
   const address = { protocol: "v1", server: far, id: "a", directory: "/论", cursor: -1, ...given } as const
   expect(terminalWebSocketURL(address).href).toContain(part)
 })

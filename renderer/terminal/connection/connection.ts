@@ -1,9 +1,9 @@
-// Keeps one view connected to its pseudo-terminal, so that no output is lost or shown twice.
-// The terminal is alive, gone or unknown: only the server's own word makes it gone, and all else is tried again.
+// Keeps a view connected to its pseudo-terminal without losing or repeating output. Only the server's answer can tell
+// that a terminal is gone; after any other failure, the connection is retried.
 
 import { isRecord, parseJson } from "#common/json.ts"
 
-/** "exited": its program has ended. "missing": the server doesn't know it, as after a restart. */
+/** "exited": its program has ended. "missing": the server doesn't know the terminal, for example after a restart. */
 type Gone = "exited" | "missing"
 
 export type ConnectionStatus =
@@ -16,25 +16,25 @@ type Input = string | Uint8Array<ArrayBuffer>
 
 type Socket = EventTarget & Pick<WebSocket, "send" | "close">
 
-/** Both reject when the answer is not known. */
+/** Both reject if the terminal's state is unknown. */
 export interface Remote {
-  /** A socket that brings the output after the cursor. */
+  /** Returns a function that opens a socket for the output after the cursor. */
   dial(cursor: number): Promise<(() => Socket) | "missing">
   probe(): Promise<Gone | "running">
 }
 
 interface ConnectionOptions {
   remote: Remote
-  /** The server has just started it, and need not be asked whether it is still there. */
+  /** The server has just started the terminal, so it need not be asked whether it still exists. */
   isNew: boolean
-  /** How much of the output the screen shows already. -1 asks for nothing old. */
+  /** Position up to which the screen already shows the output. -1 requests no old output. */
   cursor: number
-  /** Calls `done` when the text and all before it has been processed. */
+  /** Calls `done` once the text and everything before it has been processed. */
   write(text: string, done?: () => void): void
-  /** Told in order with the output: whether the text that is processed next is old. */
+  /** Called in order with the output: whether the text that follows is replayed. */
   onReplay(isReplaying: boolean): void
   onStatus(status: ConnectionStatus): void
-  /** Told once for each time without a socket. */
+  /** Called once per interruption, if typed text could not be sent. */
   onTextLost(): void
 }
 
@@ -45,18 +45,20 @@ interface Link {
 }
 
 const NORMAL_CLOSE = 1000
-/** For a server that doesn't say where its replay ends. */
+/** Assumed length of a replay, for servers that don't mark its end. */
 const REPLAY_MS = 1000
-/** The first byte of a binary frame. A receipt is sent back once the output before it has been processed. */
+/** The first byte of a binary frame. A receipt is returned once the output before it has been processed. */
 const FRAME = { position: 0, receipt: 1 }
-/** Arrow keys, the mouse and answers to a program. A paste begins like them, but is text. */
+/** Matches arrow keys, mouse reports and answers to a program. A paste begins like them, but is text. */
 // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
 const NO_TEXT = /^\x1b(?!\[200~)/
 
 export function connect({ remote, write, onReplay, onStatus, onTextLost, ...options }: ConnectionOptions) {
   let { cursor } = options
   let tries = 0
-  /** Typed while the first socket opens. After a failure keys could meet another program than they were meant for. */
+  /**
+   * Typed while the first socket opens. After a failure it is dropped: it could reach another program than intended.
+   */
   let typedAhead: Input[] | undefined = []
   let hasToldLoss = false
   let current: Link | undefined
@@ -119,17 +121,18 @@ export function connect({ remote, write, onReplay, onStatus, onTextLost, ...opti
     const frame = new Uint8Array(data)
     if (frame[0] === FRAME.receipt) return returnReceipt(socket)
     const position = positionIn(frame)
-    // Another position than ours begins a replay, of which the server no longer holds the start.
+    // A position other than ours begins a replay of which the server no longer has the start.
     if (position === cursor) endReplay()
     cursor = position ?? cursor
   }
 
   function returnReceipt(socket: Socket) {
-    // A server that asks for receipts also says where its replay ends, however long that takes on a slow line.
+    // A server that requests receipts also marks the end of its replay, however long that takes on a slow line.
     clearTimeout(replayTimer)
     if (!document.hidden)
       return write("", () => current?.socket === socket && socket.send(Uint8Array.of(FRAME.receipt)))
-    // A hidden page's timers are slowed, and the program would have to wait for them. The server keeps its output.
+    // A hidden page's timers are throttled, and the program would have to wait for its receipts. So the page
+    // disconnects until it is visible again, while the server keeps the output.
     drop()
     typedAhead = []
     onStatus({ kind: "connecting" })
@@ -162,12 +165,12 @@ export function connect({ remote, write, onReplay, onStatus, onTextLost, ...opti
     current = undefined
     listening.abort()
     if (isOpen) socket.close(NORMAL_CLOSE)
-    // The browser complains in the console about a socket that is closed before it is open.
+    // The browser logs an error if a socket is closed before it is open.
     else socket.addEventListener("open", () => socket.close(NORMAL_CLOSE))
   }
 
   return {
-    /** The position behind the last output that was received, in UTF-16 units. */
+    /** The position after the last received output, in UTF-16 units. */
     cursor: () => cursor,
     send,
     close() {

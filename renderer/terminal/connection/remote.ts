@@ -1,4 +1,4 @@
-// A pseudo-terminal on a server of either generation: its ticket, its socket, its state and its size.
+// The requests for one pseudo-terminal on a server of either generation: ticket, socket, state and size.
 
 import { authTokenFromCredentials } from "#common/client/client.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
@@ -18,7 +18,7 @@ interface Address {
   ticket?: string | undefined
 }
 
-/** A request that is never answered must not end the retries. */
+/** A request that is never answered must not stop the retries. */
 const ANSWER_MS = 15_000
 
 export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: string) {
@@ -37,7 +37,7 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
     }
   }
 
-  /** Nothing from a server that has no such route. */
+  /** Returns undefined if the server has no such route. */
   async function connectToken() {
     try {
       const headers = { "x-kestrune-ticket": "1" }
@@ -50,13 +50,13 @@ export function createRemote(sdk: DirectorySDK, server: ServerConnection, id: st
     }
   }
 
-  // The browser would note a question about a terminal that is gone as an error.
+  // Asks for the list, as the browser would log an error for a request about a missing terminal.
   const probe: Remote["probe"] = async () => {
     const { data } = await sdk.api.pty.list({ location: terminal.location }, inTime())
     return data.find((listed) => listed.id === id)?.status ?? "missing"
   }
 
-  // That a terminal is gone is told by its connection.
+  // A missing terminal is reported by its connection.
   const resize = (size: Size) => sdk.api.pty.update({ ...terminal, size }).catch(missing)
 
   return { dial, probe, resize }
@@ -66,7 +66,7 @@ export function terminalWebSocketURL({ protocol, server, id, directory, cursor, 
   const base = server.http.url.replace(/\/+$/, "")
   const url = new URL(`${base}${protocol === "v1" ? "" : "/api"}/pty/${encodeURIComponent(id)}/connect`, location.href)
   const { username, password } = server.http
-  // The browser sends the credentials that it remembers, but only to the page's own server.
+  // The browser adds the credentials that it remembers, but only for the page's own server.
   const needsPassword = url.origin !== location.origin || (server.type === "http" && server.authToken)
   url.protocol = url.protocol === "https:" ? "wss:" : "ws:"
   url.searchParams.set(protocol === "v1" ? "directory" : "location[directory]", directory)

@@ -5,12 +5,12 @@ export interface Size {
 
 const THROTTLE_MS = 100
 
-/** Tells the server a view's grid: the first size at once, later ones at most every 100 ms, and none twice. */
+/** Sends a view's size to the server: the first one at once, later ones at most every 100 ms, and none twice. */
 export function createSizeSender(send: (size: Size) => Promise<unknown>) {
   let wanted: Size | undefined
   let sent: Size | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Two requests at once could arrive in the wrong order. */
+  /** The running request. Concurrent ones could arrive in the wrong order. */
   let sending = Promise.resolve()
 
   function pushSize() {

@@ -2,13 +2,13 @@ import { createSignal, onCleanup } from "solid-js"
 
 export const PANEL_ID = "terminal-panel"
 
-/** Without an id it is meant for any terminal; a pending one for a terminal that is still being created. */
+/** Without an id, any terminal may take the focus. A pending request is for a terminal that is still being created. */
 interface FocusRequest {
   id?: string | undefined
   pending?: boolean
 }
 
-/** Carries the wish for the keyboard focus to a view that may not exist yet, unless the user goes elsewhere first. */
+/** Keeps a request for the keyboard focus until its view exists, or the user focuses something outside the panel. */
 export function createFocusRequests() {
   const [request, setRequest] = createSignal<FocusRequest>()
   const cancelFocus = () => void setRequest(undefined)
@@ -29,7 +29,7 @@ export function createFocusRequests() {
     cancelFocus,
     requestFocus: (id?: string) => void setRequest({ id }),
     consumeFocus: (id: string) => void (focusRequested(id) && cancelFocus()),
-    /** Answers the function that names the terminal once it exists, or none if it could not be created. */
+    /** Returns a function that takes the terminal's id once it exists, or nothing if it could not be created. */
     reserveFocus() {
       const reserved = setRequest({ pending: true })
       return (id?: string) => void setRequest((now) => (now === reserved ? (id ? { id } : undefined) : now))

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { migrateTerminalState, nextNumber } from "#renderer/terminal/list/record.ts"
 import { createScreens } from "#renderer/terminal/list/screens.ts"
 
-test("a stored list keeps its sound entries, once each", () => {
+test("a stored list keeps its valid entries, once each", () => {
   const all = [
     { id: "a", other: 1 },
     { id: "a", title: "again" },
@@ -28,7 +28,7 @@ test("a new terminal takes the smallest free number", () => {
   expect([next(), next(1, 2, 4), next(2, 3)]).toEqual([1, 3, 1])
 })
 
-test("a screen that comes after the next view has started is dropped", () => {
+test("a screen that is saved after the next view has started is dropped", () => {
   const screens = createScreens()
   const [older, newer] = [screens.claim("a"), screens.claim("a")]
   newer.save({ cursor: 9 })

@@ -1,4 +1,4 @@
-// What is stored of a workspace's terminals, and where.
+// The stored list of a workspace's terminals, and where it is stored.
 
 import { isRecord } from "#common/json.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
@@ -13,19 +13,19 @@ export interface TerminalState {
   all: TerminalEntry[]
 }
 
-/** Only the entries that earlier versions stored have a screen. */
+/** Only entries that earlier versions stored contain a screen. */
 export interface TerminalEntry extends SavedScreen {
-  /** Of the server's pseudo-terminal. */
+  /** Id of the server's pseudo-terminal. */
   id: string
   title: string
-  /** 0 for none. */
+  /** 0 if the terminal has none. */
   titleNumber: number
 }
 
 export interface SavedScreen {
-  /** Control sequences that paint it. */
+  /** Control sequences that paint the screen. */
   buffer?: string
-  /** How much of the output it shows. */
+  /** Position up to which the screen shows the output. */
   cursor?: number
   rows?: number
   cols?: number
@@ -37,7 +37,7 @@ export const terminalTarget = (scope: ServerScope, directory: string, sessionIDs
   migrate: migrateTerminalState
 })
 
-/** Empties the list, also where it is shown. The server is not told. */
+/** Empties the stored list, and those on display. The terminals on the server keep running. */
 export function clearWorkspaceTerminals(
   directory: string,
   sessionIDs: string[],
@@ -57,7 +57,7 @@ export function migrateTerminalState(stored: unknown) {
   return { active: active?.id, all } satisfies TerminalState
 }
 
-/** The smallest number that no terminal has or is about to get. */
+/** Returns the smallest number that no terminal uses or has reserved. */
 export function nextNumber(entries: readonly TerminalEntry[], reserved: Iterable<number> = []) {
   const used = new Set([...reserved, ...entries.map((entry) => entry.titleNumber || titleNumber(entry.title))])
   let number = 1

@@ -1,12 +1,14 @@
 import type { SavedScreen } from "#renderer/terminal/list/record.ts"
 
-/** The screens of the terminals that are out of view. One can be a megabyte, so they stay in memory. */
+/** Holds the screens of terminals that are out of view. One can take a megabyte, so they are kept in memory only. */
 export function createScreens() {
   const screens = new Map<string, SavedScreen>()
   const latestViews = new Map<string, symbol>()
 
   return {
-    /** A view saves its screen once its output is processed, and by then a newer view may have taken over. */
+    /**
+     * Registers the newest view of a terminal. Older ones may finish later, but can't overwrite its screen any more.
+     */
     claim(id: string) {
       const view = Symbol()
       latestViews.set(id, view)

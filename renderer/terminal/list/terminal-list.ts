@@ -1,4 +1,4 @@
-// The terminals of one workspace: its stored tabs, in step with the server's pseudo-terminals.
+// The terminals of one workspace: keeps the stored tabs in sync with the server's pseudo-terminals.
 
 import { batch, createSignal } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -23,7 +23,7 @@ export type TerminalList = ReturnType<typeof createWorkspaceTerminalSession>
 
 export const isMissingTerminal = (error: unknown) => serverErrorBody(error)?._tag === "PtyNotFoundError"
 
-/** Lives as long as the reactive owner. No call rejects. */
+/** Lives as long as the reactive owner. None of its functions reject. */
 export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionID?: string) {
   const [{ t }, platform] = [useLanguage(), usePlatform()]
   const target = terminalTarget(sdk.scope, sdk.directory, legacySessionID ? [legacySessionID] : [])
@@ -31,12 +31,12 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   const [{ reserveFocus, ...focus }, screens] = [createFocusRequests(), createScreens()]
   const [starting, setStarting] = createSignal(0)
   const [startFailure, setStartFailure] = createSignal<unknown>()
-  /** Started here and never connected, so nobody has answered what their programs asked. */
+  /** Started here and never connected, so the queries of their programs are still unanswered. */
   const unseen = new Set<string>()
-  /** Started in place of a lost one and never connected. Replacing these too could go on for ever. */
+  /** Started to replace a missing terminal, and never connected. Replacing these again could go on forever. */
   const replacements = new Set<string>()
   const startingNumbers = new Set<number>()
-  /** Closed while the server was out of reach. Their programs still run. */
+  /** Closed while the server was unreachable, so their programs still run. */
   const unremoved = new Set<string>()
   const location = { directory: sdk.directory }
   const find = (id: string) => state.all.find((entry) => entry.id === id)
@@ -52,7 +52,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     startingNumbers.add(titleNumber)
     const started = await start(defaultTitle(titleNumber), "Failed to create terminal")
     startingNumbers.delete(titleNumber)
-    // An empty panel says so itself.
+    // An empty panel shows the error itself.
     if (!started && state.all.length > 0) tell("terminal.startFailed", startFailure())
     batch(() => {
       setStarting((count) => count - 1)
@@ -65,7 +65,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     })
   }
 
-  /** Puts a new shell in the place of one that the server no longer knows, under the same title and number. */
+  /** Replaces a terminal that the server no longer knows with a new shell, under the same title and number. */
   async function clone(id: string) {
     const entry = find(id)
     const started = entry && (await start(entry.title, "Failed to clone terminal"))
@@ -75,7 +75,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
       draft.all = draft.all.map((each) => (each.id === id ? { ...started, titleNumber: each.titleNumber } : each))
       if (draft.active === id) draft.active = started.id
     }
-    // After a restart every window misses the same terminals, and the first one's replacement serves them all.
+    // After a restart of the server, all windows miss the same terminals. The lock makes them share one replacement.
     await updateUnderLock(target, { all: [] }, replace, platform)
     if (!find(started.id)) return removeOnServer(started.id)
     screens.forget(id)
@@ -109,7 +109,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   const tell = (text: "terminal.startFailed" | "terminal.renameFailed", error: unknown) =>
     showToast({ variant: "error", description: t(text, { reason: formatServerError(error, t) }) })
 
-  /** `heir` chooses the next active tab by the index that the removed one had. */
+  /** `heir` returns the index of the next active tab, given that of the removed one. */
   function remove(id: string, heir: (index: number) => number) {
     screens.forget(id)
     update((draft) => {
@@ -121,12 +121,12 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     return removeOnServer(id)
   }
 
-  /** The server keeps an ended terminal until it is removed. */
+  /** Removes an ended terminal, which the server keeps until then. */
   function dropEnded(id: string) {
     if (find(id)) void remove(id, () => 0)
   }
 
-  /** Catches up with the terminals that ended or were closed while page and server could not tell each other. */
+  /** Removes terminals that ended or were closed while the page and the server were disconnected. */
   async function sweep() {
     for (const id of unremoved) void removeOnServer(id)
     if (state.all.length === 0) return
@@ -151,7 +151,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     if (index >= 0) update((draft) => (draft.active = draft.all.at((index + by) % draft.all.length)?.id))
   }
 
-  /** What one view of a terminal starts from and reports to. */
+  /** Returns a view's initial state, and the functions with which it reports changes. */
   function attach(id: string) {
     const { saved, save } = screens.claim(id)
     return {
@@ -174,7 +174,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     all: () => state.all,
     active: () => state.active,
     isStarting: () => starting() > 0,
-    /** Why the latest terminal did not start. */
+    /** The error of the latest terminal that did not start. */
     startFailure,
     new: create,
     clone,

@@ -1,4 +1,4 @@
-// A terminal's default title is stored in English and shown in the language of the interface.
+// Default titles are stored in English and shown in the language of the interface.
 
 import type { Translator } from "#renderer/kit/language/texts.ts"
 

@@ -1,4 +1,4 @@
-// The panel with real shells, behind a relay that can be cut.
+// Tests the panel with real shells, behind a proxy whose connections can be cut.
 
 import { Show } from "solid-js"
 import { expect, test } from "vitest"
@@ -100,7 +100,7 @@ test("tabs are numbered, renamed and closed, and come back after a reload with n
   await shows("答42")
 })
 
-test("a cut loses and repeats nothing, and only a restart of the server replaces the shell", async () => {
+test("an interruption loses and repeats nothing, and only a restart of the server replaces the shell", async () => {
   const server = await startShells()
   const { command, list, ids } = await openWindow(server)
   command.trigger("terminal.toggle")
@@ -125,12 +125,12 @@ test("a cut loses and repeats nothing, and only a restart of the server replaces
   await run("echo 新$((1))")
   await shows("新1")
   expect(tabs()).toEqual(["终端 1"])
-  // The browser would write a refusal into its console.
+  // The browser would log refused requests in its console, so there must be none.
   const requests = await server.relay.requests()
   expect(requests.filter(({ url, status }) => url.includes("auth_token") || status === 404)).toEqual([])
 })
 
-test("two windows replace a shell that is gone by one", async () => {
+test("two windows replace a missing shell only once", async () => {
   const server = await startShells()
   const first = await openWindow(server)
   first.command.trigger("terminal.toggle")
@@ -144,7 +144,7 @@ test("two windows replace a shell that is gone by one", async () => {
   await expect.poll(() => new Set(windows.flatMap(({ ids }) => ids())).size).toBe(1)
 })
 
-test("an ended shell leaves the tabs and the server, also when no page saw it end", async () => {
+test("an ended shell is removed from the tabs and the server, even if no page saw it end", async () => {
   const server = await startShells()
   const first = await openWindow(server)
   first.command.trigger("terminal.new")
@@ -154,7 +154,7 @@ test("an ended shell leaves the tabs and the server, also when no page saw it en
 
   await flushPersisted(first.platform)
 
-  // The second window stores a terminal of its own, of which the first knows nothing.
+  // The second window stores a terminal that the first one doesn't know.
   const other = await openWindow(server, first.disk)
   await other.list.new()
   await other.close()
@@ -172,7 +172,7 @@ test("an ended shell leaves the tabs and the server, also when no page saw it en
   expect(later.ids()).toEqual([])
 })
 
-test("a terminal that can't start says so, and one that is closed during a cut ends after it", async () => {
+test("a terminal that can't start shows the reason, and one that is closed during an interruption ends afterwards", async () => {
   const server = await startShells()
   const { command, list, ids } = await openWindow(server)
   await server.relay.cut()

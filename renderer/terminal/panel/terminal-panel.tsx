@@ -1,6 +1,20 @@
-// The workspace's terminals as tabs over the view of the active one. Mounted only while it is open.
+// Shows the workspace's terminals as tabs above the active one. Mounted only while the panel is open.
 
-import { createMemo, createSignal, For, lazy, Match, onMount, Show, Switch } from "solid-js"
+import "#renderer/kit/scroll/fade.css"
+import "./terminal-panel.css"
+import {
+  createEffect,
+  createMemo,
+  createSignal,
+  For,
+  lazy,
+  Match,
+  on,
+  onCleanup,
+  onMount,
+  Show,
+  Switch
+} from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
@@ -9,15 +23,15 @@ import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { PANEL_ID } from "#renderer/terminal/list/focus.ts"
 import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
-import { createTerminalPanel } from "#renderer/terminal/panel/terminal-panel-controller.ts"
+import { terminalTabLabel } from "#renderer/terminal/list/title.ts"
 import { TerminalTab } from "#renderer/terminal/panel/terminal-tab.tsx"
+import { useTerminal } from "#renderer/terminal/terminal.ts"
 import { TerminalFailure } from "#renderer/terminal/view/failure.tsx"
 import { Terminal } from "#renderer/terminal/view/terminal.tsx"
-import "#renderer/kit/scroll/fade.css"
-import "./terminal-panel.css"
 
 const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 
@@ -47,7 +61,7 @@ export default function TerminalPanel() {
 }
 
 function Strip(props: { list: TerminalList }) {
-  // The drag library is large, and nothing can be dragged before a pointer has come.
+  // The drag library is large, so it is loaded when a pointer first enters the tabs.
   const [pointed, setPointed] = createSignal(false)
   let strip!: HTMLDivElement
   const slotOf = (id: string) => strip.querySelector(`[data-terminal="${CSS.escape(id)}"]`) ?? undefined
@@ -103,4 +117,31 @@ function CommandButton(props: { command: string; icon: IconName; label: string }
       />
     </TooltipKeybind>
   )
+}
+
+/** Labels of the tabs by workspace, shown while a list loads. */
+const shownLabels = new Map<string, string[]>()
+
+/** Starts a terminal if the opened panel has none, and closes the panel after the last one. */
+function createTerminalPanel() {
+  const [list, { view, workspaceKey }, { t }] = [useTerminal(), useSessionLayout(), useLanguage()]
+
+  // A list that is still loading doesn't count as empty.
+  const count = createMemo<number | undefined>((before) => (list().ready() ? list().all().length : before))
+  createEffect(
+    on(count, (now, before) => {
+      if (now !== 0) return
+      if (before) view().terminal.close()
+      else if (!list().isStarting()) void list().new()
+    })
+  )
+
+  createEffect(() => {
+    const { ready, all } = list()
+    const labels = all().map((entry) => terminalTabLabel(entry, t))
+    if (ready()) shownLabels.set(workspaceKey(), labels)
+  })
+  onCleanup(() => list().cancelFocus())
+
+  return { list, rememberedLabels: () => shownLabels.get(workspaceKey()) ?? [] }
 }

@@ -22,7 +22,7 @@ export function TerminalTab(props: { list: TerminalList; entry: TerminalEntry })
   }
 
   function startRename() {
-    // Or a view that is still being made would take the focus out of the field.
+    // A view that is still loading would take the focus from the field.
     props.list.cancelFocus()
     setEditing(true)
   }
@@ -67,7 +67,7 @@ export function TerminalTab(props: { list: TerminalList; entry: TerminalEntry })
   )
 }
 
-/** `onEnd` gets nothing when the user has cancelled. */
+/** `onEnd` gets undefined if the user cancels. */
 function RenameField(props: { title: string; onEnd: (title: string | undefined) => void; onKeyEnd: () => void }) {
   const { t } = useLanguage()
   let field!: HTMLInputElement
@@ -76,7 +76,7 @@ function RenameField(props: { title: string; onEnd: (title: string | undefined) 
     field.select()
   })
 
-  // The list of tabs would take the arrow keys and the focus for itself.
+  // The list of tabs would handle the arrow keys and take the focus.
   const keep = (event: Event) => event.stopPropagation()
 
   function answerKey(event: KeyboardEvent) {

@@ -1,22 +1,22 @@
-// What a program has switched in the terminal, beside its text: how keys, pastes and the mouse reach it.
+// Tracks the modes that a program has set in the terminal, such as how it receives keys, pastes and the mouse.
 
 import type { Terminal } from "@xterm/xterm"
 
 export type Modes = ReturnType<typeof trackModes>
 
-/** The program wants to be told when light turns to dark. */
+/** The program wants to be notified when the color scheme changes. */
 export const COLOR_SCHEME_MODE = 2031
 const CURSOR_VISIBLE = 25
-/** The private modes that the widget doesn't report. 1006 and 1016 are encodings of the mouse. */
+/** Private modes that the widget doesn't report. 1006 and 1016 are mouse encodings. */
 const UNREPORTED = [CURSOR_VISIBLE, 1006, 1016, COLOR_SCHEME_MODE]
 const MOUSE_MODES = { none: undefined, x10: 9, vt200: 1000, drag: 1002, any: 1003 }
 
-/** Has to see all that is written to the terminal. */
+/** Must see everything that is written to the terminal. */
 export function trackModes(terminal: Terminal) {
   const switched = new Map<number, boolean>()
   let margins: { top: number; bottom: number } | undefined
 
-  /** Leaves the sequence to the widget as well. */
+  /** Observes a sequence, and leaves it to the widget as well. */
   const watch = (see: (parameters: number[]) => void) => (parameters?: (number | number[])[]) => {
     see(parameters?.flat() ?? [])
     return false
@@ -44,7 +44,7 @@ export function trackModes(terminal: Terminal) {
 
   return {
     isSet: (mode: number) => switched.get(mode) === true,
-    /** Sets the modes that have no effect on painting. */
+    /** Sets the modes that don't affect painting. */
     prefix() {
       const { modes } = terminal
       const set = [
@@ -57,13 +57,13 @@ export function trackModes(terminal: Terminal) {
       ].flatMap((mode) => (mode ? `\x1b[?${mode}h` : []))
       return [...set, ...[...switched].map(([mode, isSet]) => `\x1b[?${mode}${isSet ? "h" : "l"}`)].join("")
     },
-    /** Sets the scrolling region, which moves the cursor, and says from which row positions count afterwards. */
+    /** Sets the scrolling region, which moves the cursor. Positions count from `firstRow` afterwards. */
     region() {
       const { originMode } = terminal.modes
       const text = (margins ? `\x1b[${margins.top};${margins.bottom}r` : "") + (originMode ? "\x1b[?6h" : "")
       return { text, firstRow: originMode && margins ? margins.top - 1 : 0 }
     },
-    /** Sets the modes under which text would be painted differently. */
+    /** Sets the modes that would change how text is painted. */
     suffix: () => (terminal.modes.insertMode ? "\x1b[4h" : "") + (terminal.modes.wraparoundMode ? "" : "\x1b[?7l")
   }
 }

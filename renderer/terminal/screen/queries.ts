@@ -1,4 +1,4 @@
-// Programs ask the terminal questions in their output. The answer to an old one would be typed into whatever runs now.
+// Answers the queries in a program's output, except replayed ones: the answer would be typed into whatever runs now.
 
 import type { IFunctionIdentifier, Terminal } from "@xterm/xterm"
 
@@ -14,7 +14,7 @@ const QUERIES: readonly IFunctionIdentifier[] = [
 const COLOR_COMMANDS = [4, 10, 11, 12]
 const COLOR_SCHEME_QUERY = 996
 
-/** Passes on what is typed, and the widget's answers to all but replayed output. */
+/** Sends what the user types, and the widget's answers except those to replayed output. */
 export function routeInput(
   terminal: Terminal,
   view: { isReplaying: () => boolean; isDark: () => boolean; send: (input: string) => void }
@@ -26,13 +26,13 @@ export function routeInput(
     return query === COLOR_SCHEME_QUERY
   })
 
-  // The handler that was registered last is asked first, and true ends the sequence there.
+  // The handler that was registered last runs first, and true ends the processing of the sequence.
   for (const query of QUERIES) parser.registerCsiHandler(query, view.isReplaying)
   parser.registerDcsHandler({ intermediates: "$", final: "q" }, view.isReplaying)
   for (const command of COLOR_COMMANDS)
     parser.registerOscHandler(command, (data) => view.isReplaying() && data.includes("?"))
 
-  // Switching focus reports on is answered with one at once.
+  // The widget sends a first focus report as soon as a program enables them.
   const isFocusReport = (input: string) => input === "\x1b[I" || input === "\x1b[O"
   terminal.onData((input) => (view.isReplaying() && isFocusReport(input)) || view.send(input))
 

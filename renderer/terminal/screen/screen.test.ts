@@ -15,7 +15,7 @@ function createScreen() {
   return { terminal, write, save: () => serialize(terminal, modes) }
 }
 
-/** All that can be seen of both buffers. A space and an empty cell look the same. */
+/** Returns all that can be seen in both buffers. A space and an empty cell look the same. */
 function picture({ buffer, modes, cols }: Terminal) {
   const shown = [...new Set([buffer.normal, buffer.active])].map((each) => ({
     lines: Array.from({ length: each.length }, (_, y) => {
@@ -71,7 +71,7 @@ test("random screens are the same cell by cell", async () => {
   await Promise.all(outputs.map((output) => expectRoundTrip(output)))
 })
 
-test("replayed questions get no answer while typed keys pass; live ones are answered", async () => {
+test("replayed queries get no answer while typed keys pass; live ones are answered", async () => {
   const { terminal, write } = createScreen()
   terminal.open(document.createElement("div"))
   const sent: string[] = []

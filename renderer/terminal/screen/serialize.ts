@@ -1,4 +1,4 @@
-// A terminal's screen as the control sequences that paint it again in a new widget of the same size.
+// Turns a terminal's screen into control sequences that paint it again in a new widget of the same size.
 
 import type { IBuffer, IBufferCell, IBufferLine, Terminal } from "@xterm/xterm"
 import type { Modes } from "#renderer/terminal/screen/modes.ts"
@@ -16,7 +16,7 @@ export function serialize(terminal: Terminal, modes: Modes) {
 }
 
 function createPainter({ cols, rows, buffer: buffers }: Terminal) {
-  // The whole walk reads into one cell: a new one for each is fifteen times slower.
+  // All cells are read into this one, as creating a new one for each is fifteen times slower.
   const cell = buffers.normal.getNullCell()
   let pen = PLAIN
 
@@ -30,17 +30,17 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
     const painted: string[] = []
     for (let y = 0; y < buffer.length; y++) {
       const line = buffer.getLine(y)
-      // A full buffer is a ring, and would answer its first line here.
+      // A full buffer is a ring, and would return its first line here.
       const next = y + 1 < buffer.length ? buffer.getLine(y + 1) : undefined
       if (line) painted.push(row(line, y > 0 && line.isWrapped, next?.isWrapped ? next : undefined))
       if (next && !next.isWrapped) painted.push(lineBreak())
     }
-    // Below the last text of a screen that hasn't scrolled there is nothing to paint.
+    // A screen that hasn't scrolled needs no empty lines below its text.
     if (buffer.length <= rows) while (painted.at(-1) === "" || painted.at(-1) === "\r\n") painted.pop()
     return painted.join("")
   }
 
-  /** A continued row is filled to its end, so that the widget wraps it again by itself. */
+  /** Paints a row. One that continues is filled to its end, so that the widget wraps it again. */
   function row(line: IBufferLine, isContinuation: boolean, continuation: IBufferLine | undefined) {
     const end = continuation && leavesGap(line, continuation) ? cols - 1 : Math.min(cols, line.length)
     let text = ""
@@ -52,7 +52,7 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
       if (width === 0 && x > 0) continue
       const style = styleOf(cell)
       const characters = x + width > cols ? "" : textOf(cell)
-      // It takes a character to wrap, also into a row that has been erased.
+      // Only a character makes the widget wrap, even if the next row was erased.
       const wraps = isContinuation && x === 0
       if (wraps) wrappedInColor = style.background !== -1
       if (!characters && !wraps && !showsOnBlank(style)) {
@@ -66,7 +66,7 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
     return wrappedInColor && blanks > 0 ? `${text}${use(PLAIN)}\x1b[K` : text
   }
 
-  /** A wide character that didn't fit leaves an empty cell. A space there would end up inside a Chinese sentence. */
+  /** Whether a wide character that didn't fit left an empty cell. A space there would be inside a Chinese sentence. */
   function leavesGap(line: IBufferLine, continuation: IBufferLine) {
     if (continuation.getCell(0, cell)?.getWidth() !== 2) return false
     const style = styleOf(cell)
@@ -76,10 +76,10 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
 
   const spaces = (count: number) => (count === 0 ? "" : (showsOnBlank(pen) ? use(PLAIN) : "") + " ".repeat(count))
 
-  /** A line that scrolls in takes the pen's background. */
+  /** Resets a colored background first, as the next line would take it. */
   const lineBreak = () => (pen.background === -1 ? "\r\n" : `${use(PLAIN)}\r\n`)
 
-  /** The widget doesn't tell its pen, so the style of the cursor's cell stands in for it. */
+  /** Moves the cursor. The widget doesn't expose its pen, so the style of the cursor's cell is used instead. */
   function cursor(buffer: IBuffer, firstRow: number) {
     const line = buffer.getLine(buffer.baseY + buffer.cursorY)
     const column = Math.min(buffer.cursorX, cols - 1)
@@ -87,7 +87,7 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
     const style = line?.getCell(start, cell) ? styleOf(cell) : PLAIN
     const moveTo = (x: number) => `\x1b[${buffer.cursorY - firstRow + 1};${x + 1}H`
     if (buffer.cursorX < cols) return moveTo(column) + use(style)
-    // Only writing the last cell puts the cursor behind it, where the next character wraps.
+    // Only writing the last cell moves the cursor behind it, where the next character wraps.
     return moveTo(start) + use(style) + (textOf(cell) || " ")
   }
 

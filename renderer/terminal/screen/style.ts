@@ -1,12 +1,12 @@
-// A cell's colours and flags as plain numbers, and the control sequence that leads from one style to another.
+// Represents a cell's colors and flags as numbers, and builds the control sequence that changes one style to another.
 
 import type { IBufferCell } from "@xterm/xterm"
 
-/** A colour is -1 for the default, an index of the palette, or `DIRECT` plus its red, green and blue. */
+/** A color is -1 for the default, an index of the palette, or `DIRECT` plus its red, green and blue. */
 export interface Style {
   readonly foreground: number
   readonly background: number
-  /** One bit for each row of `FLAGS`. */
+  /** One bit for each entry of `FLAGS`. */
   readonly flags: number
 }
 
@@ -45,7 +45,7 @@ export function changeStyle(from: Style, to: Style) {
   if (isSameStyle(from, to)) return ""
   if (isSameStyle(to, PLAIN)) return "\x1b[0m"
   const off = new Set(flagsIn(from.flags & ~to.flags).map((flag) => flag.off))
-  // Bold and dim end by the same number, so the one that stays has to be set again.
+  // Bold and dim are switched off by the same number, so the one that stays is set again.
   const kept = flagsIn(from.flags & to.flags).filter((flag) => off.has(flag.off))
   const parameters = [
     ...off,

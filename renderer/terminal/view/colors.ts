@@ -1,4 +1,4 @@
-// The widget paints with colours and knows no custom properties, so they are read off the page.
+// The widget doesn't support CSS variables, so its colors are read from the page.
 
 import type { ITheme } from "@xterm/xterm"
 
@@ -36,7 +36,7 @@ export function getTerminalColors(): ITheme {
   }
 }
 
-/** Also hears a theme that is only previewed. */
+/** Also calls `onChange` for a theme that is only previewed. */
 export function watchTheme(onChange: () => void, signal: AbortSignal) {
   const observer = new MutationObserver(onChange)
   observer.observe(document.documentElement, { attributeFilter: ["data-theme", "data-color-scheme"] })

@@ -1,4 +1,4 @@
-// One stay of a terminal on the page: paints its saved screen, connects, and saves the screen again at the end.
+// Runs one view of a terminal: paints its saved screen, connects, and saves the screen again at the end.
 
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { type ConnectionStatus, connect } from "#renderer/terminal/connection/connection.ts"
@@ -14,7 +14,7 @@ import { createWidget, loadFont, type WidgetOptions } from "#renderer/terminal/v
 export interface SessionOptions extends Omit<WidgetOptions, "size"> {
   remote: ReturnType<typeof createRemote>
   saved: SavedScreen
-  /** No view has had its output yet, so a shell may still wait for the answer to its first question. */
+  /** No view has received the output yet, so a shell may still wait for the answer to its first query. */
   isUnseen: boolean
   save: (screen: SavedScreen) => void
   onStatus: (status: ConnectionStatus) => void
@@ -22,11 +22,11 @@ export interface SessionOptions extends Omit<WidgetOptions, "size"> {
 }
 
 const REST_MS = 500
-/** The start of a control sequence at the end of a text. */
+/** Matches an unfinished control sequence at the end of a text. */
 // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
 const UNFINISHED = /\x1b(?:\[[0-?]*[ -/]*|[\]P][^\x07\x1b]*\x1b?|[ -/]*)$/
 
-/** Lasts until the signal fires. Answers nothing when that happens before there is a screen. */
+/** Runs until the signal aborts. Returns undefined if that happens before there is a screen. */
 export async function startSession({
   remote,
   saved,
@@ -46,7 +46,7 @@ export async function startSession({
   const write = (text: string) => new Promise<void>((resolve) => terminal.write(text, resolve))
   const modes = trackModes(terminal)
 
-  // Lines wrap as they did only at the width that they were saved with.
+  // Saved lines wrap correctly only at the width at which they were saved.
   if (!size) widget.fit()
   if (saved.buffer) await write(saved.buffer)
   if (signal.aborted) return void terminal.dispose()
@@ -89,7 +89,7 @@ export async function startSession({
   })
 
   const input = routeInput(terminal, { isReplaying: () => isReplaying, isDark, send: connection.send })
-  // The oldest encoding of the mouse is bytes, and no text.
+  // The oldest mouse encoding consists of bytes, not text.
   terminal.onBinary((bytes) => connection.send(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))))
 
   const tellColorScheme = () => modes.isSet(COLOR_SCHEME_MODE) && input.reportColorScheme()
@@ -102,7 +102,7 @@ export async function startSession({
     sizes.cancel()
     connection.close()
     await write("")
-    // The next widget has to read a sequence that was cut in two from its start.
+    // If the output stopped within a control sequence, the next widget must read it from its start.
     const cursor = connection.cursor() - (UNFINISHED.exec(latestOutput)?.[0].length ?? 0)
     const { rows, cols, buffer } = terminal
     try {
@@ -118,7 +118,7 @@ export async function startSession({
 
 let restTimer: ReturnType<typeof setTimeout> | undefined
 
-/** Whoever shows files hears of it once the programs have nothing more to say. */
+/** Debounced: views of files are notified once the programs have been quiet for a moment. */
 function awaitRest() {
   clearTimeout(restTimer)
   restTimer = setTimeout(() => sendEvent("quorvel:terminal-rest"), REST_MS)

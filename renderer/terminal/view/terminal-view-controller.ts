@@ -1,4 +1,4 @@
-// What one terminal's view shows, and what it does when its terminal is gone.
+// Holds the state of one terminal's view, and decides what happens when the terminal is gone.
 
 import { createEffect, createSignal, on, onCleanup, onMount } from "solid-js"
 import { terminalFontFamily } from "#renderer/kit/style/fonts.ts"
@@ -15,10 +15,10 @@ import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
 import { TERMINAL_KEYBINDS } from "#renderer/terminal/terminal.ts"
 import type { Widget } from "#renderer/terminal/view/widget.ts"
 
-/** After two seconds. When the app quits or restarts, the server may close its sockets before the page has gone. */
+/** Reached after two seconds. When the app quits or restarts, the server may close its sockets before the page. */
 const TRIES_BEFORE_WARNING = 4
 
-/** "broken": the widget could not be made, which says nothing about the terminal's program. */
+/** "broken": the widget could not be created. The terminal's program may still run. */
 type ViewStatus = ConnectionStatus | { kind: "broken"; cause: unknown }
 
 export function createTerminalView(list: TerminalList, id: string, container: () => HTMLElement) {
@@ -38,7 +38,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     list.consumeFocus(id)
   })
   onCleanup(() => {
-    // The focus goes on to the terminal that takes this one's place.
+    // Passes the focus to the terminal that takes this one's place.
     if (container().contains(document.activeElement)) list.requestFocus()
     life.abort()
   })
@@ -60,7 +60,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     if (next.kind === "waiting" && next.tries === TRIES_BEFORE_WARNING)
       console.warn("The terminal is not connected", next.cause)
     if (next.kind === "open") connected()
-    // These two usually end this view, and then there is nothing to say.
+    // Both usually end this view, which then needs no message.
     if (next.kind === "missing") await recover()
     if (next.kind === "exited") await list.sweep()
     setStatus(next)

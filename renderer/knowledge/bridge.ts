@@ -1,9 +1,9 @@
-// What the knowledge base's views call in the main process.
+// The part of the desktop bridge that the knowledge base's views use.
 
 import type { KNOWLEDGE_REQUESTS } from "#common/bridge/knowledge.ts"
 
 export type KnowledgeBridge = Members<"resources">
-/** Only with a cloud. */
+/** Available only with a cloud. */
 export type MarketBridge = Members<"market">
 
 type Requests = typeof KNOWLEDGE_REQUESTS

@@ -1,4 +1,4 @@
-// A work that an answer cites, with the passages that the agent has read of it, as the panel opens it.
+// Turns a source that an answer cites into an item for the panel, with the passages that the agent has read.
 
 import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
 import { escapeHtml } from "#common/html.ts"
@@ -8,12 +8,12 @@ import type { CitationSource } from "#renderer/review/citation/source.ts"
 
 export interface CitedWork {
   hit: KnowledgeHit
-  /** The name of its knowledge base, where that is known. */
+  /** The name of its knowledge base. Empty if unknown. */
   library: string
   passages: readonly Passage[]
 }
 
-/** Nothing for a source that comes from no knowledge base. */
+/** Returns undefined for a source that isn't from a knowledge base. */
 export function citedWork({ title, library, rows }: CitationSource): CitedWork | undefined {
   const own = rows.filter((row) => collectionOf(row))
   const [row] = own
@@ -46,7 +46,7 @@ export function citedWork({ title, library, rows }: CitationSource): CitedWork |
 
 const collectionOf = (row: JsonRecord) => textsOf([row["collection_id"], row["kb_id"]])[0] ?? ""
 
-/** Two searches may have found the same one. */
+/** Removes duplicates: two searches may have found the same passage. */
 function passagesOf(rows: readonly JsonRecord[]): Passage[] {
   const pages = new Map<string, unknown>()
   for (const row of rows) for (const text of textsOf(row["content"])) pages.set(text, row["page"])
@@ -56,7 +56,7 @@ function passagesOf(rows: readonly JsonRecord[]): Passage[] {
   }))
 }
 
-/** The service gives numbers and texts, alone or in a list. */
+/** Values can be numbers or strings, single or in an array, depending on the service. */
 const textsOf = (value: unknown) =>
   [value]
     .flat()

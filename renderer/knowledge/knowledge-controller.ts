@@ -1,4 +1,4 @@
-// What the knowledge panel shows: a mode, and in front of it what she has opened.
+// State of the knowledge panel: the current mode, and the item that is open in place of it.
 
 import { createSignal } from "solid-js"
 import type { KnowledgeHit, KnowledgeMarketItem } from "#common/cloud/knowledge.ts"
@@ -12,7 +12,7 @@ export const KNOWLEDGE_MODES = ["browse", "market", "search"] as const
 
 interface PanelState {
   mode: KnowledgeMode
-  /** It is kept from then on. */
+  /** Whether the market has been opened. Its view is then kept. */
   marketVisited: boolean
   /** Each increase moves the focus into the search field. */
   searchFocus: number
@@ -20,11 +20,11 @@ interface PanelState {
 
 interface Surroundings {
   scope: KnowledgeScope
-  /** Names a knowledge base that has no name. */
+  /** Returns the name to show for a knowledge base without one. */
   unnamed: () => string
-  /** Local services have the source of every hit, the cloud only those of public knowledge bases. */
+  /** Local services have the original file of each hit; the cloud offers only those of public knowledge bases. */
   isLocal: () => boolean
-  /** What it shows at first. */
+  /** The initial mode. */
   mode: KnowledgeMode
 }
 
@@ -58,7 +58,7 @@ export function createKnowledgePanel({ scope, unnamed, isLocal, mode }: Surround
   function close() {
     setItem(undefined)
     setMarketItem(undefined)
-    // The list that holds it has just come back into view.
+    // The list with this element has just become visible again.
     if (opener instanceof HTMLElement) opener.focus()
     opener = null
   }

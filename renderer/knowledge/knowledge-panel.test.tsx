@@ -28,7 +28,7 @@ async function search(query: string) {
 }
 
 describe("search", () => {
-  test("only the latest answer counts, further pages ask for what was searched, and a failure keeps the hits", async () => {
+  test("only the latest search shows its hits, further pages repeat its query, and a failure keeps the hits", async () => {
     const { bridge } = await openKnowledge()
     bridge.find.mockResolvedValueOnce(findings([knowledgeHit({ title: "一" })], 1, 120))
     await search("绿地")
@@ -60,7 +60,7 @@ describe("search", () => {
     ])
   })
 
-  test("what found nothing is searched for again once the library has been read anew", async () => {
+  test("a search without hits runs again after the library has been reloaded", async () => {
     const { bridge, scope } = await openKnowledge()
     await search("绿地")
     await expect.element(page.getByText("没有找到相关文献。")).toBeVisible()
@@ -71,7 +71,7 @@ describe("search", () => {
     expect(new Set(bridge.find.mock.calls.map(([asked]) => asked.query))).toEqual(new Set(["绿地"]))
   })
 
-  test("recent years count this one, and local services offer no filter that finds nothing", async () => {
+  test("the last five years include the current one", async () => {
     const { bridge } = await openKnowledge()
     await search("绿地")
     await page.getByRole("button", { name: /^发表年份/ }).click()
@@ -79,7 +79,7 @@ describe("search", () => {
     await expect.poll(() => bridge.find.mock.lastCall?.[0].since).toBe(new Date().getFullYear() - 4)
   })
 
-  test("marks are drawn, and what looks like markup in a text stays text", async () => {
+  test("matches are highlighted, other markup stays text, and local services offer no filters", async () => {
     const bridge = createKnowledgeBridge()
     bridge.find.mockResolvedValue(
       findings([
@@ -94,7 +94,7 @@ describe("search", () => {
   })
 })
 
-test("an empty library offers to add papers, takes them in the order of their names, and names those it can't take", async () => {
+test("an empty library offers to add papers, adds them sorted by name, and lists those that failed", async () => {
   const library = { knowledge: [{ ...collection("文献"), documents: 0 }] }
   const names = ["10.pdf", "2.pdf", "坏.pdf", "1.pdf"]
   const files = names.map((name) => ({ name, size: 1, read: async () => new File(["x"], name) }))
@@ -125,7 +125,7 @@ describe("an open work", () => {
     doi: "10.1000/abc"
   })
 
-  test("its citation is copied, it is handed to the conversation, and going back returns to its row", async () => {
+  test("an open work can be copied as a citation and quoted in the conversation, and going back focuses its row", async () => {
     const { bridge } = await openKnowledge()
     bridge.find.mockResolvedValue(findings([work]))
     await search("综述")
@@ -153,7 +153,7 @@ describe("an open work", () => {
     await expect.element(button("示例研究综述")).toHaveFocus()
   })
 
-  test("two quick clicks fetch its source once, and a source that can't be shown says so", async () => {
+  test("a double click fetches the original file once, and a file that can't be shown is explained", async () => {
     const { bridge } = await openKnowledge({ isLocal: true })
     bridge.find.mockResolvedValue(findings([work]))
     await search("综述")
@@ -170,7 +170,7 @@ describe("an open work", () => {
     expect(bridge.original.mock.calls).toEqual([[{ identifier: "甲" }], [{ identifier: "甲" }]])
   })
 
-  test("what an answer cites opens once, whatever else is read again", async () => {
+  test("a cited work opens once, not again when the library is reloaded", async () => {
     const { cite, scope } = await openKnowledge()
     cite({ hit: work, library: "城市热环境", passages: [{ text: "相邻街区的温度相关。", page: 3 }] })
     await expect.element(page.getByText("相邻街区的温度相关。")).toBeVisible()
@@ -180,7 +180,7 @@ describe("an open work", () => {
     await expect.element(page.getByText("相邻街区的温度相关。")).not.toBeInTheDocument()
   })
 
-  test("that the panel was opened for leads back to its knowledge base", async () => {
+  test("going back from a cited work leads to its knowledge base", async () => {
     const library = { knowledge: [collection("我的知识库")] }
     await openKnowledge({ library, cited: { hit: work, library: "我的知识库", passages: [] } })
     await button("返回").click()
@@ -195,7 +195,7 @@ describe("browse", () => {
     { id: "b", name: "附录", parent: "a" }
   ]
 
-  test("a document is read where it was listed, and a folder leads back to its parent", async () => {
+  test("a document's text is read from the folder and page where it was listed, and a folder leads back to its parent", async () => {
     const bridge = createKnowledgeBridge({ knowledge: [collection("公共", "public"), collection("文献")] })
     bridge.browse.mockImplementation(async (_, folder, number) =>
       ok({ folders, documents: [knowledgeDocument(`${folder ?? "根"}${number}`), knowledgeDocument("乙")], total: 3 })
@@ -223,7 +223,7 @@ describe("browse", () => {
     await expect.poll(titles).toEqual(["附录", "a1", "乙"])
   })
 
-  test("a file that is being read or could not be read says so, until it has been taken in", async () => {
+  test("documents that are being processed, or that failed, show their state until they are ready", async () => {
     const bridge = createKnowledgeBridge()
     const list = (...documents: KnowledgeDocument[]) => ok({ folders: [], documents, total: 2 })
     const scan = () => knowledgeDocument("扫描", { state: "failed", message: "PDF 里没有文字", preview: false })
@@ -240,7 +240,7 @@ describe("browse", () => {
     await expect.element(button("扫描")).toHaveFocus()
   })
 
-  test("a document that was removed in another window is not listed any more", async () => {
+  test("a document that was removed in another window disappears when this window gets the focus", async () => {
     const bridge = createKnowledgeBridge()
     bridge.browse.mockResolvedValue(ok({ folders: [], documents: [knowledgeDocument("旧稿")], total: 1 }))
     await openKnowledge({ bridge, isLocal: true })
@@ -251,7 +251,7 @@ describe("browse", () => {
     await expect.poll(titles).toEqual([])
   })
 
-  test("a document is removed after asking, and the list is read again", async () => {
+  test("removing a document asks first, and then reloads the list", async () => {
     const bridge = createKnowledgeBridge()
     bridge.browse.mockResolvedValue(
       ok({ folders: [], documents: ["旧稿", "新稿"].map((name) => knowledgeDocument(name)), total: 2 })
@@ -271,7 +271,7 @@ describe("browse", () => {
     expect(bridge.remove.mock.calls).toEqual([["旧稿"], ["旧稿"]])
   })
 
-  test("a public knowledge base is searched, and then counts as chosen", async () => {
+  test("searching in a public knowledge base adds it to the scope", async () => {
     const { scope } = await openKnowledge({
       library: {
         knowledge: [collection("文献"), collection("公共", "public")],
@@ -286,7 +286,7 @@ describe("browse", () => {
   })
 })
 
-test("the market lists a knowledge base once, though it stands on two pages", async () => {
+test("the market lists a knowledge base once, even if two pages contain it", async () => {
   const list = vi.fn(async (number: number) =>
     ok({ items: [marketItem("热岛"), marketItem(`第${number}页`)], page: number, total: 4, pages: 2 })
   )
@@ -303,7 +303,7 @@ test("the market lists a knowledge base once, though it stands on two pages", as
   await expect.element(button("加入检索范围")).not.toBeInTheDocument()
 })
 
-test("without a sign-in the panel says so, and a retry opens it", async () => {
+test("without a sign-in the panel shows an error, and a retry opens it", async () => {
   const bridge = createKnowledgeBridge()
   bridge.library.mockResolvedValue({ ok: false, code: "login" })
   await openKnowledge({ bridge })

@@ -1,4 +1,4 @@
-// The knowledge bases beside the conversation.
+// The knowledge panel beside the conversation.
 
 import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from "solid-js"
 import { LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
@@ -15,26 +15,25 @@ import { KnowledgeMarket } from "#renderer/knowledge/market/market-view.tsx"
 import { KnowledgeScopeMenu } from "#renderer/knowledge/scope/scope-menu.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { KnowledgeSearchView } from "#renderer/knowledge/search/search-view.tsx"
-import { AddPapersFailure } from "#renderer/knowledge/upload/add-button.tsx"
-import { createAddPapers } from "#renderer/knowledge/upload/add.ts"
+import { AddPapersFailure, createAddPapers } from "#renderer/knowledge/upload/add-papers.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 import "./knowledge-panel.css"
 
 export interface KnowledgePanelProps {
   bridge: KnowledgeBridge
-  /** Absent where there is no market. */
+  /** Undefined without a market. */
   market: MarketBridge | undefined
   scope: KnowledgeScope
-  /** Local services search by words, and know of a work only its name and text. */
+  /** Local services search for words only, and know just the name and the text of a work. */
   isLocal: boolean
-  /** It is on screen. */
+  /** Whether the panel is visible. */
   active: boolean
-  /** What an answer cites, which the panel opens. */
+  /** The source of an answer that the panel was opened for. */
   cited: CitedWork | undefined
-  /** Lets the user choose files. Absent where papers can't be added from here. */
+  /** Opens the file picker. Undefined if papers can't be added from here. */
   choosePapers: DesktopAbilities["openAttachmentPickerDialog"] | undefined
-  /** Shows where further knowledge bases are found. Absent where there is no such page. */
+  /** Opens the page with further knowledge bases. Undefined if there is none. */
   onDiscover: (() => void) | undefined
 }
 
@@ -51,7 +50,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
       scope: props.scope,
       unnamed: () => t("quorvel.knowledge.source"),
       isLocal: () => props.isLocal,
-      // From a work that the panel was opened for, the way back leads to its knowledge base.
+      // Closing a cited work then leads back to its knowledge base.
       mode: props.cited ? "browse" : "search"
     })
   )
@@ -72,14 +71,14 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   const isCovered = () => Boolean(panel.item() || panel.marketItem())
   const isHidden = (mode: KnowledgeMode) => isCovered() || state.mode !== mode
 
-  // The agent may have added works while she was elsewhere.
+  // The agent may have added works while the panel was hidden.
   createEffect(
     on(
       () => props.active,
       (active) => active && void props.scope.load()
     )
   )
-  // A memo, as the library is also read again.
+  // Uses a memo, so that reloading the library doesn't open the work again.
   const cited = createMemo(() => (library() ? props.cited : undefined))
   createEffect(on(cited, (work) => work && panel.openHit(work.hit, work)))
 
@@ -179,7 +178,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
 
   function leaveRemoved() {
     panel.close()
-    // The row that has led to it goes away too.
+    // The row that opened the document disappears too, so the focus moves to a neighbour.
     const row = document.activeElement?.closest("li")
     const next = row?.nextElementSibling ?? row?.previousElementSibling
     const library = row

@@ -1,4 +1,4 @@
-// Which of the account's knowledge bases is being browsed.
+// Holds which of the account's knowledge bases is being browsed.
 
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
@@ -8,17 +8,17 @@ import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 
 export type KnowledgeBrowser = ReturnType<typeof createKnowledgeBrowser>
 
-/** In place of a knowledge base: the uploaded files, which belong to none. */
+/** Selects the uploaded files, which belong to no knowledge base. */
 export const FILES = "files"
 
-/** Between two looks at documents that are being taken in. */
+/** The interval for reloading while documents are still being indexed. */
 const PAUSE_MS = 3000
 
 export function createKnowledgeBrowser(bridge: Pick<KnowledgeBridge, "browse">, scope: KnowledgeScope) {
   const [library, select] = createSignal("")
   const collections = () => scope.state.library?.knowledge ?? []
   const selected = createMemo(() => collections().find(({ id }) => id === library()))
-  // The others can only be searched.
+  // Public knowledge bases can be searched, but not listed.
   const listed = createMemo(() => (selected()?.kind === "mine" ? selected()?.id : undefined))
 
   createComputed(

@@ -1,7 +1,7 @@
-// The knowledge bases one beside the other, and what lies in the chosen one.
+// The list of knowledge bases, and the content of the selected one.
 
 import { createEffect, For, on, Show, untrack } from "solid-js"
-import type { KnowledgeCollection, KnowledgeDocument } from "#common/cloud/knowledge.ts"
+import { FILE_LIMIT, type KnowledgeCollection, type KnowledgeDocument } from "#common/cloud/knowledge.ts"
 import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
@@ -9,14 +9,12 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { createKnowledgeBrowser, FILES, type KnowledgeBrowser } from "#renderer/knowledge/browse/browse-controller.ts"
-import { KnowledgeFiles } from "#renderer/knowledge/browse/browse-files.tsx"
 import { ShelfView } from "#renderer/knowledge/browse/shelf-view.tsx"
 import type { KnowledgeDocumentTarget } from "#renderer/knowledge/detail/item.ts"
-import { WorkLine } from "#renderer/knowledge/paper/line.tsx"
-import { DocumentState } from "#renderer/knowledge/paper/paper-state.tsx"
+import { DocumentState, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
+import { RemoveButton } from "#renderer/knowledge/paper/remove.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
-import { AddPapersButton } from "#renderer/knowledge/upload/add-button.tsx"
-import type { AddPapers } from "#renderer/knowledge/upload/add.ts"
+import { type AddPapers, AddPapersButton } from "#renderer/knowledge/upload/add-papers.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./browse-view.css"
 
@@ -25,7 +23,7 @@ interface KnowledgeBrowseProps {
   scope: KnowledgeScope
   isLocal: boolean
   papers: AddPapers | undefined
-  /** The document that is open. */
+  /** The id of the open document. */
   active: string | undefined
   onOpen: (document: KnowledgeDocument, target: KnowledgeDocumentTarget) => void
   onSearchLibrary: (collection: string) => void
@@ -37,7 +35,7 @@ interface Browsed extends KnowledgeBrowseProps {
 
 export function KnowledgeBrowse(props: KnowledgeBrowseProps) {
   const browser = untrack(() => createKnowledgeBrowser(props.bridge, props.scope))
-  // Whoever reads the library again expects new documents too.
+  // When the library is reloaded, new documents must appear in the shelf too.
   createEffect(
     on(
       () => props.scope.state.library,
@@ -197,5 +195,43 @@ function Listing(props: Browsed) {
         </li>
       )}
     </ShelfView>
+  )
+}
+
+/** The uploaded files. The agent can read those that are checked. */
+function KnowledgeFiles(props: {
+  bridge: KnowledgeBridge
+  scope: KnowledgeScope
+  /** Files can be removed only from the local services. */
+  isLocal: boolean
+}) {
+  const { t } = useLanguage()
+  const files = () => props.scope.state.library?.files ?? []
+  const chosen = () => props.scope.state.selection.documents
+  return (
+    <Show
+      when={files().length > 0}
+      fallback={<LibraryEmpty icon="files">{t("quorvel.knowledge.emptyFiles")}</LibraryEmpty>}
+    >
+      <p data-slot="description">{t("quorvel.knowledge.filesNote", { count: FILE_LIMIT })}</p>
+      <ul data-slot="files">
+        <For each={files()}>
+          {({ id, name }) => (
+            <li title={name}>
+              <Checkbox
+                checked={chosen().includes(id)}
+                disabled={!chosen().includes(id) && chosen().length >= FILE_LIMIT}
+                onChange={(isOn) => void props.scope.toggle("documents", id, isOn)}
+              >
+                {name || t("quorvel.knowledge.untitled")}
+              </Checkbox>
+              <Show when={props.isLocal}>
+                <RemoveButton bridge={props.bridge} document={{ id, name }} onRemoved={() => void props.scope.load()} />
+              </Show>
+            </li>
+          )}
+        </For>
+      </ul>
+    </Show>
   )
 }

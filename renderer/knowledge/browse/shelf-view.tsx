@@ -6,13 +6,13 @@ import type { Shelf } from "#renderer/knowledge/browse/shelf.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./shelf.css"
 
-/** Subfolders, then documents. */
+/** A folder's subfolders, then its documents. */
 export function ShelfView<Document>(props: {
   shelf: Shelf<Document>
-  /** Said of an empty folder. */
+  /** The message for an empty folder. */
   empty: string
   emptyAction?: JSX.Element
-  /** Draws a list item. */
+  /** Renders the list item of a document. */
   children: (document: Document) => JSX.Element
 }) {
   const { t } = useLanguage()

@@ -1,4 +1,4 @@
-// The folders and documents of one knowledge base at a time, its own or one of the market.
+// Loads the folders and documents of one knowledge base, either the account's own or one from the market.
 
 import { createComputed, createMemo, on } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
@@ -22,14 +22,14 @@ interface ShelfState<Document> {
   page: number
   loading: boolean
   failed: boolean
-  /** Of the whole knowledge base. */
+  /** All folders of the knowledge base. */
   folders: KnowledgeFolder[]
-  /** Of the page. Absent until it has been read. */
+  /** The documents of the current page. Undefined until they are loaded. */
   documents: Document[] | undefined
   pages: number
 }
 
-/** Lists nothing while there is no `id`. */
+/** The shelf stays empty while `id` returns undefined. */
 export function createShelf<Document>(
   id: () => string | undefined,
   list: (id: string, folder: string | undefined, page: number) => Promise<DesktopResult<Listing<Document>>>
@@ -41,7 +41,7 @@ export function createShelf<Document>(
   const freshness = createFreshness()
   const current = createMemo(id)
 
-  /** What is shown stays until the answer is there. */
+  /** Reloads. The current content stays visible until the answer arrives. */
   async function load() {
     const [isFresh, shown] = [freshness.supersede(), current()]
     if (!shown) return
@@ -51,11 +51,11 @@ export function createShelf<Document>(
     if (!isFresh()) return
     if (!answer?.ok) return set({ loading: false, failed: true })
     const { folders, documents, total } = answer.value
-    // Its last document has been removed.
+    // The last document of this page has been removed.
     if (documents.length === 0 && page > 1) return go({ page: page - 1 })
-    // The first page is a full one wherever there is a second.
+    // If there is a second page, the first one is full, so its length is the page size.
     const pages = page === 1 ? Math.max(1, Math.ceil(total / (documents.length || total || 1))) : state.pages
-    // In place, so that a list which is read again and again keeps its rows, and the focus in them.
+    // Updates the lists in place, so that repeated loads keep the rows and the focus in them.
     update((draft) => {
       Object.assign(draft, { loading: false, failed: false, pages })
       overwrite(draft.folders, folders)

@@ -1,4 +1,4 @@
-// What the panel can open.
+// The items that the panel can open: a search hit, or a document of a knowledge base.
 
 import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
 import { plainText } from "#renderer/knowledge/paper/markup.ts"
@@ -11,28 +11,28 @@ export type KnowledgeDetailItem =
       passages: readonly Passage[]
       /** The name of its knowledge base. */
       library: string
-      /** Its source can be asked for. */
+      /** Whether its original file can be fetched. */
       viewable: boolean
     }
   | { kind: "doc"; doc: KnowledgeDocument; target: KnowledgeDocumentTarget }
 
 export interface Passage {
-  /** As the search marks it. */
+  /** May contain the search service's highlighting tags. */
   text: string
-  /** Of the source's file, counting from 1. */
+  /** The page in the original file, counting from 1. */
   page?: number | undefined
 }
 
-/** Where a document was found. Its text may be read only with the listing page on which it stands. */
+/** Where a document was found. The service returns its text only together with the listing page that it is on. */
 export interface KnowledgeDocumentTarget {
   kb: string
-  /** Absent at the root. */
+  /** Undefined at the root. */
   folder: string | undefined
   page: number
   library: string
 }
 
-/** As the rows of search and browsing know it. */
+/** The id that rows in the search and the browser compare with. */
 export const itemID = (item: KnowledgeDetailItem) => (item.kind === "hit" ? item.hit.identifier : item.doc.id)
 
 export const describeItem = (item: KnowledgeDetailItem) =>
@@ -54,7 +54,7 @@ export const describeItem = (item: KnowledgeDetailItem) =>
         original: { kb: item.target.kb, doc: item.doc.id }
       }
 
-/** Nothing for a hit that names no knowledge base: the agent could not read it there. */
+/** Returns undefined for a hit without a knowledge base, because the agent could not read it. */
 export function referenceTo(item: KnowledgeDetailItem): KnowledgeReference | undefined {
   const { title, library } = describeItem(item)
   if (item.kind === "doc") {

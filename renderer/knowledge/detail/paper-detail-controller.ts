@@ -12,14 +12,14 @@ import type { OpenPdf } from "#renderer/review/pdf/document.ts"
 export type KnowledgeDetailController = ReturnType<typeof createKnowledgeDetail>
 
 interface DetailState {
-  /** Absent until it has been read. */
+  /** Undefined until it is loaded. */
   text: { content: string; truncated: boolean } | undefined
   reading: boolean
-  /** The last reading failed. */
+  /** Whether the last attempt to load the text failed. */
   unavailable: boolean
   opening: boolean
   viewing: boolean
-  /** Where the source's PDF begins to show. */
+  /** The page at which the PDF opens. */
   page: number
   /** In percent. */
   zoom: number
@@ -39,7 +39,7 @@ const INITIAL: DetailState = {
   notice: undefined
 }
 
-/** For one item: another one gets another controller, so a late answer can't show under a wrong title. */
+/** Belongs to one item: each item gets its own controller, so a late answer can't appear under another title. */
 export function createKnowledgeDetail(
   bridge: Pick<KnowledgeBridge, "read" | "original">,
   item: KnowledgeDetailItem,

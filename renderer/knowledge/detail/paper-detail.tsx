@@ -1,4 +1,4 @@
-// One work in front of the list in which it was found.
+// Shows one work in place of the list in which it was found.
 
 import { createEffect, For, lazy, on, Show, untrack } from "solid-js"
 import type { KnowledgeDocument } from "#common/cloud/knowledge.ts"
@@ -14,9 +14,7 @@ import {
   createKnowledgeDetail,
   type KnowledgeDetailController
 } from "#renderer/knowledge/detail/paper-detail-controller.ts"
-import { WorkLine } from "#renderer/knowledge/paper/line.tsx"
-import { Marked } from "#renderer/knowledge/paper/marked.tsx"
-import { DocumentState } from "#renderer/knowledge/paper/paper-state.tsx"
+import { DocumentState, Marked, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import { RemoveButton } from "#renderer/knowledge/paper/remove.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
@@ -26,10 +24,10 @@ const PdfPages = lazy(() => import("#renderer/review/pdf/pages.tsx"))
 
 interface KnowledgeDetailProps {
   bridge: KnowledgeBridge
-  /** Read once: another item gets another view. */
+  /** Not reactive: each item gets its own view. */
   item: KnowledgeDetailItem
   onClose: () => void
-  /** Absent where a document can't be removed. */
+  /** Undefined if documents can't be removed. */
   onRemoved: (() => void) | undefined
 }
 
@@ -168,7 +166,7 @@ function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDet
   )
 }
 
-/** Of pages that hold a picture, or nothing. */
+/** Pages without text, for example with a picture only, leave runs of blank lines. */
 const BLANK_LINES = /\n{3,}/g
 
 function Text(props: { detail: KnowledgeDetailController; document: KnowledgeDocument }) {

@@ -1,4 +1,4 @@
-// A published knowledge base, and what lies in it.
+// A published knowledge base and its content.
 
 import { onMount, Show, untrack } from "solid-js"
 import type { KnowledgeMarketItem } from "#common/cloud/knowledge.ts"
@@ -7,18 +7,17 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { ShelfView } from "#renderer/knowledge/browse/shelf-view.tsx"
 import { createShelf } from "#renderer/knowledge/browse/shelf.ts"
-import { MarketCover } from "#renderer/knowledge/market/cover.tsx"
-import { MarketFacts } from "#renderer/knowledge/market/facts.tsx"
-import { WorkLine } from "#renderer/knowledge/paper/line.tsx"
+import { MarketCover, MarketFacts } from "#renderer/knowledge/market/market-item.tsx"
+import { WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface KnowledgeMarketDetailProps {
   market: MarketBridge
-  /** Read once: another item gets another view. */
+  /** Not reactive: each item gets its own view. */
   item: KnowledgeMarketItem
-  /** The agent may search it. */
+  /** Whether the agent may search it. */
   inScope: boolean
-  /** It is one of the account's. */
+  /** Whether it is in the account's library. */
   inLibrary: boolean
   onAddToScope: () => void
   onClose: () => void

@@ -1,4 +1,4 @@
-// The knowledge bases that others have published, page after page.
+// The published knowledge bases, loaded page by page.
 
 import { onMount } from "solid-js"
 import { type KnowledgeMarketItem, MARKET_ORDERS, type MarketOrder } from "#common/cloud/knowledge.ts"
@@ -35,7 +35,7 @@ export function createKnowledgeMarket(bridge: Pick<MarketBridge, "list">) {
     const answer = await bridge.list(state.page + 1, state.order).catch(failed("list the knowledge market"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ busy: false, failed: true })
-    // The market may have moved on between two pages, and then lists one of its knowledge bases again.
+    // The order may have changed between two pages, so an item can appear on both.
     const known = new Set(state.items.map(({ id }) => id))
     const { items, page, pages } = answer.value
     set({ busy: false, items: [...state.items, ...items.filter(({ id }) => !known.has(id))], page, pages })

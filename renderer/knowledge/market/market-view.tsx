@@ -5,15 +5,14 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import type { MarketBridge } from "#renderer/knowledge/bridge.ts"
-import { MarketCover } from "#renderer/knowledge/market/cover.tsx"
-import "../search/search-view.css"
-import { MarketFacts } from "#renderer/knowledge/market/facts.tsx"
 import { createKnowledgeMarket } from "#renderer/knowledge/market/market-controller.ts"
+import { MarketCover, MarketFacts } from "#renderer/knowledge/market/market-item.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import "../search/search-view.css"
 
 interface KnowledgeMarketProps {
   market: MarketBridge
-  /** The knowledge base that is open. */
+  /** The id of the open knowledge base. */
   active: string | undefined
   onOpen: (item: KnowledgeMarketItem) => void
 }

@@ -37,11 +37,11 @@ test.each<[Work, string]>([
   ],
   [hit("Sample Notice", { types: ["政策"], journal: "", year: 2022, issue: "3" }), "Sample Notice[Z]. 2022."],
   [hit("Sample Note", { pages: "12" }), "Sample Note[Z]. : 12."]
-])("%o is cited", (work, expected) => {
+])("the reference for %o", (work, expected) => {
   expect(citation(work)).toBe(expected)
 })
 
-test("what a reference needs and nobody has declared is named", () => {
+test("parts that a reference needs but the metadata lacks are reported", () => {
   const whole = { authors: ["甲"], journal: "示例学报", year: 2020 }
   expect(missingParts(hit("示例", whole))).toEqual([])
   expect(missingParts(hit("示例", { ...whole, journal: "", publisher: "示例出版社" }))).toEqual([])
@@ -57,6 +57,6 @@ test.each([
   ],
   [{ authors: ["Author A"], year: 0, journal: "Sample Journal" }, false, "Author A, Sample Journal"],
   [{}, true, ""]
-])("%o is summed up", (work, isChinese, expected) => {
+])("the line under the title of %o", (work, isChinese, expected) => {
   expect(metaLine(knowledgeHit(work), isChinese)).toBe(expected)
 })

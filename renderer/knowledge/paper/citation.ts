@@ -1,4 +1,4 @@
-// How a work is named: in one line under its title, and in a list of references.
+// Formats a work's metadata: as one line under its title, and as a reference.
 
 import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
 import { plainText } from "#renderer/knowledge/paper/markup.ts"
@@ -7,12 +7,12 @@ type Document = Pick<
   KnowledgeDocument,
   "name" | "isFileName" | "authors" | "year" | "journal" | "publisher" | "volume" | "issue" | "pages" | "doi"
 >
-/** A search hit is told by its `identifier`. */
+/** Search hits and documents are told apart by the `identifier` that only hits have. */
 export type Work = KnowledgeHit | Document
 
 const MOST_AUTHORS = 3
 
-/** Authors, year and source. Empty when nothing is known. */
+/** Authors, year and source. Empty if none is known. */
 export function metaLine({ authors, year, journal, publisher }: Omit<Document, "name">, isChinese: boolean) {
   const [between, rest, comma] = isChinese ? ["、", " 等", "，"] : [", ", " et al.", ", "]
   return joined(comma, namesOf(authors, between, rest), year, journal || publisher)
@@ -29,7 +29,7 @@ export function citation(work: Work) {
   return `${entry}.${work.doi ? ` DOI: ${work.doi}.` : ""}`
 }
 
-/** What a reference needs and nobody has declared. */
+/** Returns the parts that a reference needs but the metadata lacks. */
 export function missingParts(work: Work) {
   const has = { title: !work.isFileName, authors: work.authors.length > 0, source: sourceOf(work), year: work.year }
   return (["title", "authors", "source", "year"] as const).filter((part) => !has[part])
@@ -37,7 +37,7 @@ export function missingParts(work: Work) {
 
 const sourceOf = (work: Work) => work.journal || ("identifier" in work && work.publisher)
 
-/** The codes of GB/T 7714. */
+/** Returns the document type code of GB/T 7714. */
 function typeOf(work: Work) {
   const types = "identifier" in work ? work.types : []
   if (types.includes("书")) return "M"
@@ -47,6 +47,6 @@ function typeOf(work: Work) {
 const namesOf = (authors: readonly string[], between: string, rest: string) =>
   authors.slice(0, MOST_AUTHORS).join(between) + (authors.length > MOST_AUTHORS ? rest : "")
 
-/** Of what there is: a year of 0 is unknown too. */
+/** Joins the known parts. A year of 0 means unknown. */
 const joined = (separator: string, ...parts: (string | number | false | undefined)[]) =>
   parts.filter(Boolean).join(separator)

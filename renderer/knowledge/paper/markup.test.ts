@@ -7,7 +7,7 @@ test.each([
   ["当 a<b and c>d，p&lt;0.05 &amp;amp; R&D&#x4E00;&#9999999;", "当 a<b and c>d，p<0.05 &amp; R&D一&#9999999;"],
   ["H<sub>2</sub>O<br/>", "H2O"],
   ["<em>没有结束", "没有结束"]
-])("%s reads as %s", (source, read) => {
+])("the text %s is shown as %s", (source, read) => {
   const runs = markedRuns(source)
   expect(runs.map(({ text, marked }) => (marked ? `[${text}]` : text)).join("")).toBe(read)
   expect(plainText(source)).toBe(read.replace(/[[\]]/g, ""))

@@ -1,12 +1,12 @@
-// The search service marks what it has found, in text that it has escaped for HTML. Here it is only ever read as text.
+// The search service returns HTML-escaped text with highlighting tags. It is parsed here, and never inserted as HTML.
 
 interface Run {
   text: string
-  /** The search has found it. */
+  /** Whether this is a match of the search. */
   marked: boolean
 }
 
-/** What looks like a tag and is none, as in "a<b and c>d", stays. */
+/** Lists the known tags, because text such as "a<b and c>d" only looks like one. */
 const TAG = /<\/?(?:em|mark|strong|b|i|u|sub|sup|span|font|p|br)(?:\s+[\w-]+=(?:"[^"]*"|'[^']*'))*\s*\/?>/gi
 const ENTITY = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|(amp|lt|gt|quot|apos|nbsp));/gi
 const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " }

@@ -5,7 +5,7 @@ import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** Takes a document out of the knowledge base for good, after asking. */
+/** Deletes a document from the knowledge base permanently, after a confirmation. */
 export function RemoveButton(props: {
   bridge: Pick<KnowledgeBridge, "remove">
   document: { id: string; name?: string | undefined }

@@ -30,13 +30,13 @@ test.each<[Partial<KnowledgeSelection>, text: string, name: string]>([
   [{ collections: ["无名"] }, "知识库：1 个", "知识库：1 个"],
   [{ documents: ["f"] }, "知识库：1 个文件", "知识库：1 个文件, 1 个文件"],
   [{}, "知识库：未选择", "知识库：未选择"]
-])("%j reads %s", async (selection, text, name) => {
+])("the scope %j is shown as %s", async (selection, text, name) => {
   const { chip } = await openChip(selection)
   await expect.element(chip).toHaveTextContent(text)
   await expect.element(chip).toHaveAccessibleName(name)
 })
 
-test("the first choice in an automatic scope is the only one, and one that can't be saved is taken back", async () => {
+test("the first knowledge base checked in the automatic scope becomes the only one, and a failed save is reverted", async () => {
   const { bridge, scope, chip, onOpen } = await openChip({ auto: true })
   await chip.click()
   const item = (name: string) => page.getByRole("menuitemcheckbox", { name, exact: true })

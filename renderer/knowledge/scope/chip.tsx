@@ -1,4 +1,4 @@
-// Beside the message box: what the agent may search. It opens the menu in which that is chosen.
+// The button beside the message box that shows which knowledge bases the agent may search, and opens the menu for it.
 
 import { type JSX, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

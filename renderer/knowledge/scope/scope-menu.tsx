@@ -1,4 +1,4 @@
-// Where she decides what the agent may search: everything, or chosen knowledge bases.
+// The menu in which the user selects what the agent may search: everything, or certain knowledge bases.
 
 import { type Component, type ComponentProps, For, type JSX, Show } from "solid-js"
 import type { KnowledgeCollection } from "#common/cloud/knowledge.ts"
@@ -13,7 +13,7 @@ import "./scope-menu.css"
 
 interface KnowledgeScopeMenuProps {
   scope: KnowledgeScope
-  /** Beside the message box, where no panel says that a change could not be saved. */
+  /** Set for the menu beside the message box. It reports a failed save in a toast, because no panel does. */
   composer?: { trigger: Component<JSX.ButtonHTMLAttributes<HTMLButtonElement>>; openPanel: () => void }
 }
 
@@ -56,7 +56,7 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
       </Show>
       <MenuV2.Portal>
         <MenuV2.Content class="knowledge-scope-menu" aria-label={t("quorvel.knowledge.scope")}>
-          {/* The headless menu focuses its entries without scrolling. */}
+          {/* The menu library focuses its entries without scrolling to them. */}
           <div data-slot="entries" onFocusIn={({ target }) => target.scrollIntoView({ block: "nearest" })}>
             <MenuV2.CheckboxItem
               closeOnSelect={false}
@@ -103,7 +103,7 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
   )
 }
 
-/** An entry of the menu, so that the arrow keys reach it. */
+/** A menu item instead of a plain button, so that the arrow keys reach it. */
 function SelectAll(props: { scope: KnowledgeScope }) {
   const { t } = useLanguage()
   const hasAll = () => !props.scope.state.selection.auto && props.scope.all().every(props.scope.chosen)

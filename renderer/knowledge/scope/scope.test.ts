@@ -28,13 +28,13 @@ async function setUp(selection: KnowledgeSelection = { collections: [], document
 test.each([
   { isOn: true, collections: ["数据"] },
   { isOn: false, collections: ["文献", "笔记"] }
-])("the first collection turned on $isOn leaves $collections", async ({ isOn, collections }) => {
+])("in the automatic scope, setting one collection to $isOn selects $collections", async ({ isOn, collections }) => {
   const { scope, select } = await setUp()
   await scope.toggle("collections", "数据", isOn)
   expect(select.mock.calls).toEqual([[{ collections, documents: [], auto: false }]])
 })
 
-test("what was deleted is no longer chosen, a failed load keeps the rest, and files have a limit", async () => {
+test("deleted collections are deselected, a failed load keeps the selection, and the number of files is limited", async () => {
   const { scope, library } = await setUp({ collections: ["文献", "旧"], documents: ["f", "旧"], auto: false })
   library.mockResolvedValueOnce({ ok: false, code: "login" })
   await scope.load()
@@ -43,14 +43,14 @@ test("what was deleted is no longer chosen, a failed load keeps the rest, and fi
   expect(scope.state.selection.documents).toHaveLength(FILE_LIMIT)
 })
 
-test("a damaged choice is told of until there is a new one", async () => {
+test("a damaged selection shows an error until a new one is saved", async () => {
   const { scope } = await setUp({ collections: [], documents: [], auto: false, isLost: true })
   expect([scope.collections(), scope.state.error]).toEqual([[], "lost"])
   await scope.automatic()
   expect([scope.chosen("笔记"), scope.state.error]).toEqual([true, false])
 })
 
-test("a choice outlasts an older load and an older answer, and goes back to the last saved when it fails", async () => {
+test("older answers don't overwrite a newer selection, and a failed save restores the last saved one", async () => {
   const { scope, select, delayNextSave } = await setUp()
   const [first, second] = [delayNextSave(), delayNextSave()]
   const saves = [scope.setCollections(["文献"]), scope.toggle("collections", "数据", true)]
@@ -64,7 +64,7 @@ test("a choice outlasts an older load and an older answer, and goes back to the 
   expect([scope.chosen("笔记"), scope.state.error]).toEqual([true, false])
 })
 
-test("saves of the previous account neither show nor go out for the next", async () => {
+test("after a change of account, pending saves are neither shown nor sent", async () => {
   const { scope, select, setAccount, delayNextSave } = await setUp()
   const late = delayNextSave()
   const saves = [scope.setCollections(["文献"]), scope.setCollections(["数据"])]

@@ -1,4 +1,4 @@
-// Which collections and files the agent may search. A change shows at once, and is taken back if it can't be saved.
+// The collections and files that the agent may search. Changes show at once, and are reverted if saving fails.
 
 import { createComputed, createMemo, on } from "solid-js"
 import { FILE_LIMIT, type KnowledgeLibrary, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
@@ -21,7 +21,7 @@ interface KnowledgeState {
 const AUTOMATIC: KnowledgeSelection = { collections: [], documents: [], auto: true }
 const INITIAL: KnowledgeState = { library: undefined, selection: AUTOMATIC, loading: false, error: false }
 
-/** Each change answers "failed" when it was the last one and could not be saved. */
+/** Each change resolves to "failed" if it was the latest one and could not be saved. */
 export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: () => string) {
   const [state, update] = createState(INITIAL)
   const set = (change: Partial<KnowledgeState>) => update((draft) => Object.assign(draft, snapshot(change)))
@@ -40,7 +40,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
     const answer = await bridge.library().catch(failed("read the knowledge library"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ loading: false, error: answer?.code === "login" ? "login" : "unavailable" })
-    // What she has chosen meanwhile is newer than the selection in this answer.
+    // A selection that the user changed during the request is newer than the one in this answer.
     if (before.pending > 0 || before.started !== writes.started) return set({ loading: false, library: answer.value })
     writes.confirmed = knownSelection(answer.value)
     const error = answer.value.selection.isLost ? "lost" : false
@@ -68,7 +68,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
 
   function toggle(kind: "collections" | "documents", id: string, isOn: boolean) {
     const others = (ids: readonly string[]) => ids.filter((other) => other !== id)
-    // The first collection that is picked out of "all" is the only one.
+    // The first collection checked in the automatic scope becomes the only one.
     if (kind === "collections")
       return setCollections(isOn ? [...(state.selection.auto ? [] : collections()), id] : others(collections()))
     const documents = others(state.selection.documents)
@@ -102,7 +102,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
   }
 }
 
-/** Without what has been deleted since it was chosen. */
+/** Removes collections and files that have been deleted since they were selected. */
 const knownSelection = ({ selection, knowledge, files }: KnowledgeLibrary): KnowledgeSelection => ({
   collections: selection.collections.filter((id) => knowledge.some((collection) => collection.id === id)),
   documents: selection.documents.filter((id) => files.some((file) => file.id === id)),

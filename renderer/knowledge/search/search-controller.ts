@@ -1,4 +1,4 @@
-// Searches the knowledge bases that the agent may search. Earlier hits stay until an answer replaces them.
+// Searches the knowledge bases in the agent's scope. Previous hits stay visible until new ones arrive.
 
 import { createEffect, on } from "solid-js"
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
@@ -11,26 +11,26 @@ import { failed } from "#renderer/platform/failed.ts"
 export type KnowledgeSearch = ReturnType<typeof createKnowledgeSearch>
 
 interface SearchState {
-  /** What stands in the field. */
+  /** The text in the search field. */
   query: string
-  /** So many recent years, this one included; 0 for all. */
+  /** How many recent years to search, including the current one. 0 searches all. */
   years: number
-  /** A type of document, or empty for all. */
+  /** The type of document to search for. Empty for all. */
   type: string
-  /** What the hits are an answer to. Further pages ask for the same. */
+  /** The query that the current hits belong to. Further pages repeat it. */
   searched: Omit<KnowledgeQuery, "page"> | undefined
   hits: KnowledgeHit[]
-  /** Why there may be more. */
+  /** The service's explanation if the result may be incomplete. */
   message: string
   total: number
   page: number
   pages: number
   busy: false | "search" | "more"
-  /** The request that failed last. */
+  /** The kind of request that failed last. */
   error: false | "search" | "more"
 }
 
-/** The service answers no page beyond it. */
+/** The service returns no pages beyond this one. */
 const LAST_PAGE = 50
 
 const INITIAL: SearchState = {
@@ -88,7 +88,7 @@ export function createKnowledgeSearch(bridge: Pick<KnowledgeBridge, "find">, sco
     if (state.searched) void run()
   }
 
-  // Papers have been added since, perhaps the first ones.
+  // Papers were added since a search that found nothing.
   const library = () => scope.state.library
   createEffect(
     on(library, () => state.searched && state.hits.length === 0 && void search(snapshot(state.searched)), {

@@ -8,31 +8,29 @@ import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
-import { WorkLine } from "#renderer/knowledge/paper/line.tsx"
-import { Marked } from "#renderer/knowledge/paper/marked.tsx"
+import { Marked, WorkLine } from "#renderer/knowledge/paper/paper-text.tsx"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { createKnowledgeSearch, type KnowledgeSearch } from "#renderer/knowledge/search/search-controller.ts"
-import { AddPapersButton } from "#renderer/knowledge/upload/add-button.tsx"
-import type { AddPapers } from "#renderer/knowledge/upload/add.ts"
+import { type AddPapers, AddPapersButton } from "#renderer/knowledge/upload/add-papers.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./search-view.css"
 
 interface KnowledgeSearchViewProps {
   bridge: KnowledgeBridge
   scope: KnowledgeScope
-  /** It finds words, not meanings, and knows neither years nor types. */
+  /** The local search matches words, not meanings, and can't filter by year or type. */
   isLocal: boolean
   papers: AddPapers | undefined
-  /** The hit that is open. */
+  /** The id of the open hit. */
   active: string | undefined
-  /** Each increase moves the focus into the field. */
+  /** Each increase moves the focus into the search field. */
   focusRequests: number
   onOpen: (hit: KnowledgeHit) => void
 }
 
 export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
   const { t, plural } = useLanguage()
-  // oxlint-disable-next-line solid/reactivity -- both are those of the panel for as long as it lasts
+  // oxlint-disable-next-line solid/reactivity -- the panel never replaces these two
   const search = createKnowledgeSearch(props.bridge, props.scope)
   const { state } = search
   let field!: HTMLInputElement
@@ -144,7 +142,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
   )
 }
 
-/** Where the first papers go, while there are none at all. */
+/** Returns the knowledge base for the first papers if no knowledge base contains any. */
 const emptyLibrary = ({ state }: KnowledgeScope) =>
   state.library?.knowledge.every(({ documents }) => documents === 0)
     ? state.library.knowledge.find(({ kind }) => kind === "mine")
@@ -169,7 +167,7 @@ function Failure(props: { search: KnowledgeSearch; of: "search" | "more" }) {
 }
 
 const YEARS = [0, 1, 3, 5, 10]
-/** As the service writes them. */
+/** The names that the service uses. */
 const TYPES = ["", "书", "政策"] as const
 const TYPE_TEXTS = { "": "allTypes", 书: "books", 政策: "policies" } as const
 

@@ -1,4 +1,4 @@
-// Follows uploaded files until the service has read them all.
+// Polls the progress of uploaded files until the service has processed them all.
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { ResourceProgress } from "#common/cloud/knowledge.ts"
@@ -33,7 +33,7 @@ export function createUploadProgress(bridge: Pick<KnowledgeBridge, "progress">, 
       draft.hasFailed = !answer?.ok
       if (answer?.ok) draft.files = answer.value
     })
-    // What lists the knowledge base can now show them.
+    // The files are searchable now, so lists of knowledge bases reload on this event.
     if (!isFirst && !isOpen()) sendEvent("quorvel:tool-end", { module: "knowledge" })
   }
 
@@ -44,7 +44,7 @@ export function createUploadProgress(bridge: Pick<KnowledgeBridge, "progress">, 
     onCleanup(() => clearTimeout(timer))
   })
 
-  /** Whether looking again may tell more: the service may not know of a file yet. */
+  /** Whether another check may bring news. "unknown" counts, because a new file may not be registered yet. */
   const canCheck = () => isOpen() || state.files.some((file) => uploadState(file) === "unknown")
   return { state, canCheck, check: () => void look() }
 }

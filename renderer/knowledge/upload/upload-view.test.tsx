@@ -9,7 +9,7 @@ const answer = (...states: string[]) => ({
   value: states.map((status, index) => ({ id: `${index}`, name: `${index}.pdf`, status, progress: 50, message: "" }))
 })
 
-test("looks every five seconds until all files have ended, but not for a hidden window, and at once when asked", async () => {
+test("uploads are polled every five seconds until all have ended, but not while the window is hidden", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   onTestFinished(() => void vi.useRealTimers())
   const progress = vi.fn<KnowledgeBridge["progress"]>(async () => answer("PARSING", "SUCCESS"))

@@ -8,16 +8,16 @@ import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { createUploadProgress, uploadState } from "#renderer/knowledge/upload/upload-controller.ts"
 import "./upload-view.css"
 
-/** Keeps itself up to date. */
+/** Shows the progress of uploads, and updates itself. */
 export function UploadStatus(props: {
   bridge: KnowledgeBridge
   uploads: readonly string[]
-  /** By id. The service has one name for what came under several, and none for a file that has been removed. */
+  /** File names by id. The service stores one name for a file that came under several, and none after its removal. */
   names: ReadonlyMap<unknown, readonly string[]>
-  /** Files that the service did not take. */
+  /** Files that the service rejected. */
   refused?: readonly ResourceProgress[]
 }) {
-  // oxlint-disable-next-line solid/reactivity -- the window has one bridge
+  // oxlint-disable-next-line solid/reactivity -- the bridge never changes
   const { state, canCheck, check } = createUploadProgress(props.bridge, () => props.uploads)
   const { locale, t } = useI18n()
   const nameOf = ({ id, name }: ResourceProgress) =>

@@ -1,21 +1,59 @@
-// Adds papers that the user chooses to a knowledge base of this computer.
-
+import { Show } from "solid-js"
 import { LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
 import { compareNames } from "#common/name-order.ts"
+import { LibraryFailure } from "#renderer/documents/library.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
+
+export function AddPapersButton(props: { papers: AddPapers; collection: string; quiet?: boolean }) {
+  const { t } = useLanguage()
+  const state = () => props.papers.state
+  const isAdding = () => state().busy && state().total > 0
+  return (
+    <Button
+      size={props.quiet ? "compact" : "small"}
+      variant={props.quiet ? "ghost" : "contrast"}
+      icon={isAdding() ? undefined : "plus"}
+      disabled={state().busy}
+      onClick={() => props.papers.addTo(props.collection)}
+    >
+      <Show when={isAdding()} fallback={t("quorvel.knowledge.add")}>
+        <LoaderV2 width={14} height={14} />
+        {t("quorvel.knowledge.adding", { done: state().done, total: state().total })}
+      </Show>
+    </Button>
+  )
+}
+
+/** Lists the files that could not be added. */
+export function AddPapersFailure(props: { papers: AddPapers }) {
+  const { t, intl } = useLanguage()
+  return (
+    <Show when={props.papers.state.refused.length > 0}>
+      <LibraryFailure>
+        {t("quorvel.knowledge.notAdded", {
+          names: new Intl.ListFormat(intl()).format(props.papers.state.refused)
+        })}
+      </LibraryFailure>
+    </Show>
+  )
+}
 
 export type AddPapers = ReturnType<typeof createAddPapers>
 
 interface Surroundings {
   bridge: Pick<KnowledgeBridge, "add">
   choose: DesktopAbilities["openAttachmentPickerDialog"]
-  /** After each file, so that the list shows it. */
+  /** Called after each added file, so that lists can reload. */
   onAdded: (isFirst: boolean) => void
 }
 
+/** Adds papers that the user selects to a local knowledge base. */
 export function createAddPapers({ bridge, choose, onAdded }: Surroundings) {
   const [state, update] = createState({ busy: false, done: 0, total: 0, refused: [] as string[] })
 

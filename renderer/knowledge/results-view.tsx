@@ -1,4 +1,4 @@
-// The passages that the agent's search has found.
+// The passages that a search by the agent has found.
 
 import { For, Show } from "solid-js"
 import { isUUID } from "#common/json.ts"
@@ -9,7 +9,7 @@ import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/even
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./results-view.css"
 
-/** A shorter passage shows whole. */
+/** Passages up to this length are shown in full. */
 const PREVIEW_LENGTH = 160
 
 export function KnowledgeResultsView(props: { result: KnowledgeResults; onBack?: (() => void) | undefined }) {
@@ -43,7 +43,7 @@ export function KnowledgeResultsView(props: { result: KnowledgeResults; onBack?:
 function Passage(props: { passage: KnowledgePassage; number: number }) {
   const { t } = useLanguage()
   const facts = () => [props.passage.author, props.passage.source, props.passage.year].filter(Boolean).join(" · ")
-  // The number of a document on this computer says nothing to a reader.
+  // Documents on this computer have a UUID, which means nothing to the user.
   const hasName = (): boolean => !isUUID(props.passage.identifier)
   const isLong = () => props.passage.excerpt.length > PREVIEW_LENGTH
   return (

@@ -1,4 +1,4 @@
-// What the application puts into the workbench's panels and tabs. Nothing offers to open what has no body.
+// The content that the application puts into the workbench's panels and tabs. Panels without content are not offered.
 
 import { type Component, type ParentComponent, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
@@ -6,12 +6,12 @@ import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { Panel } from "#renderer/workbench/shell/modules.ts"
 import type { TabChange, WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
-/** Each fills its place, and reads whatever else it needs from `useShell()`. */
+/** Each component fills its panel, and reads further data from `useShell()`. */
 export interface WorkbenchBodies {
   files?: Component
   documents?: Component
   knowledge?: Component
-  /** Made anew for each `scope`. */
+  /** Created again for each `scope`. */
   browser?: Component<BrowserBodyProps>
   latex?: TabGroup & { Canvas: Component<LatexCanvasProps>; Home: Component<{ active: boolean }> }
   manuscriptReview?: TabGroup & { Tab: Component<{ tab: WorkspaceTab }> }
@@ -21,12 +21,12 @@ export interface BrowserBodyProps {
   scope: string
   projectDirectory: string
   url: string
-  /** Gets the controls. */
+  /** The browser's controls are rendered into this element. */
   toolbar: HTMLElement | undefined
 }
 
 interface TabGroup {
-  /** Stands around all tabs, for what those of one kind share. */
+  /** Wraps all tabs, for state that the tabs of one kind share. */
   Provider?: ParentComponent<{ visible: boolean }>
 }
 
@@ -41,12 +41,12 @@ export interface LatexCanvasProps extends Pick<
   deleting: boolean
   selectionScope: string | undefined
   selectionActive: boolean
-  /** Without a path, the conversation no longer looks at this project. */
+  /** Called without a path when the conversation no longer uses this project. */
   onSelectFile: (scope: string, path: string | undefined) => void
   onOpenProject: (projectID: string, path?: string) => void
   onBackHome: () => void
   onWorkspaceState: (patch: TabChange) => void
-  /** Answers the function that ends the registration. */
+  /** Returns a function that ends the registration. */
   registerEditor: (editor: WorkspaceEditor) => () => void
 }
 
@@ -58,8 +58,8 @@ export const { provider: BodiesProvider, use: useBodies } = createSimpleContext(
 })
 
 /**
- * The web products need no body: the desktop draws them, where the bridge has the operations for it. With local services
- * `hasCloud` is false, and their places say so.
+ * Web products need no component here: the main process draws them, if the bridge supports it. With local services
+ * `hasCloud` returns false, and their panels explain that.
  */
 export function describeBodies(bodies: WorkbenchBodies, bridge: WorkbenchBridge | undefined, hasCloud: () => boolean) {
   const hasProducts = Boolean(bridge?.show)

@@ -1,4 +1,4 @@
-// The foot of the sidebar: who is signed in, and her menu.
+// The foot of the sidebar: the signed-in account and its menu.
 
 import { createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"

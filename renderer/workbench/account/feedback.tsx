@@ -4,7 +4,7 @@ import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./feedback.css"
 
-/** `code` is the address of a picture of the QR code. */
+/** `code` is the URL of the QR code's image. */
 export function ShellFeedback(props: { code: string; open: boolean; onOpenChange: (open: boolean) => void }) {
   const { t } = useLanguage()
   return (

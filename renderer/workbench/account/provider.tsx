@@ -6,7 +6,7 @@ import { PromptQuotaControl } from "#renderer/workbench/account/usage/control.ts
 import { AccountUsageProvider } from "#renderer/workbench/account/usage/usage.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
-/** Gives the pages what they show and ask of the account: its balance, and whether it reaches its services. */
+/** Provides the account's balance to the pages, and shows whether its services can be reached. */
 export function AccountProvider(props: ParentProps) {
   const [platform, shell, slots] = [usePlatform(), useShell(), useComposerSlots()]
   return (

@@ -1,4 +1,4 @@
-// The control of smart approval for one conversation. Another conversation gets a control of its own.
+// The state of smart approval for one conversation. Each conversation gets its own controller.
 
 import { createSignal } from "solid-js"
 import type { ApprovalState } from "#common/bridge/approval.ts"
@@ -14,17 +14,17 @@ import {
   setApprovalMode
 } from "#renderer/workbench/approval/mode.ts"
 
-/** Without a session, a draft's. */
+/** Without a session id, this is a draft. */
 export type ApprovalPlace = DraftPlace & { sessionID: string }
 
 export type Approval = ReturnType<typeof createApproval>
 
 export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
   const [state, update] = createState({
-    /** Of a session. */
+    /** Used for sessions only; the choice of a draft is stored elsewhere. */
     approval: { enabled: false, records: [] } as ApprovalState,
     isOpen: false,
-    /** She has chosen smart approval, and reads what that means. */
+    /** Whether the user has selected smart approval and is reading the explanation. */
     isConfirming: false,
     showsDetails: false,
     isBusy: false,
@@ -52,7 +52,7 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
     if (approval && isFresh()) update((draft) => (draft.approval = approval))
   }
 
-  /** Switching on needs that she has confirmed it. */
+  /** Turning it on requires the user's confirmation. */
   async function setEnabled(enabled: boolean) {
     if (state.isBusy || (enabled && !state.isConfirming)) return
     if (isDraft) {

@@ -1,4 +1,4 @@
-// Beside the message box: who answers the agent's requests in this conversation.
+// The control beside the message box for who answers the agent's requests: the user or smart approval.
 
 import { type JSX, Match, Show, Switch } from "solid-js"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
@@ -15,7 +15,7 @@ import { useApproval } from "#renderer/workbench/approval/approval-context.ts"
 import type { Approval } from "#renderer/workbench/approval/approval-controller.ts"
 import "./control.css"
 
-/** Only the computer's own agent server can be answered for. */
+/** Smart approval works only with the agent server on this computer. */
 export function ApprovalControl() {
   const [approval, server] = [useApproval(), useServerSDK()]
   const isLocal = () => server().server.type === "sidecar" && ServerConnection.local(server().server)
@@ -26,14 +26,14 @@ export function ApprovalControl() {
   )
 }
 
-/** Under a request that smart approval has left to her. */
+/** Explains, below a request, why smart approval has left it to the user. */
 export function ApprovalNote(props: { requestID: string }) {
   const approval = useApproval()
   const reason = () => approval()?.state.approval.records.find(({ requestID }) => requestID === props.requestID)?.reason
   return <Show when={reason()}>{(reason) => <p data-component="approval-note">{reason()}</p>}</Show>
 }
 
-/** Set elsewhere, it allows everything, whatever is chosen here. */
+/** Auto-accept is set elsewhere, and allows all requests regardless of the mode here. */
 function useAutoAccept(props: { approval: Approval }) {
   const permission = usePermission()
   function isOn() {
@@ -78,7 +78,7 @@ function ApprovalMenu(props: { approval: Approval }) {
     </ChoiceButton>
   )
 
-  /** Escape takes back the question before it closes the menu. */
+  /** The first Escape cancels the confirmation, the next one closes the menu. */
   function leaveQuestion(event: KeyboardEvent) {
     if (!state().isConfirming) return
     event.preventDefault()
@@ -169,7 +169,7 @@ function Modes(props: { approval: Approval; auto: ReturnType<typeof useAutoAccep
           </Switch>
         </MenuV2.RadioItem>
       </MenuV2.RadioGroup>
-      {/* Below the item, which so moves away from under a double click. */}
+      {/* Shown below the item, which thereby moves away from the pointer, so a double click can't confirm. */}
       <Show when={isConfirming()}>
         <Confirmation approval={props.approval} />
       </Show>

@@ -21,7 +21,7 @@ function outcomeOf({ applied, decision }: ApprovalRecord) {
   return decision === "approve_once" ? "allowed" : "rejected"
 }
 
-/** What smart approval does, and what it has done last. */
+/** Explains smart approval and lists its latest decisions. */
 export function ApprovalDetails(props: { approval: Approval }) {
   const [{ t }, { modelPickerProvider: gateway }] = [useLanguage(), usePlatform()]
   const state = () => props.approval.state

@@ -1,4 +1,4 @@
-// Switching smart approval on and off for a session, and remembering it for a draft that has none yet.
+// Turns smart approval on or off for a session, and remembers the choice for a draft without a session.
 
 import { createSignal } from "solid-js"
 import type { QuorvelApi } from "#common/bridge.ts"
@@ -13,10 +13,10 @@ interface ApprovalSession {
   directory: string
 }
 
-/** Nothing when the desktop has not done it. Smart approval is off then. */
+/** Returns undefined if the main process could not change the mode. Smart approval is off then. */
 export async function setApprovalMode(bridge: ApprovalBridge, session: ApprovalSession, enabled: boolean) {
   const announce = (enabled: boolean) => sendEvent("quorvel:approval-mode", { ...session, enabled })
-  // Asked first, so that the desktop knows of the mode before it gets the requests that the announcement hands over.
+  // Called before the event, so that the main process knows the mode when it receives the first requests.
   const answer = bridge.setMode(session.sessionID, session.directory, enabled)
   announce(enabled)
   const state = await answer.catch(failed("change the approval mode"))
@@ -34,7 +34,7 @@ export interface DraftPlace {
 
 const MAX_DRAFTS = 100
 
-/** The drafts that have it on, for as long as the page lives. Each time that one is switched on is another choice. */
+/** The drafts with smart approval, until the page closes. Turning it off and on again creates a new symbol. */
 const [choices, setChoices] = createSignal<ReadonlyMap<string, symbol>>(new Map())
 
 export const draftChoice = (place: DraftPlace) => choices().get(keyOf(place))

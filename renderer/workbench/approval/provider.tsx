@@ -1,4 +1,4 @@
-// Puts the control beside the message box, and hands a draft's choice to the session that it becomes.
+// Adds the control to the message box, and applies a draft's choice to the session that is created from it.
 
 import { createMemo, type ParentProps, Show, untrack } from "solid-js"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
@@ -24,7 +24,7 @@ export function ApprovalProvider(props: ParentProps) {
     undefined,
     { equals: (one, other) => JSON.stringify(one) === JSON.stringify(other) }
   )
-  // Not the control's: that is another one while a request has the message box's place.
+  // Created here and not in the control, which is replaced while a request takes the place of the message box.
   const approval = createMemo(() => {
     const [shown, bridge] = [place(), native?.approval]
     return shown && bridge && untrack(() => createApproval(bridge, shown))
@@ -43,7 +43,7 @@ export function ApprovalProvider(props: ParentProps) {
   )
 }
 
-/** Before the first prompt is sent: its very first request may be one for smart approval. */
+/** Runs before the first prompt is sent, because even the first request may need smart approval. */
 function handOverDrafts() {
   const [{ state, native }, { t }] = [useShell(), useLanguage()]
 
@@ -59,7 +59,7 @@ function handOverDrafts() {
       if (!isSameOwner()) throw new Error(t("quorvel.approval.error"))
       if (draftChoice(draft) !== choice) return
       const answer = await setApprovalMode(bridge, session, true)
-      // She has changed her mind meanwhile.
+      // The user has changed the choice in the meantime.
       if (isSameOwner() && draftChoice(draft) !== choice) return void setApprovalMode(bridge, session, false)
       sendEvent("quorvel:approval-updated", { sessionID })
       if (!answer?.enabled || !isSameOwner()) throw new Error(t("quorvel.approval.error"))

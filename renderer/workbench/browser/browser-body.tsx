@@ -5,7 +5,7 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export default function BrowserBody(props: BrowserBodyProps) {
   const { state, native } = useShell()
-  // The panel is made anew for another conversation.
+  // The panel is created again for another conversation.
   const sessionID = untrack(() => state.conversationID) || undefined
   return (
     <Show when={native?.browser}>

@@ -1,4 +1,4 @@
-// The documents home, with what it needs of the shell.
+// Connects the documents home with the shell.
 
 import { createMemo, createSignal, onCleanup, Show } from "solid-js"
 import type { DesktopAccount } from "#common/bridge/account.ts"
@@ -18,7 +18,7 @@ type HomeProps = Pick<DocumentsHomeProps, "active" | "filter" | "onFilter">
 export function ShellDocumentsHome(props: HomeProps) {
   const { state } = useShell()
   return (
-    // Nothing of one account's lists may outlive the change to another.
+    // `keyed` removes all data of the previous account.
     <Show when={accountKey(state)} keyed>
       {(_) => <Show when={state.account}>{(account) => <AccountHome {...props} account={account()} />}</Show>}
     </Show>
@@ -65,7 +65,7 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
   )
 }
 
-/** The tabs record the visits: those of this window send an event, those of another change the storage. */
+/** Notifies about new visits. Those in this window send an event, those in another one change the storage. */
 function watchVisits() {
   const [changed, setChanged] = createSignal(undefined, { equals: false })
   const notify = () => setChanged()

@@ -3,7 +3,7 @@ import { ManuscriptReviewProvider } from "#renderer/documents/review/registry.ts
 import type { ReviewTabs } from "#renderer/documents/review/review.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
-/** Gives the manuscript reviews their tabs. Stands around the tabs of all conversations. */
+/** Connects the manuscript reviews with the workbench's tabs. Wraps the tabs of all conversations. */
 export function ManuscriptReviews(props: ParentProps<{ visible: boolean }>) {
   const { workspace } = useShell()
   const tabs: ReviewTabs = {

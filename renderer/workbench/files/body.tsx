@@ -1,4 +1,4 @@
-// The files panel of the conversation that the workbench shows.
+// Connects the files panel with the visible conversation.
 
 import { createMemo } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"

@@ -13,17 +13,17 @@ import { Empty, Failure, Loading, Notices } from "#renderer/workbench/files/noti
 export function FileView(props: { panel: FilesController; path: string; onBack: () => void }) {
   const { t } = useI18n()
   const [attempt, setAttempt] = createSignal(0)
-  /** Another object when the file has changed, which reads it again. */
+  /** A new object if the file has changed, which triggers a reload. */
   const entry = createMemo(() => props.panel.listed().find(({ path }) => path === props.path))
   const isTooLarge = () => (entry()?.size ?? 0) > MAX_SHOWN_BYTES
-  /** Back from another conversation, the file is open before its size is known. */
+  /** After a change of conversation, a file can be open before the folder's listing has its size. */
   const isListed = createMemo(() => Boolean(props.panel.folder()?.listing() || props.panel.folder()?.failed()))
   const file = createFileContent(
     () => props.panel.folder()?.read(props.path),
     () => artifactKind(props.path) && isListed() && !isTooLarge() && [entry(), attempt()]
   )
   let view!: HTMLDivElement
-  // The row that was clicked is hidden now.
+  // The row that had the focus is hidden now.
   onMount(() => view.parentElement?.contains(document.activeElement) && view.focus())
 
   function reload() {

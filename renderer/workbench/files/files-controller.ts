@@ -17,23 +17,23 @@ export interface FilesPanelProps {
   directory: string
   /** Changes with the conversation, the account and the server. */
   scope: string
-  /** It is the panel on screen. A hidden one reads nothing. */
+  /** Whether the panel is visible. A hidden panel loads nothing. */
   active: boolean
   activity: SessionFileActivity | undefined
   documents: readonly SessionDocument[]
   filter: FileFilter
-  /** The listed path of the file that is open, or "". */
+  /** The path of the open file, or "". */
   selected: string
   onFilter: (filter: FileFilter) => void
   onSelect: (path: string) => void
   onOpenDocument: (item: SessionDocument) => void
 }
 
-/** What is forgotten with a look into another conversation. */
+/** State that is reset when another conversation is shown. */
 interface Place {
   searching: boolean
   query: string
-  /** The folders that were toggled, and those that were during the present query. */
+  /** The folders that the user has toggled, outside of a search and during the current one. */
   open: Record<string, boolean>
   searchOpen: Record<string, boolean>
   notice: "saved" | "saveFailed" | "revealFailed" | null
@@ -69,7 +69,7 @@ export function createFilesController(props: FilesPanelProps) {
   onWindowReturn(refresh)
   createComputed(on([scope, directory], () => update((draft) => Object.assign(draft, freshPlace())), { defer: true }))
 
-  /** During a search every folder starts open, or it would hide its matches. */
+  /** During a search all folders start expanded, so that matches are visible. */
   function expanded(path: string, count: number) {
     return (needle() ? state.searchOpen : state.open)[folderKey(path)] ?? (needle() !== "" || count <= COLLAPSE_ABOVE)
   }
@@ -80,7 +80,7 @@ export function createFilesController(props: FilesPanelProps) {
     update((draft) => (draft[toggled][folderKey(path)] = next))
   }
 
-  /** The outcome is shown only in the conversation that asked. */
+  /** Shows the result only if the same conversation is still visible. */
   async function report(failure: Place["notice"], work: () => Promise<Place["notice"]>) {
     const isCurrent = freshness.hold()
     update((draft) => (draft.notice = null))
@@ -138,5 +138,5 @@ export function createFilesController(props: FilesPanelProps) {
   }
 }
 
-/** A folder may be called "constructor". */
+/** The slash prevents collisions with properties of objects, for example in a folder named "constructor". */
 const folderKey = (path: string) => `${path}/`

@@ -18,7 +18,7 @@ export function FilesPanel(props: FilesPanelProps) {
 
   return (
     <section data-component="files-panel" aria-label={t("quorvel.module.files")} hidden={!props.active}>
-      {/* Only hidden, so that she comes back to the place she had scrolled to. */}
+      {/* Hidden instead of removed, so that the list keeps its scroll position. */}
       <div ref={list} data-slot="files-view" hidden={panel.selected() !== ""}>
         <FileList panel={panel} />
       </div>

@@ -1,4 +1,4 @@
-// Reading a conversation's folder and its files through the bridge.
+// Loads a conversation's folder and its files through the bridge.
 
 import { type Accessor, createComputed, createSignal, on } from "solid-js"
 import type { QuorvelApi } from "#common/bridge.ts"
@@ -10,13 +10,13 @@ import { reconcileFiles } from "#renderer/workbench/files/list/arrange.ts"
 type Workspaces = QuorvelApi["managedWorkspace"]
 export type FilesBridge = Pick<Workspaces, "files" | "inspect" | "read" | "save"> & Partial<Pick<Workspaces, "reveal">>
 
-/** Lives for one directory, so no answer about another can reach it. The last listing stays while the next is read. */
+/** Belongs to one directory, so answers for another one can't arrive here. A reload keeps the previous listing. */
 export function createFolder(bridge: FilesBridge, directory: string) {
   const [listing, setListing] = createSignal<{ files: readonly WorkspaceFile[]; managed: boolean }>()
   const [failed, setFailed] = createSignal(false)
   let [isReading, isStale] = [false, false]
 
-  /** However many calls come during a read, one more follows it. */
+  /** Calls during a request trigger one more request after it. */
   async function refresh() {
     isStale = true
     if (isReading) return
@@ -50,7 +50,10 @@ export function createFolder(bridge: FilesBridge, directory: string) {
   }
 }
 
-/** Reads whenever `wanted` changes to something. Only the newest read counts; the last content stays until then. */
+/**
+ * Loads whenever `wanted` changes to a truthy value. Only the latest request counts, and keeps the old content
+ * meanwhile.
+ */
 export function createFileContent(read: () => Promise<ArtifactContent> | undefined, wanted: Accessor<unknown>) {
   const [result, setResult] = createSignal<{ content?: ArtifactContent; failed?: true }>({})
   const freshness = createFreshness()

@@ -7,7 +7,7 @@ import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 
-/** The outcome of the last save, or of a reveal that failed. */
+/** Shows the result of the last save, or that a file could not be shown in the file manager. */
 export function Notices(props: { panel: FilesController }) {
   const { t } = useI18n()
   return (

@@ -1,4 +1,4 @@
-// The head of the conversation while it floats over an editor.
+// The header of the conversation while it floats over an editor.
 
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -18,7 +18,7 @@ export function ImmersiveDockHeader() {
   const [{ immersive, running, workspace }, { t }] = [useShell(), useLanguage()]
   let bar!: HTMLDivElement
 
-  // The pressed button gives way to its counterpart, which takes the focus.
+  // The pressed button is replaced by its counterpart, which gets the focus.
   const focusCounterpart = () => queueMicrotask(() => bar.querySelector("button")?.focus())
 
   function fold() {

@@ -1,4 +1,4 @@
-// The conversation beside the panel region. Only markers and widths change: the conversation is never made anew.
+// The conversation beside the panel region. Opening a panel changes only classes and widths, so the conversation stays.
 
 import { createComputed, createMemo, lazy, type ParentProps, Show } from "solid-js"
 import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
@@ -29,7 +29,7 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
     return panel ? panelLabel(panel) : undefined
   }
 
-  // The focus would be lost with the panel, and an input method can only start in a field that has it.
+  // Hiding the panel would drop the focus. It goes to the message box, because an IME needs a focused field.
   let region: HTMLElement | undefined
   createComputed(() => {
     if (!dock.panel() && region?.contains(document.activeElement)) queueMicrotask(() => focusEditor(activeEditor()))

@@ -1,4 +1,4 @@
-// While a roundtable runs: a line under the conversation, and a field above the panel to join in.
+// The status line and the input field that are shown while a roundtable is running.
 
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
@@ -36,7 +36,7 @@ export function RoundtableForm() {
         scholarInterjectionStatus: error instanceof Error ? error.message : t("quorvel.roundtable.failed")
       })
     )
-    // The field of another conversation holds another text.
+    // Another conversation has its own text in this field.
     if (state.conversationID === conversationID) setState(outcome)
   }
 

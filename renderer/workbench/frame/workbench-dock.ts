@@ -1,4 +1,4 @@
-// How the workbench's width is shared between the conversation and the open panel.
+// Divides the workbench's width between the conversation and the open panel.
 
 import { createMemo } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
@@ -6,7 +6,7 @@ import type { Bodies } from "#renderer/workbench/bodies.ts"
 import type { Shell } from "#renderer/workbench/shell/shell-controller.ts"
 import { dockMax, dockMin, knowledgeMin } from "#renderer/workbench/shell/state/layout.ts"
 
-/** Up to this width the two share the room evenly. */
+/** Up to this width, both get half of the room. */
 const NARROW_WIDTH = 760
 
 export function createDock(shell: Shell, bodies: Bodies) {
@@ -14,14 +14,14 @@ export function createDock(shell: Shell, bodies: Bodies) {
   const { size, observe } = createElementSize()
   const room = createMemo(() => size().width || innerWidth)
 
-  // Stored preferences and tool events may name a panel for which this application has no body.
+  // Stored preferences and events of tools may name a panel that this application doesn't have.
   const panel = createMemo(() => {
     const hasBody = state.panelDetail || shell.workspace.active()?.manuscriptReview
     return state.panel && (hasBody || bodies.offers(state.panel)) ? state.panel : null
   })
-  // The documents home belongs to no conversation, and takes the whole sheet.
+  // The documents home doesn't belong to a conversation, and uses the full width.
   const isCollapsed = () => state.dockCollapsed || panel() === "documents"
-  // The knowledge panel is a side list: it keeps its width, and the conversation has the rest.
+  // The knowledge panel keeps its width when the window is resized, and the conversation gets the rest.
   const isKnowledge = () => panel() === "knowledge" && !state.sourcePath && !isCollapsed()
   const max = () => Math.max(dockMin, isKnowledge() ? room() - knowledgeMin : dockMax(room()))
   const wanted = () => (isKnowledge() ? room() - state.knowledgeWidth : state.dock)

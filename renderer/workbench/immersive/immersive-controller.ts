@@ -1,4 +1,4 @@
-// The mode in which the conversation floats over a LaTeX editor instead of standing beside it.
+// Immersive mode, in which the conversation floats over a LaTeX editor instead of standing beside it.
 
 import {
   batch,
@@ -25,7 +25,7 @@ import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
-/** The editor that the dock floats over. */
+/** The editor below the floating conversation. */
 interface ImmersiveAnchor {
   module: string
   id: string
@@ -33,9 +33,9 @@ interface ImmersiveAnchor {
 }
 
 const immersiveHeightKey = "quorvel.immersive.height"
-/** The dock's header and borders. */
+/** The height of the dock's header and borders. */
 const CHROME_HEIGHT = 50
-/** Until the editor is measured. A conversation without any width would lose its place. */
+/** Used until the editor is measured. A conversation without any width would lose its scroll position. */
 const HIDDEN_WIDTH = 360
 const UNMEASURED = { left: 0, bottom: immersiveGap, width: 0, height: 0 }
 
@@ -58,7 +58,7 @@ export function createImmersiveController(
     blockedSession() === conversation() ? undefined : immersiveDocument(linked(), workspace.active())
   const available = () => project() !== undefined
   const layout = createMemo(() => immersiveLayout(box().width, box().height, height(), state.immersiveCollapsed))
-  /** The anchor's element, while it is that of the active tab. */
+  /** The editor's element, if its tab is the active one. */
   const editor = createMemo(() => {
     const [current, tab] = [anchor(), workspace.active()]
     return current && current.module === tab?.module && current.id === tab.targetID ? current.element : undefined
@@ -75,7 +75,7 @@ export function createImmersiveController(
 
   const exit = () => setState({ immersive: false, dockCollapsed: false })
 
-  /** Brings the conversation into view. An editor too low for both gives way to it. */
+  /** Expands the conversation. If the editor is too low for both, the editor is hidden. */
   function unfold() {
     if (!state.immersive) return
     setState({ immersiveCollapsed: false })
@@ -91,7 +91,7 @@ export function createImmersiveController(
     return !(isEditable && state.panel === "latex" && !state.panelDetail && !state.login && available())
   }
 
-  // Asked again a moment later: between the steps of one change the conditions may fail and then hold again.
+  // Checked again in a microtask, because the conditions may fail between the steps of one change.
   createEffect(() => mustLeave() && queueMicrotask(() => untrack(mustLeave) && exit()))
 
   createComputed(on(conversation, () => setBlockedSession(undefined)))
@@ -119,7 +119,7 @@ export function createImmersiveController(
     })
   })
 
-  // The editor keeps this much room below its last line.
+  // Makes room below the last line of the editor.
   createEffect(() => {
     const element = editor()
     if (!state.immersive || !element || box().width <= 0) return
@@ -143,7 +143,7 @@ export function createImmersiveController(
     }
   }
 
-  /** Answers the function that takes it back, unless another element has been registered since. */
+  /** Returns a function that ends the registration, unless another element was registered since. */
   function register(given: ImmersiveAnchor) {
     setAnchor(given)
     return () => void setAnchor((current) => (current?.element === given.element ? undefined : current))
@@ -170,7 +170,7 @@ export function createImmersiveController(
   }
 }
 
-/** The linked project that she is looking at, else the newest. */
+/** Returns the linked LaTeX project that is open in the active tab, or else the latest one. */
 function immersiveDocument(linked: readonly SessionDocument[], active: WorkspaceTab | undefined) {
   const projects = linked.filter(({ module }) => module === "latex")
   return projects.find(({ id }) => active?.module === "latex" && id === active.targetID) ?? projects[0]

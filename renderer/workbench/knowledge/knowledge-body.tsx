@@ -4,14 +4,14 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { useCitedWork } from "#renderer/workbench/knowledge/provider.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
-/** The chat product's page of published knowledge bases. */
+/** The page of the chat product that lists published knowledge bases. */
 const DISCOVERY_PATH = "/subscription/requests"
 
 export default function KnowledgeBody() {
   const [{ state, setState, native, knowledge }, { cited, forget }] = [useShell(), useCitedWork()]
   const { webProducts, openAttachmentPickerDialog } = usePlatform()
   const discover = () => setState({ sourcePath: DISCOVERY_PATH })
-  // A panel that is opened anew begins without it.
+  // Otherwise the cited work would appear again when the panel is reopened.
   onCleanup(forget)
   return (
     <Show when={native?.resources}>

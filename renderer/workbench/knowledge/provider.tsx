@@ -1,4 +1,4 @@
-// Gives the conversation what it has of the knowledge base: the scope at the message box, and sources that open.
+// Connects the conversation with the knowledge base: the scope beside the message box, and sources that open on click.
 
 import { createContext, createSignal, type ParentProps, useContext } from "solid-js"
 import { type CitedWork, citedWork } from "#renderer/knowledge/cited.ts"

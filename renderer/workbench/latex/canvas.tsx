@@ -1,4 +1,4 @@
-// A LaTeX project's tab, with what it needs of the shell.
+// Connects a LaTeX project's tab with the shell.
 
 import { createEffect, on, onMount, Show } from "solid-js"
 import { LatexManuscriptReviewWindow } from "#renderer/documents/review/latex.tsx"
@@ -22,12 +22,12 @@ export default function LatexCanvas(props: LatexCanvasProps) {
   ]
   if (!bridge) throw new Error("LaTeX projects need the desktop")
 
-  // A tool's result links a project to the conversation without knowing its title, and raises the revision.
+  // A tool's result links a project to the conversation without its title, and increases the revision.
   const nameInConversations = () =>
     SessionDocumentRegistry.updateSessionDocument(props.projectID, { title: props.projectTitle })
   createEffect(on([() => props.projectTitle, () => props.revision], nameInConversations))
 
-  // The project of a tab in the background is read once it is shown. Until then its tab must say which one it is.
+  // Background tabs load their project when they are shown, but need its title at once.
   async function nameTab({ latex }: NonNullable<typeof bridge>) {
     const answer = await latex.project(props.projectID).catch(failed("read the title of a LaTeX project"))
     if (answer?.ok && !props.projectTitle) props.onWorkspaceState({ title: answer.value.title })
@@ -48,7 +48,7 @@ export default function LatexCanvas(props: LatexCanvasProps) {
   )
 
   return (
-    // Nothing of one account's project may outlive the change to another.
+    // `keyed` removes all data of the previous account.
     <Show when={accountKey(state)} keyed>
       {(_) => (
         <LatexRecovery {...props} bridge={bridge}>

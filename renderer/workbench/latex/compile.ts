@@ -1,4 +1,4 @@
-// The compile jobs that the agent has left running. They are followed here, as their project may have no tab on screen.
+// Follows compile jobs that the agent has started, because their project may not have a tab.
 
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { windowAccount } from "#renderer/latex/account.ts"

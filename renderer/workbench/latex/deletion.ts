@@ -1,4 +1,4 @@
-// Deletes a LaTeX project only when none of its tabs, in any conversation, holds unsaved text.
+// Deletes a LaTeX project only if none of its tabs, in any conversation, has unsaved text.
 
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"

@@ -4,7 +4,7 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import { editsLatexProject } from "#renderer/workbench/tabs/workspace-tab.ts"
 
-/** Stands around the tabs of all conversations, so that a decision on the agent's edits reaches each of its project. */
+/** Wraps the tabs of all conversations, so that a review decision reaches every tab of the project. */
 export function LatexTabsProvider(props: ParentProps) {
   const { state, workspace } = useShell()
   const tabsOf = (projectID: string) =>

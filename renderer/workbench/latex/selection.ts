@@ -1,4 +1,4 @@
-// The file that each conversation looks at, which is the one that the agent's LaTeX tools work on.
+// Tells the main process which LaTeX file is open in each conversation, because the agent's tools work on that file.
 
 import { createComputed, createMemo, on } from "solid-js"
 import type { LatexSelection } from "#common/latex/records.ts"
@@ -21,7 +21,7 @@ interface Entry {
 /** The latest entry of each scope. */
 const queues = new WeakMap<object, Map<string, Entry>>()
 
-/** The writes of one scope arrive in order. A draft's selection is only remembered, for the session that it becomes. */
+/** Writes of one scope are sent in order. A draft's selection is only stored, and later applied to its session. */
 export function selectLatex(bridge: Bridge, scope: string, selection: LatexSelection | null) {
   const [latex, identity] = [bridge?.latex, scopeIdentity(scope)]
   if (!bridge || !latex || !identity) return Promise.resolve()
@@ -42,7 +42,7 @@ export function selectLatex(bridge: Bridge, scope: string, selection: LatexSelec
   return pending
 }
 
-/** Takes the selection of this moment. The answer has it written for a session, or rejects. */
+/** Captures the current selection. The returned function writes it for a session, and rejects if that fails. */
 export function captureLatexSelection(bridge: Bridge, from: string) {
   const taken = latest(bridge, from)
   return async (to: string) => {
@@ -51,10 +51,10 @@ export function captureLatexSelection(bridge: Bridge, from: string) {
       if (entry?.failed) void selectLatex(bridge, to, entry.value)
       return flushLatexSelection(bridge, to)
     }
-    // A new session has no file that could be taken from it, and she may be without a network.
+    // A new session has no selection that would need to be cleared. This also avoids an error while offline.
     if (taken && (taken.value || latest(bridge, to))) await selectLatex(bridge, to, taken.value)
     await flushLatexSelection(bridge, to)
-    // Only now, or the retry after a failed write would find nothing to carry over.
+    // Deleted last, so that a retry after a failed write still finds the selection.
     if (bridge && latest(bridge, from) === taken) queues.get(bridge)?.delete(from)
   }
 }
@@ -63,14 +63,14 @@ export function clearLatexSelection(bridge: Bridge, scope: string, projectID: st
   if (latest(bridge, scope)?.value?.projectID === projectID) void selectLatex(bridge, scope, null)
 }
 
-/** Rejects when the scope's last write has failed. */
+/** Rejects if the last write of the scope has failed. */
 export const flushLatexSelection = async (bridge: Bridge, scope: string) => latest(bridge, scope)?.pending
 
 function forgetLatexSelections(bridge: Bridge) {
   if (bridge) queues.delete(bridge)
 }
 
-/** Sees to it that a session knows its file before its first prompt. */
+/** Makes sure that a session's file is selected before its first prompt is sent. */
 export function registerLatexSessionSync(options: { state: AccountState; native: Bridge; t: Translator["t"] }) {
   const { state, native, t } = options
   const account = createMemo(() => accountKey(state))
@@ -82,7 +82,7 @@ export function registerLatexSessionSync(options: { state: AccountState; native:
     const carryOver = captureLatexSelection(native, conversationScope(state, conversation))
     register(async (id) => {
       if (!isFresh()) throw new Error("Account changed")
-      // The user reads it: her prompt is not sent.
+      // The user sees this message, and the prompt is not sent.
       await carryOver(conversationScope(state, { id })).catch((cause: unknown) => {
         throw new Error(t("quorvel.workspace.selectionFailed"), { cause })
       })

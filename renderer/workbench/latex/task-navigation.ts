@@ -1,4 +1,5 @@
-// How far the agent's LaTeX tools may move the user: to a project they create or point at, never away from her file.
+// Limits how the agent's LaTeX tools may switch tabs: they can open a project that they create or refer to, but not
+// replace the file that the user is editing.
 
 import type { ToolEvent } from "#renderer/platform/event/tool.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
@@ -8,14 +9,14 @@ export type LatexTaskNavigation = ReturnType<typeof createLatexTaskNavigation>
 export function createLatexTaskNavigation(options: {
   scope: () => string
   workspace: WorkspaceTabStore
-  /** The workspace is on screen. */
+  /** Whether the workspace is visible. */
   visible: () => boolean
 }) {
   const { workspace } = options
   const created = new Set<string>()
   const awaitingFirstEdit = new Set<string>()
 
-  /** Answers the project's tab, unless the user has closed it. */
+  /** Returns the id of the project's tab, or undefined if the user has closed it. */
   function open({
     projectID,
     path,

@@ -1,16 +1,17 @@
-// This page and an embedded one share a keyboard. What is typed for the embedded page must not land in the message box.
+// Manages the keyboard focus between this page and an embedded one. Text typed for the embedded page must not go into
+// the message box.
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { OVERLAYS } from "#renderer/workbench/overlay/watch.ts"
 
-/** The answer takes each report of the overlay watch. */
+/** The returned `report` must be called with each change from the overlay watch. */
 export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscribeKeyboard">) {
   let isCovered = false
-  /** The user was in the embedded page, and has clicked nowhere else since. */
+  /** Whether the embedded page had the focus, and the user has clicked nowhere else since. */
   let isOwed = false
 
-  // Holds the focus for a page that can't have it just now. Keys that come here do nothing.
+  // Holds the focus while the embedded page can't have it. Keys pressed meanwhile are ignored.
   const holder = document.body.appendChild(document.createElement("div"))
   holder.tabIndex = -1
   holder.dataset["preventAutofocus"] = ""
@@ -24,13 +25,13 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
 
   const stop = bridge.subscribeKeyboard(() => {
     isOwed = true
-    // A dialog or menu has taken the focus by itself.
+    // Dialogs and menus take the focus themselves.
     if (!document.activeElement?.closest(OVERLAYS)) hold()
   })
 
   function notePress(event: MouseEvent) {
     if (!(event.target instanceof Element) || event.target.closest(OVERLAYS)) return
-    // While a picture stands in for the embedded page, this is a click into that page.
+    // While an image replaces the embedded page, this click was meant for that page.
     isOwed = event.target.matches("[data-native-viewport]")
     if (!isOwed) return
     event.preventDefault()

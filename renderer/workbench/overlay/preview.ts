@@ -1,14 +1,14 @@
-// Puts pictures in the place of the native views while something of the page lies over them.
+// Replaces native views by images of them while an overlay of the page covers them.
 
 import type { Occlude, OcclusionFrame } from "#common/bridge/occlusion.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { hasArea, nativeViewports } from "#renderer/workbench/overlay/watch.ts"
 
-/** Bounds are rounded on their way through the main process. */
+/** The main process rounds the bounds. */
 const TOLERANCE_PX = 3
 
-/** The answer takes each report of the overlay watch. Only the newest report changes anything. */
+/** The returned function must be called with each change from the overlay watch. Only the latest call has an effect. */
 export function createNativePreview(bridge: { occlude: Occlude }) {
   const freshness = createFreshness()
   const occlude: Occlude = async (...values) =>
@@ -27,14 +27,14 @@ export function createNativePreview(bridge: { occlude: Occlude }) {
     const isFresh = freshness.supersede()
     const preview = await occlude(isCovered)
     if (!isFresh()) return
-    // The pictures stay until the views are back, or the region would blink.
+    // The images stay until the views are visible again, so that nothing flickers.
     if (!isCovered) return show([])
     if (!preview) return
 
     const pictures = await Promise.all(preview.frames.map(decodePicture))
     if (!isFresh()) return
     show(pictures.flatMap((picture) => (picture?.viewport.isConnected ? [picture] : [])))
-    // The second frame begins when the first has been painted.
+    // The second frame starts after the first one has been painted.
     await nextFrame()
     await nextFrame()
     if (isFresh()) await occlude(true, preview.id)

@@ -1,4 +1,4 @@
-// Notices when a menu, dialog or toast of the page would be hidden by a native view, which lies above all of the page.
+// Detects when a native view would hide a menu, dialog or toast. Native views are above everything in the page.
 
 export const OVERLAYS = [
   ...["dialog", "alertdialog", "menu", "listbox", "tooltip"].map((role) => `[role="${role}"]`),
@@ -12,12 +12,12 @@ export const OVERLAYS = [
 
 const ATTRIBUTES = ["hidden", "data-state", "style", "class", "role", "aria-modal", "data-visible", "data-removed"]
 
-/** They open by themselves, also while the user types elsewhere. */
+/** These appear by themselves, even while the user is typing elsewhere. */
 const UNASKED = '[role="tooltip"], .toast-v2'
-/** What stands out behind the front toast, and the distance to the view. */
+/** The part of the pile that is visible behind the front toast, and the distance to the view. */
 const TOAST_MARGIN_PX = 28
 
-/** Tells the first answer at once, and then each change. Answers the function that stops it. */
+/** Reports the current state at once, and then each change. Returns a function that stops it. */
 export function observeNativeOverlays(update: (isCovered: boolean) => void) {
   let reported: boolean | undefined
   let frame: number | undefined
@@ -53,7 +53,7 @@ export const nativeViewports = () => [...document.querySelectorAll<HTMLElement>(
 
 export const hasArea = (box: DOMRect) => box.width > 0 && box.height > 0
 
-/** A toast can wait for minutes. Where it finds no room beside a view, the view ends above it and goes on working. */
+/** Shortens the views if a toast has no room beside them. A toast can stay for minutes, and the view remains usable. */
 function makeRoomForToasts() {
   const toast = document.querySelector<HTMLElement>('.toast-v2[data-front="true"]:not([data-removed="true"])')
   for (const viewport of nativeViewports()) {
@@ -64,14 +64,14 @@ function makeRoomForToasts() {
 }
 
 function heightTaken(toast: HTMLElement, viewport: HTMLElement, margin: number) {
-  // The toast itself may still be moving to its place at the foot of the pile.
+  // The toast may still be moving, so its final position is calculated from the pile.
   const pile = toast.parentElement!.getBoundingClientRect()
   const { left, right, bottom } = viewport.getBoundingClientRect()
   const isBeside = pile.right <= left || pile.left >= right
   return isBeside ? 0 : Math.max(0, bottom + margin - (pile.bottom - toast.offsetHeight - TOAST_MARGIN_PX))
 }
 
-/** A streaming answer changes the page in every frame, so nothing is measured until both kinds of element exist. */
+/** Measures only if there are both views and overlays: a streaming answer changes the page in every frame. */
 function isViewCovered() {
   const viewports = nativeViewports()
   if (viewports.length === 0) return false
@@ -85,7 +85,7 @@ const isOpen = (overlay: HTMLElement) => !overlay.hidden && overlay.dataset["sta
 
 function covers(overlay: HTMLElement, region: DOMRect) {
   if (!overlay.checkVisibility({ visibilityProperty: true })) return false
-  // The user may be typing in the view, which would lose the keyboard with its place.
+  // The user may be typing in the view, and hiding it would take the keyboard focus away.
   if (overlay.matches(UNASKED) && !document.hasFocus()) return false
   if (overlay.ariaModal === "true") return true
   const box = overlay.getBoundingClientRect()

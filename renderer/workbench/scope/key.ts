@@ -1,15 +1,15 @@
-// A scope names one conversation of one account. Tabs, panels and selections are all kept under it.
+// A scope identifies one conversation of one account. It is the key for tabs, panels and selections.
 
 import { parseJson } from "#common/json.ts"
 
 interface ScopeIdentity {
   environment: string
   accountID: string
-  /** Nothing for a draft. */
+  /** Undefined for a draft. */
   sessionID: string | undefined
 }
 
-/** Scopes are compared as text, so nobody builds one by hand. */
+/** Always create scopes with this function, because they are compared as strings. */
 export const sessionPanelKey = (
   environment: string,
   accountID: string,
@@ -18,11 +18,11 @@ export const sessionPanelKey = (
   draftID?: string
 ) => JSON.stringify([environment, accountID, sessionID ? "session" : "draft", sessionID || draftID || directory])
 
-/** For what an account keeps across its conversations. */
+/** The scope for data that all conversations of an account share. */
 export const recentsScope = (environment: string, accountID: string) =>
   JSON.stringify([environment, accountID, "recents", ""])
 
-/** Nothing unless the scope names a conversation of a signed-in account. */
+/** Returns undefined unless the scope is a conversation of a signed-in account. */
 export function scopeIdentity(scope: string): ScopeIdentity | undefined {
   const members = parseJson(scope)
   if (!Array.isArray(members) || members.length !== 4) return undefined

@@ -1,4 +1,4 @@
-// What the workbench calls in the main process. A desktop may lack any of the optional groups.
+// The part of the desktop bridge that the workbench uses. Optional groups may be missing.
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
@@ -7,10 +7,10 @@ import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
 import type { CompileBridge } from "#renderer/latex/compile/jobs.ts"
 
-/** What the views get. */
+/** The bridge for views. */
 export type WorkbenchBridge = QuorvelApi & ShellBridge & DocumentsBridge
 
-/** What the controller needs. */
+/** The bridge for the controller. */
 export interface ShellBridge
   extends
     Pick<QuorvelApi, "info" | "subscribeAccount" | "login" | "logout" | "entryStage" | "hide">,
@@ -20,7 +20,7 @@ export interface ShellBridge
         "occlude" | "focusView" | "subscribeKeyboard" | "navigate" | "scholarPreview" | "scholarInterject"
       >
     > {
-  /** The host of the tabs whose pages are native views. */
+  /** Manages tabs whose pages are native views. */
   workspaceTabs?: QuorvelApi["workspaceTabs"]
   latex?: LatexBridge
   resources?: KnowledgeBridge
@@ -28,7 +28,7 @@ export interface ShellBridge
   review?: { task(taskID: string): Promise<DesktopResult<unknown>> }
   word?: WordBridge
   browser?: {
-    /** True when the agent's command is now this window's to run. */
+    /** Resolves to true if this window should run the agent's command. */
     claim(requestID: string): Promise<boolean>
     setDownloadPath(directory: string): Promise<unknown>
   }

@@ -12,12 +12,12 @@ type BillingScope = "session" | "account"
 
 export function createBillingHistory() {
   const [platform, shell, sessionBilling] = [usePlatform(), useShell(), useSessionBilling()]
-  /** Only a model gateway keeps the bills of sessions. */
+  /** Undefined without a model gateway, because only a gateway records what a session costs. */
   const session = platform.billing && sessionBilling
   const [scope, setScope] = createSignal<BillingScope>(session ? "session" : "account")
   const [history, setHistory] = createSignal<CoinHistory>()
   const [error, setError] = createSignal<"quorvel.billing.unavailable" | "quorvel.billing.desktopRequired">()
-  // One for each scope: a slow read of one must not leave the other looking empty.
+  // One flag per scope, so that a slow request of one doesn't make the other look empty.
   const [loading, updateLoading] = createState({ session: false, account: false })
   const account = createMemo(() => accountKey(shell.state))
   const reads = createFreshness()
@@ -30,7 +30,7 @@ export function createBillingHistory() {
     if (isFresh()) updateLoading((draft) => (draft[asked] = false))
   }
 
-  /** A failure keeps the rows that are shown. */
+  /** If the request fails, the current rows stay. */
   async function readAccount(isFresh: () => boolean) {
     if (!platform.coins) return setError("quorvel.billing.desktopRequired")
     setError(undefined)

@@ -1,4 +1,4 @@
-// What the open session has cost, and what was booked on the account.
+// The cost of the open session, and the transactions of the account.
 
 import { createMemo, createSignal, For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"

@@ -4,7 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type BillingRow, shortened } from "#renderer/workbench/account/billing/billing-rows.ts"
 import "./billing-list.css"
 
-/** `empty` stands in place of no rows. */
+/** `empty` is shown if there are no rows. */
 export function BillingList(props: { rows: readonly BillingRow[]; empty: string | undefined }) {
   const { intl } = useLanguage()
   const times = createMemo(() => new Intl.DateTimeFormat(intl(), { dateStyle: "short", timeStyle: "short" }))

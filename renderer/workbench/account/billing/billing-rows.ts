@@ -1,4 +1,4 @@
-// The account's bookings and a session's charges, as the rows of one kind of list.
+// Converts the account's transactions and a session's charges to rows of the same list.
 
 import type { BillingEntry } from "#common/cloud/billing.ts"
 import type { CoinBooking } from "#common/cloud/coins.ts"
@@ -49,7 +49,7 @@ export function chargeRow(entry: BillingEntry, t: Translator["t"], locale: strin
   }
 }
 
-/** The beginning of a long description; nothing for one that is shown whole. */
+/** Returns the beginning of a long description, and undefined for a short one. */
 export function shortened(description: string) {
   if (description.length <= 72) return undefined
   return `${description.slice(0, 50).replace(/[\uD800-\uDBFF]$/, "")}…`

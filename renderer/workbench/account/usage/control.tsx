@@ -22,7 +22,7 @@ export function PromptQuotaControl(props: { controller: PromptInputV2Controller 
 
   function showBilling() {
     quota.setOpen(false)
-    // The dialog gives the focus back to where it was, and the popover will be gone by then.
+    // The dialog returns the focus to the element that had it, which must not be in the closing popover.
     trigger?.focus()
     void dialog.show(() => <BillingHistoryDialog />)
   }
@@ -60,7 +60,7 @@ function PromptQuotaPopover(props: { quota: Quota; onBilling: () => void }) {
   const number = (value: number | null | undefined) => value?.toLocaleString(intl(), { maximumFractionDigits: 4 })
   const balance = () => props.quota.usage.state
   return (
-    // It takes the first focus, or a stray Enter would compact the conversation.
+    // The group takes the initial focus. On the first button, a stray Enter would compact the conversation.
     <div data-component="quota-popover" tabIndex={0} role="group" aria-label={t("quorvel.quota.title")}>
       <section data-tone={props.quota.context()?.tone}>
         <p data-slot="row">

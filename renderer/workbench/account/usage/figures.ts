@@ -1,15 +1,15 @@
-// What the account has left, and how full a model's context is.
+// Reads the account's balance, and calculates how full a model's context is.
 
 import { isRecord } from "#common/json.ts"
 import type { AssistantMessage, Message } from "#common/message.ts"
 
-/** Null is a missing figure. */
+/** Unknown figures are null. */
 interface UsageFigures {
-  /** The two kinds together. */
+  /** The sum of both kinds of coins. */
   coins: number | null
   permanentCoins: number | null
   memberCoins: number | null
-  /** Free model tokens. */
+  /** The free model tokens that are left. */
   tokens: number | null
 }
 
@@ -41,18 +41,20 @@ export function calculateContextUsage(usedTokens: number, limit: number) {
   } as const
 }
 
-/** Those of the last model call that gave output. Until the messages are read, the session's own count stands in. */
+/**
+ * Returns the tokens of the last model call with output. Until messages are loaded, the session's own count is used.
+ */
 export function usedTokens(messages: readonly Message[], session: AssistantMessage["tokens"] | undefined) {
   const last = messages.findLast((each) => each.role === "assistant" && each.tokens.output > 0)
   if (last?.role !== "assistant") return session ? session.input + session.output + session.reasoning : 0
   const { input, output, reasoning, cache } = last.tokens
-  // A compaction has read the whole conversation, of which only its summary goes on.
+  // A compaction reads the whole conversation, but only its summary stays in the context.
   return last.summary ? output : input + output + reasoning + cache.read + cache.write
 }
 
 const members = (value: unknown) => (isRecord(value) ? value : {})
 
-/** The cloud writes amounts as numbers in some answers and as decimal text in others. */
+/** Depending on the answer, the cloud sends amounts as numbers or as decimal strings. */
 function figure(value: unknown) {
   const number = typeof value === "string" && /^-?\d+(\.\d+)?$/.test(value) ? Number(value) : value
   return typeof number === "number" && Number.isFinite(number) ? number : null

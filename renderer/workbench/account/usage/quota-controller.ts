@@ -22,7 +22,7 @@ export function createQuota(composer: () => PromptInputV2Controller) {
     const tokens = composer().model.selection.current()?.limit.context
     return tokens && tokens > 0 ? tokens : undefined
   })
-  // A ring over a guessed limit would promise room that may not be there.
+  // With an unknown limit there is no ring, because a guess could promise room that doesn't exist.
   const context = createMemo(() => {
     const tokens = limit()
     return tokens === undefined ? undefined : calculateContextUsage(used(), tokens)

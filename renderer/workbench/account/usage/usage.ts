@@ -1,4 +1,4 @@
-// The signed-in account's balance, kept fresh while the window is in use.
+// The account's balance, refreshed while the window is in use.
 
 import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { AccountScope } from "#common/bridge/account.ts"
@@ -9,7 +9,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import { readUsage } from "#renderer/workbench/account/usage/figures.ts"
 
 interface Props {
-  /** Absent where there are no coins. */
+  /** Undefined if there are no coins. */
   read: ((scope: AccountScope) => Promise<DesktopResult<unknown>>) | undefined
   owner: Accessor<AccountScope | null>
 }
@@ -42,7 +42,7 @@ export function createAccountUsage(props: Props) {
       update((draft) => (draft.loading = true))
       const answer = await read(account).catch(failed("read the balance"))
       if (life.signal.aborted) return
-      // A balance that could not be confirmed is not shown.
+      // If the balance is unknown, none is shown.
       show(answer?.ok ? answer.value : undefined)
       if (!isQueued) return
       isQueued = false
@@ -71,9 +71,9 @@ export function createAccountUsage(props: Props) {
 
   return {
     state,
-    /** False where there is no balance at all, as against one that can't be read just now. */
+    /** Whether there is a balance at all. It can still be unknown at the moment. */
     offered: () => Boolean(props.read && scope()),
-    /** During a read it asks for one more, however often it is called. */
+    /** During a request, any number of calls triggers one more. */
     refresh: () => refresh?.()
   }
 }

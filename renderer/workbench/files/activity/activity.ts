@@ -1,4 +1,4 @@
-// What the parts of a session say about files, and how successive reports of that add up.
+// Extracts which files a session has written from its messages, and merges successive reports.
 
 import { isRecord } from "#common/json.ts"
 import type { Part } from "#common/message.ts"
@@ -17,7 +17,7 @@ export function writtenSessionFiles(part: Part): SessionFileActivity["written"] 
   return paths.filter(isText).map((path) => ({ path, time: time.end }))
 }
 
-/** A command that failed may have written files before it did. */
+/** Includes failed commands, because they may have written files before failing. */
 export function sessionRuns(part: Part): SessionFileActivity["runs"] {
   if (part.type !== "tool" || (part.tool !== "bash" && part.tool !== "task")) return []
   const { state } = part
@@ -27,8 +27,8 @@ export function sessionRuns(part: Part): SessionFileActivity["runs"] {
 }
 
 /**
- * A report covers only the messages that are loaded, so what an earlier one of the same session said of the time before
- * them is kept. The user may have taken back what it said of later.
+ * A report covers only the loaded messages, so older entries of the same session are kept. Newer ones are not, because
+ * the user may have reverted them.
  */
 export function mergeActivity(previous: SessionFileActivity | undefined, next: SessionFileActivity) {
   const { since } = next
@@ -49,7 +49,7 @@ export function mergeActivity(previous: SessionFileActivity | undefined, next: S
 
 type Writer = (call: { input: unknown; metadata: unknown; json: () => unknown }) => unknown[]
 
-/** The paths that each tool has written; whatever is no text among them is dropped. */
+/** Returns the paths that each tool has written. Values that aren't strings are ignored. */
 const writers = new Map(
   Object.entries<Writer>({
     write: ({ input, metadata }) => [[member(metadata, "filepath"), member(input, "filePath")].find(isText)],

@@ -1,4 +1,5 @@
-// The files panel stands outside the server's contexts, so the session page tells it through window events.
+// Passes a session's file activity from its page to the files panel. It uses window events, because the panel is
+// outside of the server's contexts.
 
 import { type Accessor, createEffect, createMemo, createSignal, on, untrack } from "solid-js"
 import { sameJSON } from "#common/json.ts"
@@ -23,11 +24,11 @@ interface FileActivityScope {
 interface ConversationSource {
   read(sessionID: string): Conversation
   history(sessionID: string): SessionFileActivity["history"]
-  /** The first message that the user has taken back. */
+  /** The id of the first reverted message. */
   revertedFrom(sessionID: string): string | undefined
 }
 
-/** Announces every change and answers requests, for as long as its owner lives. */
+/** Announces every change and answers requests until the reactive owner ends. */
 export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, source: ConversationSource) {
   const activity = createMemo(
     (): SessionFileActivity | undefined => {
@@ -53,7 +54,10 @@ export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, 
   listenTo("quorvel:session-files-request", announce)
 }
 
-/** What has been announced about the session with this key. A page that closes takes nothing back, hence the key. */
+/**
+ * Returns the latest activity of the session with this key. Closed pages send no event, so the key tells which is
+ * current.
+ */
 export function createSessionFileActivity(key: Accessor<string>) {
   const [latest, setLatest] = createSignal<SessionFileActivity>()
   listenTo("quorvel:session-files", (next) => setLatest((known) => next && mergeActivity(known, next)))

@@ -1,13 +1,13 @@
-// Which files of a folder a session has made.
+// Determines which files of a folder a session has created.
 
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 
-/** Some file systems keep times in steps of two seconds. */
+/** Some file systems store times with a precision of two seconds. */
 const RUN_SLACK_MS = 2000
 
-/** Only in a `managed` folder does a file's time count: in her own, the user saves files while a command runs. */
+/** File times count only in a `managed` folder. In the user's own folder, the user may save files during a command. */
 export function generatedPaths(
   directory: string,
   listing: readonly WorkspaceFile[],
@@ -17,7 +17,7 @@ export function generatedPaths(
   if (!activity) return new Set()
   const windows = /^([a-z]:[\\/]|\\\\)/i.test(directory)
   const root = `${normalizePath(directory, windows).replace(/\/+$/, "")}/`
-  // What lies outside keeps its root or its "..", and so equals no path of the listing.
+  // Paths outside of the folder keep their root or "..", so they match nothing in the listing.
   const written = new Set(
     activity.written
       .map(({ path }) => normalizePath(path, windows))

@@ -7,7 +7,7 @@ import { announceQuorvelSessionFiles } from "#renderer/workbench/files/activity/
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
-/** Stands around a session's page, and tells the workbench what that session does to files. */
+/** Wraps a session's page, and reports what the session does to files. */
 export function SessionFilesProvider(props: ParentProps) {
   const [{ state }, sdk, sync, data] = [useShell(), useSDK(), useSync(), useData()]
   announceQuorvelSessionFiles(

@@ -1,4 +1,4 @@
-// How a folder's listing is grouped and nested.
+// Groups a folder's files by type, and builds the tree of folders.
 
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { type ArtifactKind, artifactKind } from "#renderer/review/artifact/kind.ts"
@@ -11,7 +11,7 @@ interface FolderNode {
   name: string
   path: string
   children: TreeNode[]
-  /** Of the files anywhere below it. */
+  /** The number of files in this folder and all its subfolders. */
   count: number
   modified: number
 }
@@ -24,7 +24,7 @@ export function fileGroup(name: string): FileGroup {
   return kind ? groupOfKind[kind] : "other"
 }
 
-/** Folders come first, and then the newest. */
+/** Folders first, then by date, newest first. */
 export function fileTree(listing: readonly WorkspaceFile[]) {
   const top: TreeNode[] = []
   const folders = new Map<string, FolderNode>()
@@ -44,7 +44,7 @@ export function fileTree(listing: readonly WorkspaceFile[]) {
   return top.sort(treeOrder)
 }
 
-/** Keeps the entries that have not changed, and the list itself when none has, so that their rows stay. */
+/** Reuses unchanged entries, and the whole list if nothing has changed, so that their rows are kept. */
 export function reconcileFiles(previous: readonly WorkspaceFile[] | undefined, next: readonly WorkspaceFile[]) {
   const known = new Map(previous?.map((file) => [file.path, file]))
   const files = next.map((file) => {

@@ -11,10 +11,10 @@ import { DocumentRow, FolderRow, GeneratedRow, Spark, TreeNodes } from "#rendere
 import { Empty, Failure, Loading, Notices } from "#renderer/workbench/files/notices.tsx"
 import "./files-list.css"
 
-/** No path of a listing holds a NUL. */
+/** Contains a NUL, which no real path does. */
 const CLOUD_FOLDER = "\0cloud"
 
-/** The folder holds more files than are listed, and searched. */
+/** Whether the folder has more files than the listing, which also limits the search. */
 const isCut = (panel: FilesController) => panel.listed().length >= MAX_WORKSPACE_FILES
 
 interface ListProps {
@@ -49,12 +49,12 @@ export function FileList(props: ListProps) {
 function Header(props: ListProps) {
   const { t } = useI18n()
   let searchButton: HTMLButtonElement | undefined
-  /** Nothing is known until the folder has been read. */
+  /** Unknown until the folder has been loaded. */
   const count = (files: number) => (props.panel.isLoading() ? "" : files)
 
   function closeOnEscape(event: KeyboardEvent) {
     if (event.key !== "Escape" || isComposing(event)) return
-    // Further up, Escape stops the running turn.
+    // Otherwise Escape would also stop the running turn.
     event.stopPropagation()
     props.panel.setSearching(false)
     searchButton?.focus()
@@ -82,7 +82,7 @@ function Header(props: ListProps) {
             placeholder={t("quorvel.files.search")}
             aria-label={t("quorvel.files.searchInput")}
             value={props.panel.state.query}
-            // Half-typed pinyin matches nothing, and would empty the list at every key.
+            // Ignores text in an IME composition, which would match nothing and empty the list.
             onInput={(event) => event.isComposing || props.panel.setQuery(event.currentTarget.value)}
             onCompositionEnd={(event) => props.panel.setQuery(event.currentTarget.value)}
             on:keydown={closeOnEscape}

@@ -41,7 +41,7 @@ export function GeneratedRow(props: FileProps) {
 
 export function TreeNodes(props: { panel: FilesController; nodes: TreeNode[]; depth: number }) {
   const { t } = useLanguage()
-  // Folder nodes are made anew with every listing, so their rows go by path.
+  // Each listing creates new folder nodes, so rows are keyed by path.
   const folders = createMemo(
     () => new Map(props.nodes.flatMap((node) => (node.type === "folder" ? [[node.path, node] as const] : [])))
   )
@@ -147,7 +147,7 @@ export function DocumentRow(props: { panel: FilesController; item: SessionDocume
   )
 }
 
-/** The mark of what the conversation has made. */
+/** Marks files that the conversation has created. */
 export const Spark = (props: { label?: string }) => (
   <span data-slot="files-spark" role={props.label ? "img" : undefined} aria-label={props.label} title={props.label}>
     <Icon name="synthetic" size="small" />

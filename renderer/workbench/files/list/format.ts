@@ -1,6 +1,6 @@
 import type { Locale } from "#renderer/kit/language/texts.ts"
 
-/** The time for today, the day for this year, else the whole date. */
+/** Returns the time for today, the day for this year, and otherwise the full date. */
 export function formatTime(time: number, locale: Locale, now = Date.now()) {
   const [date, today] = [new Date(time), new Date(now)]
   const formats = locale === "en" ? english : chinese

@@ -4,14 +4,14 @@ import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 
-/** A picture crosses the bridge whole and as text, so only small ones are read, and few at a time. */
+/** Images cross the bridge as base64 strings, so only small ones are loaded, and few at a time. */
 const THUMB_LIMIT = 2 * 1024 * 1024
 const PARALLEL_READS = 2
 
 const waiting = new Set<() => Promise<void>>()
 let running = 0
 
-/** Holds its picture only while it is on screen. */
+/** Keeps the image in memory only while it is visible. */
 export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFile }) {
   const [isOnScreen, setOnScreen] = createSignal(false)
   const [address, setAddress] = createSignal<string>()

@@ -10,7 +10,7 @@ import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 const RETRY_MS = 250
 
-/** A tab whose page the desktop draws. Hiding that page is up to the panel, and closing it to the tab store. */
+/** A tab whose page is drawn by the main process. The panel hides that page, and the tab store closes it. */
 export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; views: QuorvelApi["workspaceTabs"] }) {
   const [{ workspace }, { t }] = [useShell(), useLanguage()]
   const active = createMemo(() => props.active)
@@ -24,7 +24,7 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
     clearTimeout(timer)
     frame = 0
   }
-  // After a frame, when the slot has its size.
+  // Waits one frame, until the viewport has its size.
   function show() {
     stop()
     if (active()) frame = requestAnimationFrame(() => void open().catch(fail))
@@ -32,7 +32,7 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
   createEffect(on(active, show))
   onCleanup(stop)
 
-  // A new document is linked to the conversation before it has a title, and can be renamed later.
+  // A new document is linked to the conversation before its title is known, and can be renamed later.
   createEffect(() => {
     const { targetID, title } = props.tab
     if (targetID) SessionDocumentRegistry.updateSessionDocument(targetID, { title })
@@ -42,7 +42,7 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
     const [ownFrame, labels] = [frame, { ...sidebarLabels(t), inputFailed: t("quorvel.writing.inputFailed") }]
     isOpened = true
     const isPlaced = await props.views.open(snapshot(props.tab), boundsOf(viewport), labels)
-    // Something else was given the region meanwhile. This slot still needs it, unless it has asked anew or gone.
+    // The main process has shown another view meanwhile. Retries unless this tab was shown again or hidden.
     if (!isPlaced && frame === ownFrame) timer = setTimeout(show, RETRY_MS)
   }
 
@@ -52,7 +52,7 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
     workspace.patch(props.tab.id, { loading: false, failed: true })
   }
 
-  /** What has closed itself is made anew by showing it. */
+  /** Shows the page afterwards, because one that has closed itself must be created again. */
   function refresh() {
     workspace.patch(props.tab.id, { loading: true, failed: false })
     props.views.refresh(props.tab.id).then(show, fail)

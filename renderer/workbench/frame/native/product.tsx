@@ -1,4 +1,4 @@
-// A page of a web product in a panel. The window has one such view, which the panel that is shown borrows.
+// Shows a page of a web product in a panel. The window has one view for this, which the visible panel uses.
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { ProductLocation } from "#common/product.ts"
@@ -41,7 +41,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
     native?.hide().catch(warnOfView)
   })
 
-  /** Voids what was begun before. Answers whether this is still the newest. */
+  /** Cancels earlier requests. Returns a test of whether this is still the latest one. */
   function begin() {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
@@ -51,13 +51,13 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   function show(path: string) {
     const isNewest = begin()
     mark(true, false)
-    // After a frame, when the panel has its size and the panel before it has given the view back.
+    // Waits one frame, until the panel has its size and the previous panel has released the view.
     frame = requestAnimationFrame(() => void place(path, isNewest).catch((error) => isNewest() && fail(error)))
   }
 
   async function place(path: string, isNewest: () => boolean) {
     const isPlaced = await native?.show?.({ id: id(), path }, boundsOf(viewport))
-    // Something else was given the region meanwhile, and this panel still needs it.
+    // The main process has shown another view meanwhile, but this panel still needs it.
     if (isPlaced === false && isNewest()) timer = setTimeout(show, RETRY_MS, path)
   }
 

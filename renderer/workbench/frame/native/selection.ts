@@ -1,5 +1,5 @@
-// Tells the desktop which writing document the agent may work on in a session: the one on screen, or the last one that
-// was, while a LaTeX file stands in its place. The agent has both then, as it has with the document in front.
+// Tells the main process which writing document the agent may edit in a session: the visible one, or the last visible
+// one if a LaTeX file is shown now. The agent can then use both.
 
 import { createEffect } from "solid-js"
 import type { PreparationScope } from "#renderer/platform/event/session.ts"
@@ -29,7 +29,7 @@ export function useWritingSelection(visible: () => boolean) {
       .select(documentID, sessionID, accountID)
       .catch(failed("select the writing document"))
       .then((answer) => {
-        // Forgotten, so that the next change tries again.
+        // Removed, so that the next change retries.
         if (!answer?.ok && selections.get(key)?.done === done) selections.delete(key)
         return Boolean(answer?.ok)
       })
@@ -45,7 +45,7 @@ export function useWritingSelection(visible: () => boolean) {
   listenTo("quorvel:session-prepare", (preparing) => {
     if (!isCurrentScope(workspace.state.scope, preparing)) return
     const [documentID, accountID] = [shownDocument(preparing.id), state.account?.userID]
-    // A new session has no document yet, so there is nothing to take from it, and she may be without a network.
+    // A new session has no selected document that would need to be cleared. This also avoids an error while offline.
     if (!documentID || !accountID) return
     preparing.register(async (sessionID) => {
       if (!(await select(documentID, sessionID, accountID)))

@@ -16,7 +16,7 @@ interface ViewportProps {
   onRefresh: () => void
 }
 
-/** The region that a desktop view covers. What it holds is seen only before that view comes, or when it has failed. */
+/** The region that a native view covers. Its content is visible only before the view appears, or after an error. */
 export function NativeViewport(props: ViewportProps) {
   const { t } = useLanguage()
   const takesLong = createDelayedPending(() => props.loading && !props.failed)
@@ -48,5 +48,5 @@ export const sidebarLabels = (t: Translator["t"]): SidebarLabels => ({
   tools: t("quorvel.writing.tools")
 })
 
-/** For the calls that nobody waits for. */
+/** For calls whose result nothing waits for. */
 export const warnOfView = failed("place or hide a desktop view")

@@ -7,19 +7,19 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 interface WritingCanvasProps {
   documentID: string
   projectID: string
-  /** Rises when a tool has changed the document. */
+  /** Increases when a tool has changed the document. */
   revision: number
   onClose: () => void
 }
 
-/** The writing product in a panel of its own, for a desktop that has no views for tabs. */
+/** Shows the writing product in a panel, if the main process has no views for tabs. */
 export function WritingCanvas(props: WritingCanvasProps) {
   const [{ native }, { t }] = [useShell(), useLanguage()]
   const view = createProductView(
     () => "lambrek",
     () => props.onClose()
   )
-  /** The user can move to another document inside the page. */
+  /** The document that is visible now: the user can switch documents inside the page. */
   let shownID: string | undefined
 
   createEffect(() => {

@@ -1,4 +1,4 @@
-// The documents of the open conversation: which there are, which could be added, and a new one.
+// The documents linked to the open conversation. Can also link the visible document or create a new one.
 
 import { createMemo, createSignal } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -18,7 +18,7 @@ export function createConversationDocuments() {
   const key = createMemo(() => state.conversationID || draftSessionDocumentKey(state.conversationDraftID))
   const linked = createMemo(() => registry.sessionDocuments(key()))
 
-  /** The document on screen, unless it is linked already. */
+  /** Returns the visible document, unless it is already linked. */
   function current() {
     const tab = workspace.active()
     if (!key() || !tab?.targetID || tab.manuscriptReview || tab.loading || tab.failed) return

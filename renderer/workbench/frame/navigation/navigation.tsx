@@ -1,4 +1,4 @@
-// The strip of toggles in the conversation's head.
+// The buttons in the conversation's header that show and hide panels.
 
 import { For, Show } from "solid-js"
 import { Portal } from "solid-js/web"
@@ -23,7 +23,7 @@ const HOST_TOOLS = [
   { command: "review.changes", shown: "showChanges", text: "quorvel.mode.changes", icon: "review" }
 ] as const
 
-/** Goes where the open page offers a place, and otherwise into the corner where that place would be. */
+/** Rendered in the element that the open page provides, or else in the corner where that would be. */
 export const ShellNavigation = (props: { sidebar: WorkbenchSidebar }) => (
   <Show when={props.sidebar.toolsHost()} keyed fallback={<Strip sidebar={props.sidebar} />}>
     {(host) => (
@@ -42,7 +42,7 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
   const isOpen = (panel: Panel) =>
     panel === "question" ? isScholarPanel(state.panel, state.scholarPath) : state.panel === panel
 
-  /** All that it could do is to say so. */
+  /** Without a cloud, the panel could only show a message. */
   const lacksCloud = (panel: Panel) => panel === "question" && !bodies.hasCloud()
 
   function toggle(panel: Panel) {
@@ -53,7 +53,7 @@ function Strip(props: { sidebar: WorkbenchSidebar }) {
   type Command = (typeof HOST_TOOLS)[number]["command"]
   const actionOf = (command: Command) => props.sidebar.actions().hostTool?.(command)
 
-  // Terminal and changes open beside the conversation and need the panel's room.
+  // Terminal and changes open beside the conversation, so they need the panel's room.
   function run(command: Command) {
     const action = actionOf(command)
     if (!action || !shell.signedIn()) return

@@ -1,4 +1,4 @@
-// The "+" menu: the conversation's documents, and what can be begun.
+// The "+" menu with the conversation's documents and everything that can be created.
 
 import { createComputed, createSignal, For, on, type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -96,7 +96,7 @@ export const PlusMenu = (
   </MenuV2>
 )
 
-/** Removing one takes two presses. It lives only while the menu is open, so closing forgets the first. */
+/** Removing a document takes two clicks. Closing the menu forgets the first, because it unmounts this component. */
 function LinkedDocuments(props: { documents: ConversationDocuments; onRemoved: () => void }) {
   const [shell, { t }] = [useShell(), useLanguage()]
   const [armedID, arm] = createSignal<string>()

@@ -3,7 +3,7 @@ import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 
-/** For what a web product draws. With local services there is none. */
+/** Shows web products only with a cloud, and otherwise a message that they need one. */
 export function CloudOnly(props: ParentProps) {
   const [{ hasCloud }, { t }] = [useBodies(), useLanguage()]
   return (

@@ -4,11 +4,11 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
-/** The row under the tabs: a body's own toolbar, and what the agent is doing now. It takes no room while it is empty. */
+/** The row below the tabs: the panel's own toolbar, and the agent's current activity. Takes no space while empty. */
 export function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {
   const [shell, { t }] = [useShell(), useLanguage()]
   const { state } = shell
-  // Elsewhere the tabs bar does the same. Closing here also keeps the tool from opening the panel again.
+  // Other panels use the tabs bar for this. Closing here also stops the tool from opening the panel again.
   const isFromTool = () => state.panel !== "browser" && Boolean(state.panelOperationID || state.panelDetail)
   return (
     <div data-slot="panel-head">

@@ -3,7 +3,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** A body that throws takes neither the conversation nor the other tabs with it. */
+/** Catches errors of one panel, so that the conversation and the other tabs continue to work. */
 export const PanelBoundary = (props: ParentProps) => (
   <ErrorBoundary
     fallback={(error, reset) => {

@@ -1,9 +1,9 @@
-// The sheet beside the conversation: its tabs, and the one body that is shown.
+// The panel region beside the conversation: its tabs, and the content of the selected one.
 
 import { createSignal, For, Match, type ParentProps, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { KnowledgeResultsView } from "#renderer/knowledge/results/results-view.tsx"
+import { KnowledgeResultsView } from "#renderer/knowledge/results-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { ProductWorkspace } from "#renderer/workbench/frame/native/product.tsx"
@@ -20,7 +20,7 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"
 import "./region.css"
 
-/** These stay mounted while they have a tab, and so keep their search, selection and scroll position. */
+/** These panels stay mounted while they have a tab, and so keep their search, selection and scroll position. */
 const KEPT = ["files", "documents", "knowledge"] as const
 
 export default function PanelRegion(props: { panel: Panel | null }) {
@@ -57,7 +57,8 @@ export default function PanelRegion(props: { panel: Panel | null }) {
           </Body>
         )}
       </Show>
-      {/* In an element of their own: where parts come and go beside them they would be moved, and lose their scroll. */}
+      {/* In an element of their own, because siblings that come and go would move them, and reset their scroll
+          position. */}
       <div data-slot="panel-kept">
         <WorkspacePanel visible={body() === "tabs"} />
         <For each={KEPT.filter(isKept)}>
@@ -85,7 +86,7 @@ const ProductBody = (props: ParentProps) => (
   </Body>
 )
 
-/** The desktop draws these over the page for as long as they are mounted. */
+/** The main process draws these panels over the page while they are mounted. */
 function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefined }) {
   const [{ state, setState, closePanel }, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
   const leaveSource = () => setState({ sourcePath: "" })

@@ -3,7 +3,7 @@ import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./result.css"
 
-/** What a tool without a panel of its own has answered. */
+/** The answer of a tool that has no panel of its own. */
 export function ToolResult(props: { detail: { title: string; summary?: ToolSummary | undefined } }) {
   const { t } = useLanguage()
   return (

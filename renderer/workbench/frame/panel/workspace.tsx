@@ -1,4 +1,4 @@
-// One slot for every tab of every conversation. They stay mounted, so an editor keeps its unsaved text and its place.
+// The tabs of all conversations. They stay mounted, so that editors keep their unsaved text and scroll position.
 
 import { createEffect, createMemo, For, Match, onCleanup, type ParentProps, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -43,7 +43,7 @@ export function WorkspacePanel(props: { visible: boolean }) {
 
 const Unwrapped = (props: ParentProps<{ visible: boolean }>) => <>{props.children}</>
 
-/** Takes in what the desktop's tab views report, and hides them whenever this page must be seen in their place. */
+/** Applies the state that native tab views report, and hides the views while this page's own content is visible. */
 function useTabViews(visible: () => boolean) {
   const { native, workspace } = useShell()
   const views = native?.workspaceTabs
@@ -73,7 +73,7 @@ function useTabViews(visible: () => boolean) {
 function TabBody(props: { tab: WorkspaceTab; active: boolean }) {
   const [{ native, workspace }, { latex, manuscriptReview, hasCloud }] = [useShell(), useBodies()]
   const kind = () => (props.tab.manuscriptReview ? "manuscript" : props.tab.module === "latex" ? "latex" : "product")
-  // Nothing else would end the loading of a page that never comes.
+  // Without a cloud the page never loads, so nothing else would reset this.
   createEffect(() => kind() === "product" && !hasCloud() && workspace.patch(props.tab.id, { loading: false }))
   return (
     <Switch
@@ -111,7 +111,7 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
     return () => void (workspace.editors.get(id) === editor && workspace.editors.delete(id))
   }
 
-  // A home has nothing to report, and would count as loading for good.
+  // The home doesn't report its state, so the tab would count as loading forever.
   createEffect(() => props.tab.targetID || workspace.patch(props.tab.id, { loading: false }))
 
   return (

@@ -1,5 +1,5 @@
-// The head of the panel region: the open utility panels and the conversation's documents in one strip. Its hints open
-// upwards, as an embedded page may begin right below.
+// The tabs above the panel region: open utility panels and the conversation's documents. Tooltips open upwards, because
+// a native view below would cover them.
 
 import { createSignal, For, Show } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
@@ -96,7 +96,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
     <TabsV2.Trigger
       value={props.tab.id}
       data-workspace-tab={props.tab.id}
-      // Also for the selected one, which a tool's result may be covering.
+      // `onChange` doesn't fire for the selected tab, but a tool's result may be covering it.
       onClick={() => workspace.activate(props.tab.id)}
       hideCloseButton={!isShown()}
       closeButton={
@@ -115,7 +115,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
       <ControlHint value={tabLabel(t, props.tab)} placement="top">
         <span data-slot="name">{tabLabel(t, props.tab)}</span>
       </ControlHint>
-      {/* A tab in the background loads only once it is shown, and would spin until then. */}
+      {/* Background tabs load only when they are shown, and would display a spinner until then. */}
       <Show when={props.tab.loading && isShown()}>
         <span data-slot="loading" role="img" aria-label={t("quorvel.workspace.loading")}>
           <LoaderV2 width={14} height={14} />

@@ -8,12 +8,12 @@ import { tabLabel } from "#renderer/workbench/frame/tabs/label.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
-/** Asks about a tab with unsaved changes before it is closed, and again when closing it has failed. */
+/** Asks before closing a tab with unsaved changes, and again if closing has failed. */
 export function CloseTabDialog(props: { confirmID: string; onSettled: () => void }) {
   const [{ workspace, native }, { t }] = [useShell(), useLanguage()]
   let isCancelled = false
   const isBusy = () => workspace.state.closingID !== ""
-  // The store forgets a failure when the next attempt begins; the dialog stays with its tab meanwhile.
+  // The store clears the error when the next attempt begins. The dialog must stay open during that attempt.
   const tab = createMemo<WorkspaceTab | undefined>((before) => {
     const id = props.confirmID || workspace.state.errorID || (before?.id === workspace.state.closingID && before.id)
     return workspace.visible().find((tab) => tab.id === id)
@@ -31,7 +31,7 @@ export function CloseTabDialog(props: { confirmID: string; onSettled: () => void
   }
 
   function cancel() {
-    // Without a connection, a product's page may go on trying to save for minutes.
+    // Without a connection, the product's page may try to save for minutes. This cancels the attempt.
     isCancelled = isBusy()
     if (isCancelled) return void native?.workspaceTabs?.keep(workspace.state.closingID).catch(failed("keep a tab open"))
     props.onSettled()

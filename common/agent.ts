@@ -3,7 +3,7 @@ import { JsonRecord } from "#common/json-schema.ts"
 import { ModelRef } from "#common/message.ts"
 import { PermissionRuleset } from "#common/permission.ts"
 
-/** A named role that a session runs: its prompt, its model and what it may do. */
+/** A named role for a session: its prompt, its model and its permissions. */
 export const AgentInfo = Schema.Struct({
   name: Schema.String,
   description: Schema.optionalKey(Schema.String),

@@ -1,4 +1,4 @@
-// The credentials that a user gives for a model provider.
+// The credentials for a model provider.
 
 import { Schema } from "effect"
 

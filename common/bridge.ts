@@ -1,5 +1,5 @@
-// Everything that a main window's page can ask of the main process, or hear from it.
-// The page's `window.api` and the main process's handlers are both derived from these two tables.
+// All requests of a main window's page to the main process, and all events that it can receive. Both the page's
+// `window.api` and the handlers of the main process are derived from these two tables.
 
 import { QUORVEL_EVENTS, QUORVEL_REQUESTS } from "#common/bridge/quorvel.ts"
 import { event, request, scoped } from "#common/bridge/row.ts"
@@ -23,7 +23,7 @@ export interface UpdaterState {
   version?: string
   notes?: string
   percent?: number
-  /** The text that tells of the failure. */
+  /** The key of the error message. */
   messageKey?: "desktop.updater.dialog.checkFailed.message" | "desktop.updater.error.download-failed"
 }
 
@@ -31,7 +31,7 @@ export interface PickerOptions {
   multiple?: boolean | undefined
   title?: string | undefined
   defaultPath?: string | undefined
-  /** Without dots; for files only. */
+  /** Without dots. Only for files. */
   extensions?: readonly string[] | undefined
 }
 
@@ -47,15 +47,18 @@ export interface TitlebarTheme {
 
 type DisplayBackend = "wayland" | "auto"
 
-/** The failure of every scoped request once the account has changed; the page has to be loaded again. */
+/** Rejects every scoped request after the account has changed. The page must be reloaded. */
 export const STORAGE_EXPIRED = "Account storage context expired"
 
-/** A dotted name is a member of a group: `api.updater.check`. Names under "bridge" are hidden from the page. */
+/**
+ * A dot groups names: "updater.check" becomes `api.updater.check`. Names that begin with "bridge." are hidden from the
+ * page.
+ */
 export const REQUESTS = {
   "bridge.storageContext": request<() => string>("storage-context"),
   "bridge.updaterSubscribe": request<() => void>("updater-subscribe"),
   "bridge.updaterUnsubscribe": request<() => void>("updater-unsubscribe"),
-  /** Scoped, so that a page which is about to be loaded again leaves them to the next. */
+  /** Scoped, so that a page that is about to be reloaded leaves the links to the next one. */
   "bridge.takeLinks": scoped<() => string[]>("take-deep-links"),
 
   awaitInitialization: request<() => SidecarConnection>("await-initialization"),
@@ -70,7 +73,7 @@ export const REQUESTS = {
 
   storeGet: scoped<(store: string, key: string) => string | null>("store-get"),
   storeSet: scoped<(store: string, key: string, value: string) => void>("store-set"),
-  /** Lays the changes over the present text and answers the result, which the other pages get pushed. */
+  /** Merges the changes into the stored text and returns the result, which is also pushed to the other pages. */
   storeChange: scoped<(store: string, key: string, changes: StoreChange) => string>("store-change"),
   storeDelete: scoped<(store: string, key: string) => void>("store-delete"),
   storeClear: scoped<(store: string) => void>("store-clear"),
@@ -78,7 +81,7 @@ export const REQUESTS = {
   storeLength: scoped<(store: string) => number>("store-length"),
   draftGet: scoped<(key: string) => string | null>("draft-get"),
   draftSet: scoped<(key: string, text: string) => void>("draft-set"),
-  /** As `storeChange`, for a prompt that several windows show. */
+  /** Like `storeChange`, for an unsent prompt that several windows show. */
   draftChange: scoped<(key: string, change: StoreChange) => string>("draft-change"),
   draftDelete: scoped<(key: string) => void>("draft-delete"),
   draftBlobPut: scoped<(bytes: ArrayBuffer) => string>("draft-blob-put"),
@@ -102,7 +105,7 @@ export const REQUESTS = {
   openExternal: request<(url: string) => void>("open-external"),
   openLocalFile: request<(url: string) => void>("open-local-file"),
   openPath: request<(path: string, application?: string) => void>("open-path"),
-  /** False when there is nothing at that path to show. */
+  /** Returns false if nothing exists at that path. */
   revealPath: request<(path: string) => boolean>("reveal-path"),
   resolveAppPath: request<(name: string) => string | null>("resolve-app-path"),
   checkAppExists: request<(name: string) => boolean>("check-app-exists"),
@@ -150,11 +153,11 @@ export type Arguments<Name extends RequestName> = Parameters<NonNullable<(typeof
 export type Answer<Name extends RequestName> = ReturnType<NonNullable<(typeof REQUESTS)[Name]["call"]>>
 export type EventValue<Name extends EventName> = Required<(typeof EVENTS)[Name]>["value"]
 
-/** The type of `window.api`. A subscription answers the function that ends it. */
+/** The type of `window.api`. Subscribing returns the function that unsubscribes. */
 export type DesktopApi = Omit<Grouped<Members>, "bridge"> & {
-  /** The path on disk of a file that was dropped or pasted; empty when it has none. */
+  /** The path on disk of a file that was dropped or pasted, or an empty text if it has none. */
   getPathForFile: (file: File) => string
-  /** Links wait for a subscriber, also through a sign-in. */
+  /** Links are kept until a page subscribes, even through a sign-in. */
   onDeepLink: (callback: (links: string[]) => void) => () => void
   updater: { subscribe: (callback: (state: UpdaterState) => void) => Promise<() => void> }
 }

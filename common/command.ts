@@ -10,10 +10,10 @@ export const CommandInfo = Schema.Struct({
   /** "provider/model". */
   model: Schema.optionalKey(text),
   source: Schema.optionalKey(Schema.Literals(["command", "mcp", "skill"])),
-  /** Empty for the prompt of an MCP server, which is fetched each time that the command runs. */
+  /** Empty for a prompt of an MCP server, which is fetched each time the command runs. */
   template: text,
   subtask: Schema.optionalKey(Schema.Boolean),
-  /** The placeholders that the template has. */
+  /** The placeholders in the template. */
   hints: Schema.Array(text)
 }).annotate({ identifier: "Command" })
 export type CommandInfo = typeof CommandInfo.Type

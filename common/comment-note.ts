@@ -1,12 +1,13 @@
-// How the user's comments on files begin where they stand as text: in a prompt, or behind a command's arguments.
+// The opening words of the user's comments on files when they are sent as text, in a prompt or after the arguments of a
+// command.
 
 export const COMMENT_OPENING = "The user made the following comment regarding "
-/** Stands behind a comment on a text that has changed since. */
+/** Introduces the commented text if the file has changed since. */
 export const FORMER_TEXT_OPENING = "The user selected the following text, which is no longer in "
 
 const NOTES = new RegExp(`\n\n(?=${COMMENT_OPENING}|${FORMER_TEXT_OPENING})`)
 
-/** What the user typed, and the notes that her comments have become. */
+/** Separates the typed text from the comments after it. */
 export function splitNotes(text: string) {
   const [typed = "", ...notes] = `\n\n${text}`.split(NOTES)
   return { typed: typed.trim(), notes }

@@ -1,4 +1,4 @@
-// A console server keeps organisations and their settings; this server can be signed in to it.
+// A console server manages organisations and their settings. The agent server can be signed in to one.
 
 import { Schema } from "effect"
 
@@ -7,7 +7,7 @@ const text = Schema.String
 export const ConsoleState = Schema.Struct({
   /** The organisation in use. */
   orgName: Schema.optionalKey(text),
-  /** The providers that its settings bring. */
+  /** The providers that the organisation's settings define. */
   consoleManagedProviders: Schema.Array(text)
 }).annotate({ identifier: "ConsoleState" })
 export type ConsoleState = typeof ConsoleState.Type
@@ -15,7 +15,7 @@ export type ConsoleState = typeof ConsoleState.Type
 export const ConsoleOrg = Schema.Struct({
   accountID: text,
   email: text,
-  /** The console server's address. */
+  /** The address of the console server. */
   url: text,
   orgID: text,
   name: text,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { DESKTOP_MENU, desktopMenuVisible } from "#common/desktop-menu.ts"
 
-/** What macOS gives the items of these roles. */
+/** The shortcuts that macOS assigns to these roles. */
 const ROLE_KEYS: Record<string, string> = {
   hide: "Cmd+H",
   hideOthers: "Cmd+Alt+H",
@@ -10,7 +10,7 @@ const ROLE_KEYS: Record<string, string> = {
   windowMenu: "Cmd+M"
 }
 
-test("no two items of the menu bar have the same key, which only the first would get", () => {
+test("no two items of the menu bar have the same shortcut, because only the first would get it", () => {
   const menus = DESKTOP_MENU.filter((menu) => desktopMenuVisible(menu, "macos"))
   const items = menus.flatMap((menu) => [menu, ...menu.items.filter((item) => desktopMenuVisible(item, "macos"))])
   const keys = items.flatMap((item) => {

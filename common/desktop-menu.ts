@@ -1,4 +1,4 @@
-// The application menu: the native menu bar on macOS, a drop-down in the title bar on Windows and Linux.
+// The application menu: a native menu bar on macOS, a drop-down menu in the title bar on Windows and Linux.
 
 import type { NativeTextKey } from "#common/native/bundle.ts"
 
@@ -8,23 +8,23 @@ export type DesktopMenuAction =
   | `view.${"reload" | "toggleDevTools" | "resetZoom" | "zoomIn" | "zoomOut" | "toggleFullscreen"}`
   | `edit.${"undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll"}`
 
-/** "windows" stands for the menu in the page, which Linux has too. */
+/** "windows" means the menu in the page, which Linux uses too. */
 type DesktopMenuPlatform = "macos" | "windows"
 type LabelKey = Extract<NativeTextKey, `desktop.menu.${string}`>
 
 interface Visible {
-  /** Absent: on both. */
+  /** If absent, the item is shown on both platforms. */
   only?: DesktopMenuPlatform
 }
 
 export interface DesktopMenuItem extends Visible {
   type?: "item"
   labelKey?: LabelKey
-  /** The id of a command of the page. */
+  /** The id of a command in the page. */
   command?: string
   action?: DesktopMenuAction
   href?: string
-  /** In the native menu the role takes the place of the action. */
+  /** In the native menu, the role replaces the action. */
   role?: "about" | "hide" | "hideOthers" | "unhide" | "quit" | "togglefullscreen" | EditRole
   accelerator?: Partial<Record<DesktopMenuPlatform, string>>
   enabled?: "updater"

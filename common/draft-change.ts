@@ -1,4 +1,4 @@
-// Joins what two windows have made of one unsent prompt.
+// Merges the changes of two windows to the same unsent prompt.
 
 import { isRecord, parseJson, sameJSON } from "#common/json.ts"
 import { applyStoreChange, type StoreChange } from "#common/store-change.ts"
@@ -11,8 +11,8 @@ interface Draft {
 }
 
 /**
- * As `applyStoreChange`, but a text is one thing and never a mixture of two. Where both have changed it, the one given
- * stands, and the stored one goes to `displaced`, from where a page takes it into the history.
+ * Like `applyStoreChange`, but never mixes two texts. If both windows have changed the text, the new change wins, and
+ * the stored text is moved to `displaced`, from where a page adds it to the history.
  */
 export function applyDraftChange(present: string | null, change: StoreChange) {
   const joined = applyStoreChange(present, change)
@@ -37,5 +37,5 @@ const isDraft = (value: unknown): value is Draft => isRecord(value) && Array.isA
 
 const isSameText = (a: Draft, b: Draft) => sameJSON([a.prompt, a.mode], [b.prompt, b.mode])
 
-/** Or an attachment. */
+/** Attachments count as text too. */
 const hasText = ({ prompt }: Draft) => prompt.some((part) => isRecord(part) && part["content"] !== "")

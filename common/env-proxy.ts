@@ -1,4 +1,5 @@
-// Calls to the agent server must never go to a proxy; calls to the world should, where the user has one.
+// Proxy settings of the environment: requests to the agent server must never use a proxy, requests to the internet
+// should use the user's.
 
 import { setGlobalProxyFromEnv } from "node:http"
 import { proxyFor } from "#common/proxy.ts"
@@ -9,7 +10,8 @@ const SANDBOX_PROXY_PORT = "50050"
 
 export function ensureLoopbackNoProxy(environment = process.env) {
   const { NO_PROXY, no_proxy } = environment
-  // Programs that read one name would no longer look at the other, which may be the one that she has set.
+  // Set both spellings: a program that finds the first one ignores the other, which may be the one that the user has
+  // set.
   for (const [name, given] of Object.entries({ NO_PROXY: NO_PROXY ?? no_proxy, no_proxy: no_proxy ?? NO_PROXY })) {
     const hosts = (given ?? "")
       .split(",")
@@ -20,13 +22,13 @@ export function ensureLoopbackNoProxy(environment = process.env) {
   }
 }
 
-/** Names a proxy to the programs that this one starts. */
+/** Sets the proxy for all programs that this one starts. */
 export function nameProxy(address: string, environment = process.env) {
   for (const name of ["http_proxy", "https_proxy"]) environment[name] = environment[name.toUpperCase()] = address
   ensureLoopbackNoProxy(environment)
 }
 
-/** A sandbox that has started the app leaves variables behind that name a proxy of its own. */
+/** If a sandbox has started the app, its variables name a proxy that works only inside the sandbox. */
 export function removeSandboxProxy(environment = process.env) {
   const ports = [SANDBOX_PROXY_PORT, environment["RPC_PROXY_DEST_OVERRIDE"]?.split(":")[1]]
   for (const name of PROXY_VARIABLES) {

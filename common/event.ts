@@ -1,5 +1,5 @@
-// Everything that the server announces. A durable event is stored with the next number of its aggregate; every other
-// one reaches whoever listens at that moment.
+// All events of the server. A durable event is stored under the next sequence number of its aggregate. Other events
+// only reach clients that are connected at that moment.
 
 import { Schema } from "effect"
 import { MessageID, PartID, PermissionID, PtyID, QuestionID, SessionID } from "#common/identifier-schema.ts"
@@ -15,7 +15,7 @@ import { ConnectionStatus } from "#common/workspace.ts"
 export interface EventDefinition<Data extends Schema.Top = Schema.Top> {
   readonly type: string
   readonly data: Data
-  /** `aggregate` names the field of the data that holds the aggregate's identifier. */
+  /** `aggregate` is the field of the data with the aggregate's identifier. */
   readonly durable?: { readonly aggregate: string; readonly version: number }
 }
 export type EventData<Definition extends EventDefinition> = Definition["data"]["Type"]
@@ -24,7 +24,7 @@ const live = <const Type extends string, Data extends Schema.Top>(type: Type, da
 const fields = <const Fields extends Schema.Struct.Fields>(of: Fields) => Schema.Struct(of)
 const nothing = fields({})
 
-/** Sessions are copied between servers by replaying these. */
+/** Durable, because other servers copy sessions by replaying these events. */
 const ofSession = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, of: Fields) => ({
   type,
   data: Schema.Struct({ sessionID: SessionID, ...of }),
@@ -40,7 +40,9 @@ export const Event = {
   PartUpdated: ofSession("message.part.updated", { part: Part }),
   PartRemoved: ofSession("message.part.removed", { messageID: MessageID, partID: PartID }),
 
-  /** `delta` is appended to the text field `field` of the part, which was `offset` UTF-16 units long before. */
+  /**
+   * Appends `delta` to the text in `field` of the part. `offset` is the length of this text before, in UTF-16 units.
+   */
   PartDelta: live(
     "message.part.delta",
     fields({
@@ -56,7 +58,7 @@ export const Event = {
   SessionDiff: live("session.diff", fields({ sessionID: SessionID, diff: Schema.Array(FileDiff) })),
   SessionStatus: live("session.status", fields({ sessionID: SessionID, status: SessionStatus })),
   SessionIdle: live("session.idle", fields({ sessionID: SessionID })),
-  /** `messageID` names the last answer of the turn that the command began. */
+  /** `messageID` is the last answer of the turn that the command has started. */
   CommandExecuted: live(
     "command.executed",
     fields({ name: Schema.String, sessionID: SessionID, arguments: Schema.String, messageID: MessageID })
@@ -78,7 +80,7 @@ export const Event = {
   McpStatusChanged: live("mcp.status.changed", nothing),
   McpToolsChanged: live("mcp.tools.changed", fields({ server: Schema.String })),
   McpResourcesChanged: live("mcp.resources.changed", nothing),
-  /** A client can show the address instead. */
+  /** Lets a client show the address to the user instead. */
   McpBrowserOpenFailed: live("mcp.browser.open.failed", fields({ mcpName: Schema.String, url: Schema.String })),
 
   PromptAppend: live("tui.prompt.append", fields({ text: Schema.String })),
@@ -110,7 +112,7 @@ export const Event = {
   /** The providers and models of a location have changed. */
   CatalogUpdated: live("catalog.updated", nothing),
   IntegrationUpdated: live("integration.updated", nothing),
-  /** Somebody has signed in or out, so there may be other models. */
+  /** A sign-in or sign-out, after which other models may be available. */
   ConnectionUpdated: live("integration.connection.updated", fields({ integrationID: Schema.String })),
 
   ConfigUpdated: live("config.updated", nothing),
@@ -120,23 +122,23 @@ export const Event = {
   PluginAdded: live("plugin.added", fields({ id: Schema.String })),
   ServerConnected: live("server.connected", nothing),
   ServerHeartbeat: live("server.heartbeat", nothing),
-  /** The server has been brought to another version, which runs from its next start. */
+  /** The server was upgraded. The new version runs after the next start. */
   InstallationUpdated: live("installation.updated", fields({ version: Schema.String })),
   InstanceDisposed: live("server.instance.disposed", fields({ directory: Schema.String })),
   GlobalDisposed: live("global.disposed", nothing)
 } satisfies Record<string, EventDefinition>
 
-/** What storage and replay know a durable event by. */
+/** The name of a durable event in the database and in replays. */
 export const versionedType = (type: string, version: number) => `${type}.${version}`
 
 type Definition = (typeof Event)[keyof typeof Event]
 
-/** One item of a folder's event stream, as a client reads it: its `type` tells what its `properties` are. */
+/** An event of a directory's stream, as a client receives it. `type` determines the type of `properties`. */
 export type StreamItem<Of = Definition> = Of extends EventDefinition
   ? { readonly id: string; readonly type: Of["type"]; readonly properties: EventData<Of> }
   : never
 
-/** The copy of a durable event, for another server that keeps the same sessions. */
+/** The copy of a durable event for other servers that synchronise the same sessions. */
 type SyncItem<Of = Definition> =
   Of extends Required<EventDefinition>
     ? {
@@ -152,12 +154,12 @@ type SyncItem<Of = Definition> =
       }
     : never
 
-/** One item of the server-wide event stream, as a client reads it. */
+/** An event of the server-wide stream, as a client receives it. */
 export interface GlobalStreamItem extends Omit<GlobalEvent, "payload"> {
   readonly payload: StreamItem | SyncItem
 }
 
-/** One item of the server-wide event stream, as the server passes it on. */
+/** An event of the server-wide stream inside the server, where `properties` has no specific type. */
 export interface GlobalEvent {
   readonly directory?: string
   readonly project?: string

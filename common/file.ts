@@ -3,13 +3,13 @@ import { Schema } from "effect"
 export const EntryType = Schema.Literals(["file", "directory"])
 export type EntryType = typeof EntryType.Type
 
-/** The path is relative to the folder that was listed or searched. That of a directory ends with a separator. */
+/** The path is relative to the folder that was listed or searched. The path of a directory ends with a separator. */
 export const FileEntry = Schema.Struct({ path: Schema.String, type: EntryType }).annotate({
   identifier: "FileSystem.Entry"
 })
 export type FileEntry = typeof FileEntry.Type
 
-/** `start` and `end` count bytes within the line. */
+/** `start` and `end` are byte offsets in the line. */
 export const Submatch = Schema.Struct({ text: Schema.String, start: Schema.Natural, end: Schema.Natural }).annotate({
   identifier: "FileSystem.Submatch"
 })
@@ -20,7 +20,7 @@ const Positive = Schema.Int.check(Schema.isGreaterThan(0))
 export const FileMatch = Schema.Struct({
   entry: FileEntry,
   line: Positive,
-  /** Where the line begins in the file, in bytes. */
+  /** The byte offset of the line in the file. */
   offset: Schema.Natural,
   text: Schema.String,
   submatches: Schema.Array(Submatch)
@@ -50,7 +50,7 @@ export type GrepInput = typeof GrepInput.Type
 
 const Text = Schema.Struct({ text: Schema.String })
 
-/** A match in the form of ripgrep's own JSON output. */
+/** A match in the format of ripgrep's JSON output. */
 export const LegacyMatch = Schema.Struct({
   path: Text,
   lines: Text,
@@ -89,7 +89,7 @@ const FilePatch = Schema.Struct({
 export const FileContent = Schema.Struct({
   type: Schema.Literals(["text", "binary"]),
   content: Schema.String,
-  /** In bytes, of a file that is too large to be read: its content is left out. */
+  /** The size in bytes of a file that is too large to send. Its `content` is empty. */
   omittedSize: Schema.optionalKey(Schema.Natural),
   diff: Schema.optionalKey(Schema.String),
   patch: Schema.optionalKey(FilePatch),

@@ -1,17 +1,17 @@
-// Settings of a git repository under which git starts a program. A repository can come from a stranger.
+// Git settings that make git run a program. In a repository from somebody else, they could run anything.
 
 interface ProgramSetting {
-  /** Its name, as git lists it. The middle may hold any character but a line end. */
+  /** Matches the name of the setting as git lists it. The middle part may contain any character except a line feed. */
   readonly name: RegExp
-  /** Looking at files and changes is enough to start it. */
+  /** Reading files or changes is enough to run the program. */
   readonly isForReading?: true
-  /** The value under which git starts nothing but itself. */
+  /** A value with which git runs no other program. */
   readonly off?: string
 }
 
 export const programSettings: readonly ProgramSetting[] = [
   { name: /^filter\..*\.(clean|smudge|process)$/s, isForReading: true, off: "" },
-  // Else git fails for want of the filter.
+  // Without a filter program, git would fail if the filter is required.
   { name: /^filter\..*\.required$/s, off: "false" },
   { name: /^core\.fsmonitor$/s, isForReading: true, off: "false" },
   { name: /^(core\.pager|pager\..*)$/s, isForReading: true },
@@ -26,6 +26,8 @@ export const programSettings: readonly ProgramSetting[] = [
   { name: /^submodule\..*\.update$/s, off: "checkout" }
 ]
 
-/** The filter for large files, as "git lfs install" writes it: a setting's name, a line end, and its value. */
+/**
+ * Matches the filter for large files as "git lfs install" writes it: the setting's name, a line feed, and the value.
+ */
 export const largeFileSetting =
   /^filter\.lfs\.(clean|smudge|process|required)\n(true|git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?))$/

@@ -1,5 +1,5 @@
-// Windows refuses to open, make, move or delete what another program looks into or is just replacing. Virus scanners look
-// into every new file.
+// Windows refuses to open, create, move or delete a file that another program is using. Virus scanners use every new
+// file for a moment, so these operations are retried.
 
 import { type PathLike, renameSync } from "node:fs"
 import { rename } from "node:fs/promises"
@@ -8,14 +8,14 @@ import { setTimeout as sleep } from "node:timers/promises"
 const REFUSALS = new Set(["EACCES", "EBUSY", "ENOTEMPTY", "EPERM"])
 const PAUSE_MS = 50
 const RETRIES = 40
-/** The whole process stands still meanwhile. */
+/** Fewer retries, because they block the whole process. */
 const SYNC_RETRIES = 10
 
-/** Whether the system may allow it a moment later. */
+/** Whether a retry may succeed. */
 export const isHeld = (error: unknown, platform = process.platform) =>
   platform === "win32" && REFUSALS.has((error as NodeJS.ErrnoException).code ?? "")
 
-/** Tries for two seconds. Then it fails as it did before. */
+/** Retries for two seconds, and then fails with the original error. */
 export async function whenReleased<Result>(work: () => Promise<Result>, platform = process.platform) {
   for (let left = RETRIES; ; left--) {
     try {
@@ -27,10 +27,10 @@ export async function whenReleased<Result>(work: () => Promise<Result>, platform
   }
 }
 
-/** Node's `rename` with that patience. */
+/** Node's `rename` with these retries. */
 export const move = (from: PathLike, to: PathLike) => whenReleased(() => rename(from, to))
 
-/** For what must be done before anything else goes on. Tries for half a second. */
+/** A synchronous version, which retries for half a second. */
 export function whenReleasedSync<Result>(work: () => Result, platform = process.platform) {
   for (let left = SYNC_RETRIES; ; left--) {
     try {

@@ -1,4 +1,4 @@
-// Identifiers as members of records. Apart from their making, which the pages need without Effect.
+// Schemas of identifiers. Separate from identifier.ts, which the pages use without loading Effect.
 
 import { Schema } from "effect"
 import { prefixes } from "#common/identifier.ts"

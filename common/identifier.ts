@@ -1,6 +1,6 @@
-// Identifiers sort by the time of their making; server and pages make them by the same rule.
+// Generates identifiers that sort by their time of creation. The server and the pages use the same format.
 
-/** The first word of an identifier tells what it names. */
+/** The prefix of an identifier says what it identifies. */
 export const prefixes = {
   job: "job",
   event: "evt",
@@ -25,7 +25,7 @@ const allBits = (1n << 48n) - 1n
 let lastTimestamp = 0
 let counter = 0
 
-/** The 26 characters after the prefix: 12 hexadecimal digits of time and counter, and a random tail. */
+/** Returns the 26 characters after the prefix: 12 hexadecimal digits of time and counter, and a random tail. */
 export function create(descending: boolean, timestamp = Date.now()) {
   if (timestamp !== lastTimestamp) {
     lastTimestamp = timestamp
@@ -42,7 +42,7 @@ export function create(descending: boolean, timestamp = Date.now()) {
 const pool = new Uint8Array(4096)
 let drawn = pool.length
 
-/** Asking the system costs as much for a few bytes as for many. */
+/** Draws random bytes in large blocks, because the system call costs the same for any size. */
 function randomBytes(count: number) {
   if (drawn + count > pool.length) {
     crypto.getRandomValues(pool)
@@ -54,8 +54,8 @@ function randomBytes(count: number) {
 let latest = 0
 
 /**
- * A new identifier. Sessions sort newest first, everything else oldest first: also after the computer's clock was set
- * back, or the parts of an answer would change places.
+ * Generates an identifier. Sessions sort newest first, everything else oldest first. The time never goes backwards,
+ * even if the computer's clock is set back: otherwise the parts of an answer would change their order.
  */
 export function generateID(
   kind: IdentifierKind,

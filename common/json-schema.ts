@@ -1,7 +1,7 @@
 import { Schema, SchemaGetter } from "effect"
 import { isRecord, type JsonRecord as PlainRecord } from "#common/json.ts"
 
-/** On the wire it is what JSON makes of it, as with JSON.stringify. */
+/** Encoded like JSON.stringify does: undefined members are dropped, and dates become texts. */
 export const JsonRecord = Schema.declare(isRecord, {
   expected: "record",
   toCodecJson: () =>

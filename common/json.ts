@@ -1,12 +1,12 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value)
 
-/** Data whose shape is its owner's business. */
+/** JSON data with any members. */
 export type JsonRecord = Readonly<Record<string, unknown>>
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
-/** Nothing when the text is no JSON. */
+/** Returns undefined if the text is not valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
@@ -15,7 +15,7 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** The same members, without those that are undefined. */
+/** Returns a copy without the members that are undefined. */
 export const withoutAbsent = <T extends object>(members: T) =>
   Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as {
     [Name in keyof T]?: Exclude<T[Name], undefined>
@@ -24,5 +24,5 @@ export const withoutAbsent = <T extends object>(members: T) =>
 export const isUUID = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value)
 
-/** Whether two values are written the same, with their members in the same order. */
+/** Whether two values have the same JSON text, which depends on the order of their members. */
 export const sameJSON = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)

@@ -1,5 +1,5 @@
 /**
- * How much longer than they say servers keep an idle connection, in milliseconds. Either side can stall for seconds, and
- * a request would else go into a connection that has just been closed.
+ * How much longer than announced servers keep an idle connection open, in milliseconds. Without this margin, a client
+ * that was stalled for seconds could send a request into a connection that the server has just closed.
  */
 export const KEEP_ALIVE_BUFFER_MS = 60_000

@@ -1,10 +1,10 @@
-// What the agent server and the pages both keep to.
+// Limits that both the agent server and the pages use.
 
-/** The agent server takes no larger request. A prompt may carry whole papers. */
+/** The maximum size of a request to the agent server. A prompt may contain whole papers. */
 export const MAX_REQUEST_MIB = 100
 
-/** Pages keep a file with a longer data URL once, and name it in their own way. */
+/** Pages store a file with a longer data URL once, and refer to it by a URL of their own. */
 export const LONG_DATA_URL = 100_000
 
-/** No page shows a larger file, so the agent server sends none. */
+/** Pages show no larger files, so the agent server doesn't send them. */
 export const MAX_SHOWN_BYTES = 32 * 1024 * 1024

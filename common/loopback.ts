@@ -1,6 +1,6 @@
-/** Names and addresses that can mean no other machine. */
+/** Whether a host name or address always means this computer. */
 export const isLoopback = (host = "") => /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|\[?::1\]?)$/i.test(host)
 
-/** Nobody on the way can read or change what goes to it: plain http is for this machine only. */
+/** Whether data to this address is safe from others on the network: https, or http on this computer. */
 export const isSecure = ({ protocol, hostname }: URL) =>
   protocol === "https:" || (protocol === "http:" && isLoopback(hostname))

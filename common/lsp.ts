@@ -1,10 +1,10 @@
-// The programs that look at a file after the agent has written it.
+// Language servers and formatters, which check and format a file after the agent has changed it.
 
 import { Schema } from "effect"
 
 const text = Schema.String
 
-/** One language server for one root, which is given relative to the open folder. */
+/** A language server for one root. The root is relative to the open directory. */
 export const LspStatus = Schema.Struct({
   id: text,
   name: text,
@@ -13,7 +13,7 @@ export const LspStatus = Schema.Struct({
 }).annotate({ identifier: "LSPStatus" })
 export type LspStatus = typeof LspStatus.Type
 
-/** `enabled` tells whether the formatter applies to the open folder. */
+/** `enabled` says whether the formatter applies to the open directory. */
 export const FormatterStatus = Schema.Struct({
   name: text,
   extensions: Schema.Array(text),

@@ -1,4 +1,4 @@
-// Servers of outside tools (Model Context Protocol), as the pages see them.
+// The state of MCP servers (Model Context Protocol), as the pages receive it.
 
 import { Schema } from "effect"
 
@@ -7,7 +7,7 @@ const status = <const Name extends string>(name: Name) => ({ status: Schema.Lite
 
 export const McpStatus = Schema.Union([
   Schema.Struct(status("connected")),
-  /** Only whoever doesn't wait for the servers hears of these. */
+  /** Only returned by requests that don't wait until the servers are connected. */
   Schema.Struct(status("pending")),
   Schema.Struct(status("disabled")),
   Schema.Struct({ ...status("failed"), error: text }),
@@ -17,7 +17,7 @@ export const McpStatus = Schema.Union([
 export type McpStatus = typeof McpStatus.Type
 
 export const McpResource = Schema.Struct({
-  /** The server's name. */
+  /** The name of the MCP server. */
   client: text,
   name: text,
   uri: text,
@@ -30,7 +30,7 @@ export const McpStatusMap = Schema.Record(text, McpStatus)
 export type McpStatusMap = typeof McpStatusMap.Type
 
 export const McpAuthStart = Schema.Struct({
-  /** Empty when the server asks for no sign-in. */
+  /** Empty if the server needs no sign-in. */
   authorizationUrl: text,
   oauthState: text
 }).annotate({ identifier: "McpAuthStart" })

@@ -1,4 +1,4 @@
-/** What a model takes as it is. Everything else is read as text. */
+/** The types of files that models accept directly. All other files are read as text. */
 const mediaTypes = new Map([
   ["png", "image/png"],
   ["jpg", "image/jpeg"],

@@ -1,4 +1,4 @@
-// The conversation as it is stored, served and drawn: messages and their parts.
+// Messages and their parts: as they are stored, sent and shown.
 
 import { Schema } from "effect"
 import { MessageID, PartID, SessionID } from "#common/identifier-schema.ts"
@@ -31,7 +31,7 @@ export class StructuredOutputError extends NamedError.create("StructuredOutputEr
 }) {}
 export class ContentFilterError extends NamedError.create("ContentFilterError", { message: text }) {}
 
-/** What can stand in the `error` of an answer. */
+/** The possible errors of an answer. */
 export const StoredError = Schema.Union([
   MessageAbortedError.Schema,
   MessageOutputLengthError.Schema,
@@ -103,7 +103,10 @@ const textFields = {
   time: Schema.optionalKey(openTime),
   metadata: Schema.optionalKey(JsonRecord)
 }
-/** `metadata` of texts, thinking and calls holds what the provider wants to see again, under its own key. */
+/**
+ * `metadata` of texts, thinking and tool calls contains data that the provider wants back, under the provider's own
+ * key.
+ */
 export const TextPart = Schema.Struct({ ...partFields, ...textFields }).annotate({ identifier: "TextPart" })
 export type TextPart = typeof TextPart.Type
 
@@ -179,19 +182,22 @@ const subtaskFields = {
   prompt: text,
   command: optionalText,
   model: Schema.optionalKey(ModelRef),
-  /** The "@" names in the prompt that come from the user or the command's author. When absent, all of them do. */
+  /**
+   * The "@" mentions in the prompt that were written by the user or the author of the command. If absent, this applies
+   * to all of them.
+   */
   trustedMentions: Schema.optionalKey(Schema.Array(text))
 }
-/** Work that the user hands to a subagent herself. */
+/** A task for a subagent that the user has started directly. */
 export const SubtaskPart = Schema.Struct({ ...partFields, ...subtaskFields }).annotate({ identifier: "SubtaskPart" })
 export type SubtaskPart = typeof SubtaskPart.Type
 
 const agentFields = { type: Schema.Literal("agent"), name: text, source: Schema.optionalKey(sourceText) }
-/** An agent that a prompt mentions by name. */
+/** An agent that is mentioned in a prompt. */
 const AgentPart = Schema.Struct({ ...partFields, ...agentFields }).annotate({ identifier: "AgentPart" })
 type AgentPart = typeof AgentPart.Type
 
-/** Asks for a summary of the conversation so far; `tail_start_id` names the first message that is kept as it is. */
+/** A request for a summary of the conversation. `tail_start_id` is the first message that is kept unchanged. */
 export const CompactionPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("compaction"),
@@ -201,7 +207,9 @@ export const CompactionPart = Schema.Struct({
 }).annotate({ identifier: "CompactionPart" })
 export type CompactionPart = typeof CompactionPart.Type
 
-/** What a step has changed between the snapshots `hash` and `after`; `folders` are those that it has made. */
+/**
+ * The files that a step has changed between the snapshots `hash` and `after`. `folders` are those that it has created.
+ */
 const PatchPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("patch"),
@@ -209,12 +217,12 @@ const PatchPart = Schema.Struct({
   hash: text,
   after: optionalText,
   files: Schema.Array(text),
-  /** Those of the files that the user may have written herself meanwhile. */
+  /** The files that the user may have edited during the step. */
   doubtful: Schema.optionalKey(Schema.Array(text)),
   folders: Schema.optionalKey(Schema.Array(text)),
-  /** Permissions before the step, where the snapshot does not tell them. */
+  /** The file permissions before the step, if the snapshot doesn't contain them. */
   modes: Schema.optionalKey(Schema.Record(text, Schema.Int)),
-  /** Changed too, but too large for snapshots. */
+  /** Changed files that are too large for snapshots. */
   large: Schema.optionalKey(Schema.Array(text))
 }).annotate({ identifier: "PatchPart" })
 
@@ -247,7 +255,7 @@ export const Part = Schema.Union([
 ]).annotate({ identifier: "Part" })
 export type Part = typeof Part.Type
 
-/** What a client sends: a part that may lack its identifier and belongs to no message yet. */
+/** A part as a client sends it: it may lack an identifier, and doesn't belong to a message yet. */
 const requested = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.Struct({ id: Schema.optionalKey(PartID), ...fields })
 export const FileRequest = requested(fileFields)

@@ -49,7 +49,7 @@ test.each([
   expect(await discover({}, answer)).toMatchObject({ result, asked: { length: 1 } })
 })
 
-test("a public catalogue is asked a second time, and no third", async () => {
+test("a failed request to a public catalogue is retried once", async () => {
   const busy = () => new Response(null, { status: 503 })
   const { result, asked } = await discover({ baseURL: "https://openrouter.ai/api/v1" }, busy(), busy())
   expect([result, asked.length]).toEqual([{ error: "http", status: 503 }, 2])

@@ -1,4 +1,4 @@
-// Lists the models of an OpenAI-compatible service. The main process runs it; a page without the bridge does too.
+// Lists the models of an OpenAI-compatible service. Runs in the main process, or in the page if that runs in a browser.
 
 export interface DiscoveryInput {
   baseURL: string
@@ -24,7 +24,7 @@ interface Catalogue {
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>
 
-/** Services whose list anybody may read, by base address. They are asked without credentials. */
+/** Services with a public list of models, by base address. They are requested without credentials. */
 const PUBLIC_CATALOGUES: Record<string, Catalogue> = {
   "https://openrouter.ai/api/v1": { url: "https://openrouter.ai/api/v1/models", listField: "data", idField: "id" }
 }
@@ -49,7 +49,7 @@ export async function fetchCustomProviderModels(
   return "error" in list ? list : modelsOf(list.data, "id")
 }
 
-/** An http or https address without a user name or password in it. */
+/** Returns the URL if it is an http or https address without credentials. */
 export function parseBaseURL(text: string) {
   const url = URL.parse(text.trim())
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url : undefined
@@ -58,7 +58,7 @@ export function parseBaseURL(text: string) {
 export const publicCatalogue = (baseURL: string): Catalogue | undefined =>
   PUBLIC_CATALOGUES[parseBaseURL(baseURL)?.href.replace(/\/$/, "") ?? ""]
 
-/** The key field holds a key, or "{env:NAME}" for a variable of the agent server. */
+/** Parses the key field, which contains either a key or "{env:NAME}" for a variable of the agent server. */
 export function parseKeyField(text: string): { key?: string; env?: string } {
   const key = text.trim()
   const env = /^\{env:\s*(\w+)\s*\}$/.exec(key)?.[1]
@@ -103,7 +103,7 @@ async function requestModelList(options: {
   if (options.signal?.aborted) return { error: "network" }
   const signal = AbortSignal.any([AbortSignal.timeout(options.timeoutMs), ...(options.signal ? [options.signal] : [])])
   try {
-    // A redirect could carry the key to another host.
+    // A redirect could send the key to another host.
     const response = await fetch(url, { headers, signal, credentials: "omit", redirect: "error" })
     if (!response.ok) {
       await response.body?.cancel()

@@ -1,4 +1,4 @@
-// Errors that leave the process or are stored travel as {name, data}; the name is the contract.
+// Errors that are stored or sent to another process. They are serialised as {name, data}, and recognised by their name.
 
 import { Schema } from "effect"
 
@@ -7,7 +7,7 @@ export interface NamedErrorObject<Name extends string = string, Data = unknown> 
   readonly data: Data
 }
 
-/** True also for a deserialised {name, data}. */
+/** Also true for a deserialised {name, data}. */
 export const hasName = <Name extends string>(value: unknown, name: Name): value is NamedErrorObject<Name> =>
   typeof value === "object" && value !== null && "name" in value && value.name === name
 
@@ -35,7 +35,7 @@ function create<const Name extends string, const Fields extends Schema.Struct.Fi
   }
 }
 
-/** The catch-all kind. `ref` lets a user's report be found in the server's log. */
+/** Any other error. `ref` is also in the server's log, so that a user's report can be found there. */
 class Unknown extends create("UnknownError", { message: Schema.String, ref: Schema.optionalKey(Schema.String) }) {}
 
 export const NamedError = { create, hasName, Unknown }

@@ -1,8 +1,8 @@
-// How a file of the pages is sent, by the desktop and by the agent server alike.
+// HTTP headers for the files of the pages, used by both the desktop app and the agent server.
 
 /**
- * The page shows what a model has written and holds the bridge, so only our own scripts run in it. It may call any
- * server, since the user lists them, and show any picture that she has asked for.
+ * The page shows text from models and has access to the bridge, so only our own scripts may run in it. It may connect
+ * to any server, because the user can add servers, and load any picture that the user asks for.
  */
 export const pagePolicy = [
   "default-src 'self'",
@@ -19,30 +19,36 @@ export const pagePolicy = [
   "form-action 'none'"
 ].join("; ")
 
-/** Shows a page that the agent has made. A `srcdoc` frame would inherit our policy, and its scripts would not run. */
+/**
+ * Shows an HTML page that the agent has written. A frame with `srcdoc` would inherit our policy, which blocks its
+ * scripts.
+ */
 export const SANDBOX_PAGE = "sandbox.html"
-/** The query under which that page may use the network. */
+/** With this query, the page may use the network. */
 export const SANDBOX_ONLINE = "?online"
 
-/** `name` is the path below the root of the pages, without the first slash; `search` is the query with its "?". */
+/** `name` is the path below the root of the pages, without a leading slash. `search` is the query with its "?". */
 export function pageFileHeaders(name: string, search = ""): Record<string, string> {
   const type = mediaTypes[name.slice(name.lastIndexOf(".") + 1).toLowerCase()] ?? "application/octet-stream"
   return {
     "content-type": type,
     "x-content-type-options": "nosniff",
-    // The name of an asset follows from its content.
+    // The names of assets contain a hash of their content.
     "cache-control": name.startsWith("assets/") ? "private, max-age=31536000, immutable" : "no-cache",
     ...(type === "text/html" && {
       "content-security-policy": name === SANDBOX_PAGE ? "sandbox allow-scripts" : pagePolicy
     }),
-    // No content policy covers WebRTC and links that connect ahead, and either can carry the user's text. This holds in
-    // all frames that the page makes, too. Chromium knows it since version 152, Firefox and Safari don't.
+    // No content security policy covers WebRTC and preconnecting links, and both could leak the user's text. This
+    // header also applies to all frames that the page creates. Chromium supports it since version 152, Firefox and
+    // Safari don't.
+    // Safari don't.
     ...(name === SANDBOX_PAGE && search !== SANDBOX_ONLINE && { "connection-allowlist": "()" })
   }
 }
 
 const mediaTypes: Readonly<Record<string, string>> = {
-  // Without a charset: by exactly this type the client knows a route that the server doesn't have.
+  // Without a charset, because the client recognises by this exact type that the server doesn't know a route and has
+  // sent a page.
   html: "text/html",
   js: "text/javascript; charset=utf-8",
   mjs: "text/javascript; charset=utf-8",

@@ -1,6 +1,7 @@
 /**
- * One spelling for each path, to compare and to key by: forward slashes, none doubled or last, the drive letter in
- * upper case. A root keeps its slash and a network path its two. Other case stays, since most file systems mind it.
+ * Normalises a path, for comparisons and as a key: forward slashes, no double or trailing ones, and an upper-case drive
+ * letter. A root keeps its slash, and a network path both of its leading ones. All other letters keep their case,
+ * because most file systems are case-sensitive.
  */
 export function pathKey(path: string) {
   const slashed = path.replaceAll("\\", "/").replace(/^[a-z](?=:(\/|$))/, (drive) => drive.toUpperCase())

@@ -13,7 +13,7 @@ export const PermissionRule = Schema.Struct({
 }).annotate({ identifier: "PermissionRule" })
 export type PermissionRule = typeof PermissionRule.Type
 
-/** The last rule that matches decides. */
+/** The last matching rule applies. */
 export const PermissionRuleset = Schema.Array(PermissionRule).annotate({ identifier: "PermissionRuleset" })
 export type PermissionRuleset = typeof PermissionRuleset.Type
 
@@ -26,7 +26,7 @@ const askFields = {
   tool: Schema.optionalKey(Schema.Struct({ messageID: Schema.String, callID: Schema.String }))
 }
 
-/** A tool call that waits for the user's word. */
+/** A tool call that waits for the user's permission. */
 export const PermissionRequest = Schema.Struct({ id: PermissionID, ...askFields }).annotate({
   identifier: "PermissionRequest"
 })

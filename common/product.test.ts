@@ -55,6 +55,6 @@ test("a location is resolved against the configured origin, and a refused path h
   expect(() => productURL(urls, { id: "chat", path: "//evil.test/" })).toThrow("Invalid product path")
 })
 
-test("the sign-in cookies are never meant for an origin without encryption", () => {
+test("a product address without encryption is refused, because it would receive the sign-in cookies", () => {
   expect(() => productSettings({ QUORVEL_CHAT_ORIGIN: "http://chat.example.test" })).toThrow("QUORVEL_CHAT_ORIGIN")
 })

@@ -1,26 +1,26 @@
-// Where the web products live, and at which paths their pages may be opened. The addresses are settings.
+// The addresses of the web products, and the paths of their pages that may be opened. The addresses are settings.
 
 import { isUUID } from "#common/json.ts"
 import { isSecure } from "#common/loopback.ts"
 
 export type Environment = "test" | "production"
 export type ProductID = (typeof PRODUCT_IDS)[number]
-/** Each value is an origin with the path "/". Pages are given this table by the main process. */
+/** The origin of each product with the path "/". The pages get this table from the main process. */
 export type ProductURLs = Readonly<Record<ProductID, string>>
 
 export interface ProductLocation {
   id: ProductID
-  /** Absolute, with its query. */
+  /** An absolute path with its query. */
   path?: string | undefined
 }
 
 export interface ProductSettings {
   urls: ProductURLs
-  /** Of the hosted sign-in pages. Without it nobody can sign in to a cloud. */
+  /** The origin of the hosted sign-in pages. Without it, signing in to a cloud is impossible. */
   authOrigin: string | undefined
-  /** The sign-in cookies are read, written and removed for this address. */
+  /** The address for which the sign-in cookies are read, written and deleted. */
   cookieURL: string
-  /** The products' shared parent domain. Without it the cookies belong to the host of `cookieURL` alone. */
+  /** The parent domain of all products. Without it, the cookies belong only to the host of `cookieURL`. */
   cookieDomain: string | undefined
 }
 
@@ -29,12 +29,15 @@ type Variables = Readonly<Record<string, string | undefined>>
 export const PRODUCT_IDS = ["chat", "lambrek", "orrinford"] as const
 export const RESEARCH_BROWSER_START_URL = "https://cn.bing.com/"
 export const WORKSPACE_DOWNLOAD_FOLDER = "下载"
-/** In the system's folder for downloads, for what belongs to no project. */
+/** For downloads that belong to no project. Inside the system's download folder. */
 export const HOME_DOWNLOAD_FOLDER = "Quorvel文献"
 
-/** No name below it ever resolves. */
+/** The top-level domain "invalid" never resolves. */
 const LOCAL_DOMAIN = ".quorvel.invalid"
-/** The backend's address keys an account's folder, so that of the local services is a fixed name without a port. */
+/**
+ * The folder of an account is derived from the backend's address. For the local services this is a fixed name, because
+ * their port can change.
+ */
 export const LOCAL_BACKEND = `https://local${LOCAL_DOMAIN}`
 
 export const PRODUCT_VARIABLES = {
@@ -45,11 +48,11 @@ export const PRODUCT_VARIABLES = {
   cookieDomain: "QUORVEL_COOKIE_DOMAIN"
 } as const
 
-/** A relaunched app inherits the local name from its earlier run. */
+/** A relaunched app inherits LOCAL_BACKEND from its earlier run, so this value counts as local too. */
 export const usesLocalServices = (variables: Variables) =>
   (variables["RZ_BACKEND_URL"] || LOCAL_BACKEND) === LOCAL_BACKEND
 
-/** A product without an address gets a name that never resolves, so that its view shows the failed state. */
+/** A product without a configured address gets one that never resolves, so that its view shows an error. */
 export function productSettings(variables: Variables): ProductSettings {
   const address = (id: ProductID) => `${originOf(variables, PRODUCT_VARIABLES[id]) ?? `https://${id}${LOCAL_DOMAIN}`}/`
   const urls = { chat: address("chat"), lambrek: address("lambrek"), orrinford: address("orrinford") }
@@ -115,7 +118,7 @@ function isRunningRoundtable(query: URLSearchParams) {
   )
 }
 
-/** The sign-in cookies travel to these origins. */
+/** These origins receive the sign-in cookies, so they must be secure. */
 function originOf(variables: Variables, name: string) {
   const value = variables[name]
   if (!value) return undefined

@@ -29,13 +29,16 @@ export const ProjectUpdate = Schema.Struct({
 }).annotate({ identifier: "ProjectUpdate" })
 export type ProjectUpdate = typeof ProjectUpdate.Type
 
-/** A copy has the `strategy` that made it. */
+/** `strategy` is set for a copy, and says how it was made. */
 export const ProjectDirectory = Schema.Struct({ directory: Schema.String, strategy: optionalText }).annotate({
   identifier: "Project.Directory"
 })
 export type ProjectDirectory = typeof ProjectDirectory.Type
 
-/** The copy is made at `directory`, or with a `name` inside of it; without a directory, among the server's own. */
+/**
+ * Creates the copy at `directory`, or with a `name` inside of it. Without a directory, the copy is created in the
+ * server's data folder.
+ */
 export const ProjectCopyInput = Schema.Struct({
   strategy: optionalText,
   directory: optionalText,

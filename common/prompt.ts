@@ -1,4 +1,4 @@
-// The three ways to begin a turn: a prompt, a slash command, and a line for the user's own shell.
+// The three requests that start a turn: a prompt, a slash command, and a line for the user's shell.
 
 import { Schema } from "effect"
 import { prefixes } from "#common/identifier.ts"
@@ -9,7 +9,7 @@ const optional = Schema.optionalKey
 const messageID = optional(text.check(Schema.isStartingWith(prefixes.message)))
 
 export const PromptRequest = Schema.Struct({
-  /** Sent again with the same identifier, it is the same message. */
+  /** A retry with the same identifier doesn't create a second message. */
   messageID,
   model: optional(ModelRef),
   agent: optional(text),
@@ -17,7 +17,7 @@ export const PromptRequest = Schema.Struct({
   tools: optional(Schema.Record(text, Schema.Boolean)),
   system: optional(text),
   format: optional(OutputFormat),
-  /** The message is only stored. */
+  /** Only stores the message, without answering it. */
   noReply: optional(Schema.Boolean),
   parts: Schema.Array(RequestPart)
 }).annotate({ identifier: "PromptRequest" })
@@ -26,7 +26,7 @@ export type PromptRequest = typeof PromptRequest.Type
 export const CommandRequest = Schema.Struct({
   messageID,
   command: text,
-  /** As they were typed behind the name. */
+  /** The text after the name of the command, as it was typed. */
   arguments: text,
   agent: optional(text),
   /** "provider/model" */

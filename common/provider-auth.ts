@@ -1,4 +1,4 @@
-// How a user signs in to a provider of models, as the pages are told of it.
+// The ways to sign in to a model provider, as the pages receive them.
 
 import { Schema } from "effect"
 
@@ -8,7 +8,7 @@ const optional = Schema.optionalKey
 const question = {
   key: text,
   message: text,
-  /** Asked only when the answer to another question is, or is not, this value. */
+  /** Show this question only if the answer to another one equals, or doesn't equal, this value. */
   when: optional(Schema.Struct({ key: text, op: Schema.Literals(["eq", "neq"]), value: text }))
 }
 
@@ -31,14 +31,14 @@ export type ProviderAuthMethod = typeof ProviderAuthMethod.Type
 
 export const ProviderAuthorization = Schema.Struct({
   url: text,
-  /** "auto" ends by itself; for "code" the user brings back what the provider's page shows her. */
+  /** "auto" completes by itself. For "code", the user must enter the code from the provider's page. */
   method: Schema.Literals(["auto", "code"]),
   instructions: text
 }).annotate({ identifier: "ProviderAuthAuthorization" })
 export type ProviderAuthorization = typeof ProviderAuthorization.Type
 
 export const ProviderAuthorizeInput = Schema.Struct({
-  /** The position among the provider's methods. */
+  /** The index in the provider's list of methods. */
   method: Schema.Int,
   inputs: optional(Schema.Record(text, text))
 }).annotate({ identifier: "ProviderAuthorizeInput" })

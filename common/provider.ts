@@ -72,7 +72,7 @@ export type ProviderInfo = typeof ProviderInfo.Type
 
 export const ProviderList = Schema.Struct({
   all: Schema.Array(ProviderInfo),
-  /** By provider id, the id of its default model. */
+  /** The default model of each provider, by provider id. */
   default: Schema.Record(text, text),
   connected: Schema.Array(text)
 }).annotate({ identifier: "ProviderList", description: "List of providers" })

@@ -1,10 +1,11 @@
-// The proxy that the user's environment names, read as curl and git read it.
+// Reads the proxy from the environment in the same way as curl and git.
 
-/** Empty without one. */
+/** Returns an empty text if no proxy is set. */
 export function proxyFor(scheme: "http" | "https", environment: Readonly<Record<string, string | undefined>>) {
   const names = [`${scheme}_proxy`, "all_proxy"].flatMap((name) => [name, name.toUpperCase()])
   const given = names.map((name) => environment[name]?.trim()).find(Boolean) ?? ""
   if (given === "" || /^https?:\/\//i.test(given)) return given
-  // Other programs take "127.0.0.1:7890" for an address. With our client the proxy always looks up the names.
+  // Other programs accept an address without a scheme, such as "127.0.0.1:7890". "socks5h" means that the proxy
+  // resolves host names, which our client always leaves to the proxy.
   return given.includes("://") ? given.replace(/^socks5h:/i, "socks5:") : `http://${given}`
 }

@@ -3,10 +3,10 @@ import { PtyID } from "#common/identifier-schema.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
-/** The system keeps a terminal's size in 16 bits. */
+/** The system stores the size of a terminal in 16 bits. */
 const Extent = Schema.Int.check(Schema.isBetween({ minimum: 1, maximum: 65_535 }))
 
-/** A shell or another program that runs under a pseudo-terminal. */
+/** A shell or another program in a pseudo-terminal. */
 export const Pty = Schema.Struct({
   id: PtyID,
   title: text,

@@ -17,7 +17,7 @@ const promptFields = {
 export const QuestionPrompt = Schema.Struct(promptFields).annotate({ identifier: "QuestionPrompt" })
 export type QuestionPrompt = typeof QuestionPrompt.Type
 
-/** A question as it is shown. */
+/** A question as it is shown to the user. */
 export const QuestionInfo = Schema.Struct({
   ...promptFields,
   custom: Schema.optionalKey(Schema.Boolean.annotate({ description: "Allow typing a custom answer (default: true)" }))
@@ -37,7 +37,7 @@ export const QuestionRequest = Schema.Struct({
 }).annotate({ identifier: "QuestionRequest" })
 export type QuestionRequest = typeof QuestionRequest.Type
 
-/** The labels picked for one question, or the text that the user typed. */
+/** The selected labels of one question, or the text that the user has typed. */
 export const QuestionAnswer = Schema.Array(Schema.String).annotate({ identifier: "QuestionAnswer" })
 export type QuestionAnswer = typeof QuestionAnswer.Type
 

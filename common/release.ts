@@ -1,35 +1,35 @@
-// What whoever publishes a build tells it: where newer versions are. A build without it never asks the network.
+// Where a published build finds newer versions. A build without these settings never looks for updates.
 
 import { isRecord } from "#common/json.ts"
 import { isSecure } from "#common/loopback.ts"
 
 interface Release {
-  /** Names the feed's file and the package's tag, such as "latest" or "beta". */
+  /** The name of the feed's file and of the package's tag, such as "latest" or "beta". */
   channel: string
-  /** The folder with the feed of the desktop app, its downloads and "manifest.json". Ends with a slash. */
+  /** The folder with the update feed of the desktop app, its downloads and "manifest.json". Ends with a slash. */
   downloads?: string
-  /** This macOS build replaces its own bundle, so its updates are only announced. */
+  /** This macOS build updates its bundle by other means, so new versions are only announced. */
   macBundleUpdater?: boolean
-  /** Where an agent server that was installed by itself finds its newer versions. */
+  /** Where an agent server that was installed separately finds newer versions. */
   server?: ServerRelease
 }
 
 export interface ServerRelease {
-  /** Has the repository "kestrune" and the tap "tap" on the source host. */
+  /** The organisation on the source host, with the repository "kestrune" and the tap "tap". */
   organisation: string
-  /** Addresses; what stands behind them is fixed. */
+  /** Addresses of services. The paths below them are fixed. */
   sourceApi: string
   rawFiles: string
   homebrew: string
   chocolatey: string
   installScript: string
-  /** The SHA-256 of the install script, as `sha256sum` prints it. */
+  /** The address of the install script's SHA-256, as `sha256sum` prints it. */
   installScriptChecksum: string
 }
 
 const ADDRESSES = ["sourceApi", "rawFiles", "homebrew", "chocolatey", "installScript", "installScriptChecksum"] as const
 
-/** A published build has the description compiled in; any other can be given one by the environment. */
+/** Compiled into a published build. Any other build reads it from the environment. */
 export const release = parseRelease(process.env["QUORVEL_RELEASE"])
 
 export function parseRelease(text: string | undefined): Release | undefined {
@@ -62,7 +62,7 @@ function addressOf(given: Record<string, unknown>, name: string) {
   throw new Error(`QUORVEL_RELEASE: "${name}" must be an https address`)
 }
 
-/** Programs and their checksums come from there. */
+/** Programs and their checksums are downloaded only from secure addresses. */
 export function isSecureAddress(address: string) {
   const url = URL.parse(address)
   return Boolean(url && isSecure(url))

@@ -1,10 +1,10 @@
-// The sites that the research browser knows by name. Tests send these names to loopback.
+// The sites that the research browser treats specially. Tests resolve these names to loopback.
 
 export const RESEARCH_SITES = {
   cnki: {
-    /** With every host below them. */
+    /** These domains with all their subdomains. */
     domains: ["cnki.net", "cnki.com.cn"],
-    /** They lay a check for human visitors over their pages. */
+    /** These hosts may cover their pages with a check for human visitors. */
     verifying: ["kns.cnki.net", "www.cnki.net"],
     verificationPath: "/verify/",
     home: "https://www.cnki.net/",
@@ -13,13 +13,13 @@ export const RESEARCH_SITES = {
   },
   arxiv: { home: "https://arxiv.org/", search: "https://arxiv.org/search/" },
   wanfang: { home: "https://www.wanfangdata.com.cn/" },
-  // It has no https.
+  // This site doesn't support https.
   cqvip: { home: "http://qikan.cqvip.com/" }
 } as const
 
 const { verifying, verificationPath } = RESEARCH_SITES.cnki
 
-/** Shown in the place of a file that can't be had. */
+/** Whether this is the error page that replaces a file which can't be downloaded. */
 export function isCnkiError(address: string) {
   const url = URL.parse(address)
   return url !== null && (url.host + url.pathname).toLowerCase() === RESEARCH_SITES.cnki.errorPage

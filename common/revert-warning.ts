@@ -1,4 +1,7 @@
-/** The fixed words in what the server says of a revert. Between them stand file names; the pages translate the rest. */
+/**
+ * The fixed phrases in the server's warnings about a revert. File names stand between them. The pages translate the
+ * phrases.
+ */
 export const REVERT_PHRASES = {
   cutOff: "The revert has not finished, and some files may not be restored. Revert again, or undo it.",
   unrecorded: "Some steps ran without a snapshot of the folder. Whatever they changed in its files was left as it is.",

@@ -1,5 +1,5 @@
 /**
- * Windows looks for a program in the folder where it shall run, and only then on the search path: a "git.exe" in a
- * project would run as soon as that is opened. Not so in a process that has this variable, nor in a cmd.exe.
+ * Windows searches for a program first in the working directory, and only then on the search path: a "git.exe" in a
+ * project would run as soon as the project is opened. This variable disables that for a process, and for cmd.exe.
  */
 export const onlySearchPath = { NoDefaultCurrentDirectoryInExePath: "quorvel" }

@@ -1,4 +1,4 @@
-// What the server tells about itself, and what clients add to its log.
+// Information about the server, and log entries that clients send to it.
 
 import { Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
@@ -29,7 +29,7 @@ export const Paths = Schema.Struct({ home: text, state: text, config: text, work
 )
 export type Paths = typeof Paths.Type
 
-/** Which experiments are switched on. */
+/** The experimental features that are switched on. */
 export const Capabilities = Schema.Struct({
   backgroundSubagents: Schema.Boolean,
   lspTool: Schema.Boolean,

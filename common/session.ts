@@ -12,7 +12,7 @@ export const TokenUsage = Schema.Struct({
   reasoning: Schema.Finite,
   cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite })
 })
-/** Input and output without cached input and reasoning, which are counted apart. */
+/** `input` and `output` exclude cached input and reasoning, which are counted separately. */
 export type TokenUsage = typeof TokenUsage.Type
 
 export const EmptyTokens: TokenUsage = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
@@ -44,17 +44,20 @@ export type SessionSummary = typeof SessionSummary.Type
 export const SessionRevert = Schema.Struct({
   messageID: MessageID,
   partID: Schema.optionalKey(PartID),
-  /** The folder before the revert, the files that the revert has changed, and the folders that it has made. */
+  /**
+   * `snapshot` is the folder before the revert, `files` are the files that the revert has changed, and `folders` those
+   * that it has created.
+   */
   snapshot: Schema.optionalKey(Schema.String),
   files: Schema.optionalKey(Schema.Array(Schema.String)),
   folders: Schema.optionalKey(Schema.Array(Schema.String)),
-  /** The permissions of those files before the revert, and the folder after it. */
+  /** `modes` are the permissions of those files before the revert, and `after` is the folder after it. */
   modes: Schema.optionalKey(Schema.Record(Schema.String, Schema.Int)),
   after: Schema.optionalKey(Schema.String),
   diff: Schema.optionalKey(Schema.String),
-  /** The same file by file, for clients of the second runtime. */
+  /** The same changes by file, for clients of the second runtime. */
   diffs: Schema.optionalKey(Schema.Array(FileDiff)),
-  /** For the user, when not all files are as they were at the point. */
+  /** Shown to the user if some files could not be restored. */
   warning: Schema.optionalKey(Schema.String)
 })
 export type SessionRevert = typeof SessionRevert.Type
@@ -64,7 +67,7 @@ export const RevertInput = Schema.Struct({ messageID: MessageID, partID: Schema.
 })
 export type RevertInput = typeof RevertInput.Type
 
-/** One conversation of the user with the agent, bound to a directory of a project. */
+/** A conversation of the user with the agent, in a directory of a project. */
 export const Session = Schema.Struct({
   id: SessionID,
   slug: Schema.String,
@@ -105,7 +108,7 @@ export type SessionCreateInput = typeof SessionCreateInput.Type
 
 export const SessionUpdateInput = Schema.Struct({
   title: Schema.optionalKey(Schema.String),
-  /** Without `archived` the session comes back from the archive. */
+  /** Without `archived`, the session is taken out of the archive. */
   time: Schema.optionalKey(Schema.Struct({ archived: Schema.optionalKey(Schema.Finite) })),
   metadata: Schema.optionalKey(JsonRecord),
   permission: Schema.optionalKey(PermissionRuleset)
@@ -118,7 +121,7 @@ const ProjectSummary = Schema.Struct({
   worktree: Schema.String
 }).annotate({ identifier: "ProjectSummary" })
 
-/** A session in a list that spans all projects. */
+/** A session in a list of all projects. */
 export const GlobalSession = Schema.Struct({ ...Session.fields, project: Schema.NullOr(ProjectSummary) }).annotate({
   identifier: "GlobalSession"
 })

@@ -1,5 +1,5 @@
-/** Shanghai has no summer time, so no formatter is needed. */
+/** Shanghai has no daylight saving time, so the offset is constant. */
 const OFFSET_MS = 8 * 60 * 60 * 1000
 
-/** The calendar day by which the backend counts, as "2026-03-01". Such texts compare in date order. */
+/** Returns the calendar day that the backend uses, such as "2026-03-01". These texts sort by date. */
 export const shanghaiDate = (epochMs: number) => new Date(epochMs + OFFSET_MS).toISOString().slice(0, 10)

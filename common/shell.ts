@@ -1,6 +1,6 @@
 import { Schema } from "effect"
 
-/** A shell of the machine. One that is not `acceptable` serves terminals, but not the agent's commands. */
+/** An installed shell. One that is not `acceptable` can be used in terminals, but not for the agent's commands. */
 export const ShellItem = Schema.Struct({
   path: Schema.String,
   name: Schema.String,

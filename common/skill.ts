@@ -1,6 +1,6 @@
 import { Schema } from "effect"
 
-/** Instructions that the agent loads when a task fits their description. */
+/** Instructions that the agent loads when their description fits the task. */
 export const SkillInfo = Schema.Struct({
   name: Schema.String,
   description: Schema.optionalKey(Schema.String),

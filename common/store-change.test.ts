@@ -46,11 +46,11 @@ test.each<[string, base: unknown, mine: unknown, theirs: unknown, merged: unknow
   const change = { base: JSON.stringify(base), next: JSON.stringify(mine) }
   const once = applyStoreChange(JSON.stringify(theirs), change)
   expect(JSON.parse(once)).toEqual(merged)
-  // A write whose answer was lost is sent again.
+  // A write whose answer was lost is sent again, and must change nothing.
   expect(applyStoreChange(once, change)).toBe(once)
 })
 
-test("a text that was cut in half gives way, and a key cannot reach a prototype", () => {
+test("a truncated text is replaced, and a key can't change a prototype", () => {
   expect(applyStoreChange('{"x":', { base: "{}", next: '{"x":1}' })).toBe('{"x":1}')
   expect(applyStoreChange('{"x":1}', { base: "{}", next: '{"__proto__":{"y":1}}' })).toBe('{"x":1,"__proto__":{"y":1}}')
 })

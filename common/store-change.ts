@@ -1,21 +1,21 @@
-// A three-way merge of stored JSON, so that a window writes what it changed and keeps what the others stored.
+// A three-way merge of stored JSON, so that a window can save its own changes without losing those of other windows.
 
 import { isRecord, parseJson } from "#common/json.ts"
 
-/** A page's changes: the JSON text that it started from, and what it has made of it. */
+/** The changes of a page: the JSON text before and after them. */
 export interface StoreChange {
   base: string
   next: string
 }
 
-/** What a window stored under a key, told to the other windows; null when it was deleted. */
+/** A new value that a window has stored, as it is sent to the other windows. Null if the key was deleted. */
 export interface StoreChanged {
   store: string
   key: string
   value: string | null
 }
 
-/** Lays the change over the present text: records by key, lists by item. Where both differ, the change wins. */
+/** Merges the change into the present text: records by key, lists by item. In case of a conflict, the change wins. */
 export function applyStoreChange(present: string | null, change: StoreChange) {
   if (present === null || present === change.base) return change.next
   const theirs = parseJson(present)
@@ -23,7 +23,7 @@ export function applyStoreChange(present: string | null, change: StoreChange) {
   return JSON.stringify(merge(parseJson(change.base), JSON.parse(change.next), theirs))
 }
 
-/** `undefined` stands for absent, in the arguments and in the result. */
+/** `undefined` means absent, both in the arguments and in the result. */
 function merge(base: unknown, mine: unknown, theirs: unknown): unknown {
   if (JSON.stringify(base) === JSON.stringify(mine)) return theirs
   if (isRecord(mine) && isRecord(theirs)) return mergeRecords(isRecord(base) ? base : {}, mine, theirs)
@@ -56,7 +56,7 @@ function mergeLists(baseList: unknown[], myList: unknown[], theirList: unknown[]
   return weave(order(leading, merged), order(joining, merged)).map((key) => merged.get(key))
 }
 
-/** Items that look alike are told apart by their count. */
+/** Maps items to unique keys. Identical items are numbered. */
 function byIdentity(list: unknown[]) {
   const counts = new Map<string, number>()
   return new Map(
@@ -69,14 +69,19 @@ function byIdentity(list: unknown[]) {
   )
 }
 
-/** An item without a name is known by its whole content: changing it is a removal and an addition. */
+/**
+ * The identity of an item. One without an id is identified by its whole content, so changing it counts as removing and
+ * adding.
+ */
 function identify(item: unknown): string {
   if (!isRecord(item)) return JSON.stringify(item)
   const server = isRecord(item["http"]) ? item["http"] : item
   return JSON.stringify(item["id"] ?? item["commentID"] ?? item["worktree"] ?? server["url"] ?? item)
 }
 
-/** Adds to `leading` the keys that only `joining` has: appended ones last, the others after their predecessor. */
+/**
+ * Inserts the keys that only `joining` has into `leading`: each after its predecessor, and appended ones at the end.
+ */
 function weave(leading: string[], joining: string[]) {
   const known = new Set(leading)
   const after = new Map<string | undefined, string[]>()

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { isPageStoreName, storeKind, storeName } from "#common/store-name.ts"
 
-test("any path or id gives a short file name that is recognised, and stays the same from release to release", () => {
+test("any path or id gives a short file name that `storeKind` recognises and that never changes between releases", () => {
   expect(storeName("window", "a")).toBe("kestrune.window.af63dc4c8601ec8c.dat")
   expect(storeKind(storeName("workspace", "local", "/论文:".repeat(200)))).toBe("workspace")
   expect(storeName("session", "a", "bc")).not.toBe(storeName("session", "ab", "c"))

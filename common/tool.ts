@@ -1,7 +1,7 @@
 import { Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
 
-/** A tool as a model is offered it; `parameters` is a JSON Schema. */
+/** A tool as it is offered to a model. `parameters` is a JSON Schema. */
 export const ToolListItem = Schema.Struct({
   id: Schema.String,
   description: Schema.String,

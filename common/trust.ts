@@ -1,4 +1,5 @@
-// What the settings of a folder would run, lift or send, and whether the user has agreed to it.
+// The settings of a folder that would run programs, lift restrictions or send data, and whether the user has agreed to
+// them.
 
 import { Schema } from "effect"
 
@@ -21,19 +22,19 @@ export const HeldSetting = Schema.Struct({
     "address",
     "git"
   ]).annotate({ identifier: "HeldSetting.Kind" }),
-  /** As it is written: a command line, an address, a rule. */
+  /** The setting as it is written: a command line, an address, a rule. */
   detail: Schema.String,
-  /** The file that has it. */
+  /** The file that contains the setting. */
   source: Schema.String
 }).annotate({ identifier: "HeldSetting" })
 export type HeldSetting = typeof HeldSetting.Type
 
 export const FolderTrust = Schema.Struct({
-  /** The folder for which an agreement would count. */
+  /** The folder that the user's agreement would apply to. */
   directory: Schema.String,
-  /** What has no effect before the user agrees. */
+  /** The settings that have no effect before the user agrees. */
   held: Schema.Array(HeldSetting),
-  /** Names exactly this state of what would run. */
+  /** A hash of all these settings. An agreement applies only to this exact state. */
   fingerprint: Schema.String
 }).annotate({ identifier: "FolderTrust" })
 export type FolderTrust = typeof FolderTrust.Type

@@ -1,4 +1,4 @@
-// What the server can ask of a terminal interface.
+// Requests of the server to a terminal interface.
 
 import { Effect, Schema } from "effect"
 

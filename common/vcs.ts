@@ -21,6 +21,8 @@ export const VcsFileDiff = Schema.Struct({
 }).annotate({ identifier: "VcsFileDiff" })
 export type VcsFileDiff = typeof VcsFileDiff.Type
 
-/** The working tree is compared with its last commit, or with the point where its branch left the default one. */
+/**
+ * "git" compares the working tree with its last commit, "branch" with the point where the branch left the default one.
+ */
 export const VcsMode = Schema.Literals(["git", "branch"])
 export type VcsMode = typeof VcsMode.Type

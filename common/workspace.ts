@@ -1,4 +1,5 @@
-// Places beside a project's own checkout in which its sessions can live: another checkout, or another agent server.
+// Workspaces: places other than a project's own checkout where its sessions can run. Either another checkout, or
+// another agent server.
 
 import { Schema } from "effect"
 import { prefixes } from "#common/identifier.ts"
@@ -9,12 +10,12 @@ const text = Schema.String
 export const WorkspaceID = text.check(Schema.isStartingWith(prefixes.workspace))
 
 const place = {
-  /** Names the adapter that manages it. */
+  /** The name of the adapter that manages the workspace. */
   type: text,
   name: text,
   branch: Schema.NullOr(text),
   directory: Schema.NullOr(text),
-  /** The adapter's own. */
+  /** Data of the adapter. */
   extra: Schema.NullOr(Schema.Json)
 }
 
@@ -28,7 +29,7 @@ export const Workspace = Schema.Struct({
 })
 export type Workspace = typeof Workspace.Type
 
-/** "error" also when a local workspace's folder is missing. */
+/** The status is also "error" if the folder of a local workspace is missing. */
 export const ConnectionStatus = Schema.Struct({
   workspaceID: text,
   status: Schema.Literals(["connected", "connecting", "disconnected", "error"])
@@ -50,7 +51,7 @@ export type WorkspaceAdapterEntry = typeof WorkspaceAdapterEntry.Type
 
 const stored = { seq: Schema.Natural, type: text, data: JsonRecord }
 
-/** An event for another server that keeps the same conversations. The `type` tells its version too. */
+/** An event for another server that synchronises the same sessions. `type` includes the version of the event. */
 export const ReplayEvent = Schema.Struct({
   id: text.check(Schema.isStartingWith(prefixes.event)),
   aggregateID: text,

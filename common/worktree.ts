@@ -1,4 +1,4 @@
-// Further checkouts of a project.
+// Additional git worktrees of a project.
 
 import { Schema } from "effect"
 
@@ -7,14 +7,14 @@ const optionalText = Schema.optionalKey(Schema.String)
 export const WorktreeInfo = Schema.Struct({
   name: Schema.String,
   directory: Schema.String,
-  /** Absent for a detached checkout. */
+  /** Absent if no branch is checked out. */
   branch: optionalText
 }).annotate({ identifier: "Worktree" })
 export type WorktreeInfo = typeof WorktreeInfo.Type
 
 export const WorktreeCreateInput = Schema.Struct({
   name: optionalText,
-  /** Runs after the project's own start command. */
+  /** Runs after the start command of the project. */
   startCommand: optionalText
 }).annotate({ identifier: "WorktreeCreateInput" })
 export type WorktreeCreateInput = typeof WorktreeCreateInput.Type

@@ -1,4 +1,4 @@
-/** Whose data something is. */
+/** The account that some data belongs to. */
 export interface AccountScope {
   userID: string
   backend: string
@@ -6,9 +6,9 @@ export interface AccountScope {
 
 /** The signed-in account as pages see it. */
 export interface DesktopAccount extends AccountScope {
-  /** What the user signed in with: her e-mail address, else her phone number, else her id. */
+  /** The e-mail address of the user, or else the phone number, or else the id. */
   account: string
-  /** Empty until her profile has been read. */
+  /** Empty until the profile was loaded. */
   name: string
 }
 
@@ -21,9 +21,9 @@ export interface DesktopInfo {
 }
 
 export interface DesktopServices {
-  /** Local services stand in for the cloud: signing in opens no window, and there are no coins. */
+  /** Local services replace the cloud: signing in opens no window, and there are no coins. */
   local: boolean
-  /** A model gateway is set, and with it the provider "quorvel", prices and the bills of sessions. */
+  /** A model gateway is configured. It adds the provider "quorvel", prices, and the bills of sessions. */
   gateway: boolean
 }
 

@@ -1,10 +1,10 @@
-// Smart approval answers the agent's requests of one session in the user's place, where she has switched it on.
+// Smart approval answers the agent's permission requests of one session for the user, once the user has switched it on.
 
 import { scoped } from "#common/bridge/row.ts"
 
 export interface ApprovalState {
   enabled: boolean
-  /** The oldest first. */
+  /** Oldest first. */
   records: ApprovalRecord[]
 }
 
@@ -12,7 +12,7 @@ export interface ApprovalRecord {
   requestID: string
   decision: "approve_once" | "ask_user" | "deny"
   reason: string
-  /** The agent server has got the answer. */
+  /** Whether the agent server has received the answer. */
   applied: boolean
 }
 
@@ -20,7 +20,7 @@ export const APPROVAL_REQUESTS = {
   "quorvel.approval.state": scoped<(sessionID: string, directory: string) => ApprovalState>("quorvel-approval-state"),
   "quorvel.approval.setMode":
     scoped<(sessionID: string, directory: string, enabled: boolean) => ApprovalState>("quorvel-approval-mode"),
-  /** True when the request was really reviewed, whatever came of it. */
+  /** Returns true if the request was reviewed, whatever the decision. */
   "quorvel.approval.review":
     scoped<(sessionID: string, directory: string, requestID: string) => boolean>("quorvel-approval-review")
 }

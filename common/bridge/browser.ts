@@ -1,19 +1,22 @@
-// The research browser: tabs of scholarly sites over a region of the page, driven by the user and by the agent.
+// The research browser: tabs with scholarly sites, shown over a region of the page and controlled by the user and the
+// agent.
 
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { event, request } from "#common/bridge/row.ts"
 
 export interface BrowserState {
-  /** Of the active tab, like the next members; empty without one. */
+  /**
+   * The address of the active tab, or an empty text without tabs. The members up to `httpStatus` describe this tab too.
+   */
   url: string
   title: string
   loading: boolean
   failed: boolean
   canGoBack: boolean
   canGoForward: boolean
-  /** The page shows an empty verification, for which reloading helps. */
+  /** The page shows an empty verification. Reloading it helps. */
   blankVerification?: boolean | undefined
-  /** When it is 400 or more. */
+  /** Set if the status is 400 or more. */
   httpStatus?: number | undefined
   /** In the order in which they were opened. */
   tabs: BrowserTab[]
@@ -24,11 +27,11 @@ export interface BrowserState {
 export interface BrowserTab {
   id: string
   url: string
-  /** The address until the page has one. */
+  /** The page's title, or its address until it has one. */
   title: string
   active: boolean
   loading: boolean
-  /** A data address. */
+  /** A data URL. */
   favicon?: string | undefined
 }
 
@@ -38,15 +41,15 @@ export interface ResearchDownloadItem {
   state: "downloading" | "completed" | "failed"
   receivedBytes: number
   path: string
-  /** Why it has failed. */
+  /** The reason of a failure. */
   error?: string
-  /** Of a completed file. */
+  /** Set for a completed file. */
   format?: ResearchFormat
 }
 
 export type ResearchFormat = "pdf" | "video" | "audio" | "archive" | "unknown"
 
-/** What an embedded page shows of a check for human visitors, which is left to the user. */
+/** A reading of a page that checks whether the visitor is human, which only the user can answer. */
 export interface VerificationReading {
   suspected: boolean
   candidates: { tag: string; label: string; bounds: PageBounds }[]
@@ -55,8 +58,8 @@ export interface VerificationReading {
 
 export const BROWSER_REQUESTS = {
   /**
-   * `scope` names the folder in which the tabs keep their cookies, and downloads go into a folder of `directory`. With
-   * `restore`, an active tab keeps its page in place of the address. A draft has no session yet.
+   * `scope` names the folder with the cookies of the tabs. Downloads are saved in a subfolder of `directory`. With
+   * `restore`, an existing active tab keeps its page, and the address is ignored. A draft has no session id yet.
    */
   "quorvel.browser.show":
     request<
@@ -76,9 +79,9 @@ export const BROWSER_REQUESTS = {
   "quorvel.browser.newTab": request<(url?: string) => void>("quorvel-browser-new-tab"),
   "quorvel.browser.switchTab": request<(id: string) => void>("quorvel-browser-switch-tab"),
   "quorvel.browser.closeTab": request<(id: string) => void>("quorvel-browser-close-tab"),
-  /** For a conversation that has been deleted: ends the tabs with these cookies, and clears all that the folder holds. */
+  /** For a deleted conversation: closes the tabs of this scope, and deletes all of its data. */
   "quorvel.browser.forget": request<(scope: string) => void>("quorvel-browser-forget"),
-  /** True when the agent's command is now this window's to run. */
+  /** Returns true if this window may run the agent's command. Only one window can claim it. */
   "quorvel.browser.claim": request<(requestID: string) => boolean>("quorvel-browser-claim"),
   "quorvel.browser.setDownloadPath": request<(directory: string) => void>("quorvel-browser-download-path"),
   "quorvel.browser.openDownload": request<(path: string) => void>("quorvel-browser-open-download"),

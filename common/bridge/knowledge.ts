@@ -1,4 +1,4 @@
-// The operations of `api.quorvel` on knowledge bases.
+// The knowledge base operations of `api.quorvel`.
 
 import type { DesktopResult as Result } from "#common/bridge/result.ts"
 import { request } from "#common/bridge/row.ts"
@@ -19,7 +19,7 @@ import type {
 
 export const KNOWLEDGE_REQUESTS = {
   "quorvel.resources.library": request<() => Result<KnowledgeLibrary>>("quorvel-knowledge-library"),
-  /** Answers the selection as it was saved. */
+  /** Returns the selection as it was saved. */
   "quorvel.resources.select":
     request<(selection: KnowledgeSelection) => Result<KnowledgeSelection>>("quorvel-knowledge-select"),
   "quorvel.resources.find": request<(query: KnowledgeQuery) => Result<KnowledgeFindings>>("quorvel-knowledge-find"),
@@ -27,18 +27,18 @@ export const KNOWLEDGE_REQUESTS = {
     request<(collection: string, folder: string | undefined, page: number) => Result<KnowledgeListing>>(
       "quorvel-knowledge-browse"
     ),
-  /** The beginning of the parsed text. `page` is the listing page on which the document stands. */
+  /** Returns the beginning of the parsed text. `page` is the page of the listing that contains the document. */
   "quorvel.resources.read":
     request<
       (collection: string, document: string, folder: string | undefined, page: number) => Result<KnowledgeContent>
     >("quorvel-knowledge-read"),
-  /** Without `pdf` when the source is something else. */
+  /** Returns no `pdf` if the source is another kind of file. */
   "quorvel.resources.original":
     request<(target: KnowledgeOriginal) => Result<{ pdf?: Uint8Array<ArrayBuffer> }>>("quorvel-knowledge-original"),
-  /** Only local services take papers from the panel. Their text is read afterwards. */
+  /** Only available with local services. The text of the paper is extracted afterwards. */
   "quorvel.resources.add":
     request<(collection: string, file: KnowledgeUpload) => Result<void>>("quorvel-knowledge-add"),
-  /** For good. Only local services do it. */
+  /** Deletes the document permanently. Only available with local services. */
   "quorvel.resources.remove": request<(document: string) => Result<void>>("quorvel-knowledge-remove"),
   "quorvel.resources.progress":
     request<(uploads: readonly string[]) => Result<ResourceProgress[]>>("quorvel-knowledge-progress"),

@@ -1,5 +1,5 @@
-// The LaTeX operations of `api.quorvel`. An `unknown` value is the service's own answer, which the page checks;
-// the comment names the record that it should be.
+// The LaTeX operations of `api.quorvel`. A value of type `unknown` is the service's own answer, which the page
+// validates. The comment names the type that it should have.
 
 import type { DesktopResult as Result } from "#common/bridge/result.ts"
 import { request } from "#common/bridge/row.ts"
@@ -22,12 +22,12 @@ import type {
 
 export interface ProjectCommand {
   product: "writing" | "latex"
-  /** "document" makes one in a writing project. */
+  /** "document" creates a document in a writing project. */
   action: "create" | "rename" | "document"
-  /** Unless creating. */
+  /** Required for all actions except "create". */
   projectID?: string | undefined
   title: string
-  /** For a new LaTeX project. */
+  /** Only for a new LaTeX project. */
   engine?: LatexEngine | undefined
 }
 
@@ -35,16 +35,16 @@ const inProject = <Values extends unknown[] = [], Value = unknown, More = unknow
   request<(projectID: string, ...values: Values) => Result<Value, More>>(`quorvel-latex-${channel}`)
 
 export const LATEX_REQUESTS = {
-  /** The capability's answer, from which a new project's id is read. */
+  /** Returns the service's answer, which contains the id of a new project. */
   "quorvel.manageProject": request<(command: ProjectCommand) => Result<unknown>>("quorvel-manage-project"),
 
-  /** Fewer than `limit` mean the end of the list. */
+  /** The list ends when fewer than `limit` projects are returned. */
   "quorvel.latex.projects":
     request<(slice: { offset: number; limit: number }) => Result<LatexProject[]>>("quorvel-latex-projects"),
   "quorvel.latex.project": inProject<[], LatexProject>("project"),
   "quorvel.latex.setMain": inProject<[path: string]>("set-main"),
   "quorvel.latex.updateEngine": inProject<[engine: LatexEngine]>("update-engine"),
-  /** Asks the user where to. */
+  /** Asks the user where to save the file. */
   "quorvel.latex.exportProject": inProject<[format: LatexExportFormat], { cancelled: boolean }>("export-project"),
   "quorvel.latex.deleteProject": inProject<[accountID: string]>("delete-project"),
   "quorvel.latex.trashedProjects": request<(accountID: string) => Result<TrashedLatexProject[]>>(
@@ -54,11 +54,11 @@ export const LATEX_REQUESTS = {
   "quorvel.latex.purgeProject": inProject<[accountID: string]>("purge-project"),
 
   "quorvel.latex.files": inProject<[], LatexFile[]>("files"),
-  /** `LatexFileContent`. With local services an asset's address is http on loopback. */
+  /** `LatexFileContent`. With local services, the address of an asset is http on loopback. */
   "quorvel.latex.read": inProject<[path: string]>("read"),
-  /** The bytes of a file that is no text, up to 32 MiB. */
+  /** Returns the bytes of a binary file, up to 32 MiB. */
   "quorvel.latex.asset": inProject<[path: string], Uint8Array<ArrayBuffer>>("asset"),
-  /** `{version}`, as it is stored now. */
+  /** Returns the new version as `{version}`. */
   "quorvel.latex.save": inProject<[path: string, text: string, startedFromVersion: number]>("save"),
   "quorvel.latex.createFile": inProject<[path: string]>("create-file"),
   "quorvel.latex.createFolder": inProject<[path: string, accountID: string], TransferReceipt>("create-folder"),
@@ -69,7 +69,7 @@ export const LATEX_REQUESTS = {
   /** `{files: TrashedLatexFile[]}` */
   "quorvel.latex.trash": inProject<[offset: number]>("trash"),
   "quorvel.latex.restoreFile": inProject<[fileID: string]>("restore-file"),
-  /** A ticket serves one connection: its token expires. */
+  /** Returns a ticket for one connection, because its token expires. */
   "quorvel.latex.collaboration":
     request<(fileID: string) => Result<CollaborationTicket>>("quorvel-latex-collaboration"),
 
@@ -80,7 +80,7 @@ export const LATEX_REQUESTS = {
   /** A text, or `LatexLog`. */
   "quorvel.latex.log": inProject<[jobID: string]>("log"),
   "quorvel.latex.cancelCompile": inProject<[jobID: string], { status: string }>("cancel-compile"),
-  /** Of the newest successful job, up to 32 MiB. */
+  /** Returns the PDF of the latest successful job, up to 32 MiB. */
   "quorvel.latex.pdf": inProject<[], Uint8Array<ArrayBuffer>, { job?: string }>("pdf"),
   "quorvel.latex.synctex": inProject<[point: PdfPoint, jobID?: string], SourcePoint | null>("synctex"),
   "quorvel.latex.synctexView": inProject<[source: SourcePoint, jobID?: string], PdfBox | null>("synctex-view"),
@@ -93,7 +93,7 @@ export const LATEX_REQUESTS = {
   /** `ReviewOutcome` */
   "quorvel.latex.review": inProject<[batchID: string, action: ReviewAction]>("review"),
 
-  /** Tells the agent which file the conversation shows. Null clears it, and undefined only asks. */
+  /** Tells the agent which file is open beside the conversation. Null clears the selection, undefined only reads it. */
   "quorvel.latex.select":
     request<
       (

@@ -1,8 +1,9 @@
-// A native view lies above everything that the page draws. While a menu or a dialog covers it, a picture stands in.
+// Native views are drawn above everything in the page. While a menu or dialog covers one, a screenshot replaces it.
 
 /**
- * Called with `true` before something is drawn over a view, again with the answer's id once the pictures are painted
- * (only then do the views go), and with `false` when it is gone. A call that a newer one has overtaken answers nothing.
+ * Call it with `true` before drawing something over a view. It returns screenshots of the views: call it again with
+ * their id once they are painted, and only then are the views hidden. Call it with `false` when the menu or dialog is
+ * closed. A call returns undefined if a newer one has replaced it.
  */
 export type Occlude = (active: boolean, readyID?: string) => Promise<OcclusionPreview | undefined>
 
@@ -12,12 +13,12 @@ export interface OcclusionPreview {
 }
 
 export interface OcclusionFrame {
-  /** A data address. */
+  /** A data URL. */
   image: string
   bounds: PageBounds
 }
 
-/** In the pixels of the window's page, whatever its zoom. */
+/** In CSS pixels of the window's page, whatever its zoom. */
 export interface PageBounds {
   x: number
   y: number

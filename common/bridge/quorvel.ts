@@ -1,4 +1,5 @@
-// The product's own operations, `api.quorvel`. A row here gives the page a member and demands its handler.
+// The operations of the product, `api.quorvel`. Each row adds a function for the page, and requires a handler in the
+// main process.
 
 import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "#common/bridge/account.ts"
 import { APPROVAL_REQUESTS } from "#common/bridge/approval.ts"
@@ -18,7 +19,7 @@ import type { CoinHistory } from "#common/cloud/coins.ts"
 import type { DocumentImportMode, DocumentImportResult } from "#common/cloud/import.ts"
 import type { PriceRow } from "#common/cloud/price.ts"
 
-/** The listing of a folder ends at this many. */
+/** The maximum number of files that a folder's listing contains. */
 export const MAX_WORKSPACE_FILES = 500
 
 export interface WorkspaceFile {
@@ -29,17 +30,17 @@ export interface WorkspaceFile {
 }
 
 export const QUORVEL_REQUESTS = {
-  /** Waits for the settings alone, never for the network. */
+  /** Waits only for the settings, never for the network. */
   "quorvel.services": request<() => DesktopServices>("quorvel-services"),
-  /** Rejects only when the sign-in can't be confirmed and no saved session vouches for it. */
+  /** Rejects only if the sign-in can't be checked and there is no saved session either. */
   "quorvel.info": request<() => DesktopInfo>("quorvel-info"),
-  /** Every page is loaded again when the account has changed, the caller's after it has got its answer. */
+  /** After a change of the account every page is reloaded, the caller's once it has received the answer. */
   "quorvel.login": request<() => DesktopResult<DesktopAccount, { reload: boolean }>>("quorvel-login"),
   "quorvel.logout": request<() => DesktopResult<null, { reload: boolean }>>("quorvel-logout"),
   "quorvel.entryStage": request<(stage: EntryStage) => void>("entry-stage"),
 
   "quorvel.usage": request<(scope: AccountScope) => DesktopResult<Usage>>("quorvel-usage"),
-  /** Pages count from 1. */
+  /** Pages are counted from 1. */
   "quorvel.billingHistory": request<(page: number) => DesktopResult<CoinHistory>>("quorvel-billing-history"),
   "quorvel.sessionBilling":
     request<(sessionID: string, turns?: readonly BillingTurn[]) => DesktopResult<SessionBill>>(
@@ -50,7 +51,7 @@ export const QUORVEL_REQUESTS = {
   "quorvel.connection.modelPrices": request<() => PriceRow[]>("quorvel-model-prices"),
   "quorvel.connection.check": request<() => { ok: true } | DesktopFailure>("quorvel-connection-check"),
 
-  /** Shows the open dialog and its own confirmations. Never rejects. */
+  /** Shows the open dialog, and asks for confirmations itself. Never rejects. */
   "quorvel.importDocuments": request<(mode: DocumentImportMode) => DocumentImportResult>("quorvel-import-documents"),
 
   "quorvel.managedWorkspace.ensure": scoped<(id: string) => string>("managed-workspace-ensure"),
@@ -75,7 +76,7 @@ export const QUORVEL_REQUESTS = {
 }
 
 export const QUORVEL_EVENTS = {
-  /** Null after the account was lost. The same account comes again when its name is known. */
+  /** Null after the sign-in was lost. The same account is sent again once its name is known. */
   "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account"),
   ...BROWSER_EVENTS,
   ...TABS_EVENTS,

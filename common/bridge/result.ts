@@ -1,4 +1,7 @@
-/** The answer of a product operation. No message travels with a failure; a rejected call counts as "unavailable". */
+/**
+ * The result of a product operation. A failure carries a code and no message. The page treats a rejected call as
+ * "unavailable".
+ */
 export type DesktopResult<Value, More = unknown> = ({ ok: true; value: Value } & More) | DesktopFailure
 
 export interface DesktopFailure {
@@ -7,23 +10,23 @@ export interface DesktopFailure {
 }
 
 export type DesktopFailureCode =
-  /** Nobody is signed in, or the sign-in could not be confirmed. */
+  /** No user is signed in, or the sign-in could not be checked. */
   | "login"
-  /** The operation was meant for another account than the one that is signed in now. */
+  /** The operation was meant for another account than the current one. */
   | "account-changed"
-  /** Another process held the saved session for too long. */
+  /** Another process has locked the saved session for too long. */
   | "locked"
   | "timeout"
   | "network"
-  /** The service answered with a failure. */
+  /** The service has returned an error. */
   | "service"
-  /** The service has no room to store it. With local services that is her own disk. */
+  /** The service has no space left. With local services, this is the user's own disk. */
   | "disk-full"
-  /** Refused arguments, a missing setting, a busy operation, or a failure that is not told apart. */
+  /** Invalid arguments, a missing setting, a busy operation, or any other failure. */
   | "unavailable"
   /** Deleted, or in the trash. */
   | "missing"
-  // Only operations on writing documents give these.
+  // Returned only by operations on writing documents.
   | "conflict"
   | "permission"
   | "invalid"

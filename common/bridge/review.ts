@@ -1,4 +1,4 @@
-// The operations of `api.quorvel` on reviews. The review product needs a cloud.
+// The manuscript review operations of `api.quorvel`. The review product needs a cloud.
 
 import type { DesktopResult as Result } from "#common/bridge/result.ts"
 import { forAccount, request } from "#common/bridge/row.ts"
@@ -11,7 +11,7 @@ export const REVIEW_REQUESTS = {
     forAccount<(review: WordReviewRequest) => Result<ManuscriptReviewRecord>>("quorvel-word-review-start"),
   "quorvel.review.fromLatex":
     forAccount<(review: LatexReviewRequest) => Result<ManuscriptReviewRecord>>("quorvel-latex-review-start"),
-  /** The newest of that document. An unfinished review goes on by being asked for. */
+  /** Returns the latest review of that document. Asking for an unfinished review also continues it. */
   "quorvel.review.wordRecord":
     forAccount<(documentID: string, accountID: string) => Result<ManuscriptReviewRecord | null>>(
       "quorvel-word-review-record"

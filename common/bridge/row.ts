@@ -1,18 +1,18 @@
-// The rows that the tables of the bridge are made of.
+// Builds the rows of the bridge's tables.
 
 export interface Request<Call = unknown> {
   channel: string
   /** Whether the bridge sends the page's storage token before the arguments. */
   scoped: boolean
-  /** A token that has expired is told as the result "account-changed". Otherwise the call is rejected. */
+  /** With an expired token, the call returns the failure "account-changed" instead of being rejected. */
   tellsExpiry?: boolean
-  /** Never set: it carries the type. */
+  /** Never set. It only carries the type. */
   call?: Call
 }
 
 export const request = <Call>(channel: string): Request<Call> & { scoped: false } => ({ channel, scoped: false })
 export const scoped = <Call>(channel: string): Request<Call> & { scoped: true } => ({ channel, scoped: true })
-/** Scoped, for an operation that answers a `DesktopResult`. */
+/** A scoped request for an operation that returns a `DesktopResult`. */
 export const forAccount = <Call>(channel: string): Request<Call> & { scoped: true } => ({
   channel,
   scoped: true,

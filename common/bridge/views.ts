@@ -1,4 +1,5 @@
-// The pages of the web products that the main process lays over this page. The page gives the region, in its own pixels.
+// Views with pages of the web products. The main process shows them over the app's own page, in a region that the page
+// chooses.
 
 import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
 import { event, request } from "#common/bridge/row.ts"
@@ -8,17 +9,17 @@ import type { ProductID, ProductLocation } from "#common/product.ts"
 export interface ProductViewState {
   id: ProductID
   loading: boolean
-  /** The view is hidden, so that the page can say so in its place. */
+  /** The view is hidden, so that the page can show the error in its place. */
   failed: boolean
   canGoBack: boolean
-  /** The product's page has ended itself, and its panel should close. */
+  /** The product's page wants to be closed, together with its panel. */
   closeRequested?: boolean
 }
 
-/** The writing product's list of documents or LaTeX projects. */
+/** The products that have a list of documents or projects as a view. */
 export type ManagerProduct = "writing" | "latex"
 
-/** A document, or a project and its file. Neither when nothing is selected. */
+/** The selected document, or the selected project and file. Empty without a selection. */
 export interface ManagerSelection {
   documentID?: string
   projectID?: string
@@ -32,34 +33,34 @@ export interface InterjectionAnswer {
 
 export const VIEWS_REQUESTS = {
   /**
-   * Answers whether the view lies over the bounds now. It doesn't when the region was given away meanwhile. Rejects with
-   * "Login required" when nobody is signed in.
+   * Returns whether the view is shown in the bounds now. It isn't if something else was opened in the meantime. Rejects
+   * with "Login required" if no user is signed in.
    */
   "quorvel.show": request<(location: ProductLocation, bounds: PageBounds) => boolean>("quorvel-show"),
-  /** Hides the window's product view, and nothing else. */
+  /** Hides only the product view of this window. */
   "quorvel.hide": request<() => void>("quorvel-hide"),
   "quorvel.resize": request<(bounds: PageBounds) => void>("quorvel-resize"),
   "quorvel.navigate": request<(action: "back" | "reload" | "home") => void>("quorvel-navigate"),
   /** See `Occlude`. */
   "quorvel.occlude": request<(active: boolean, readyID?: string) => OcclusionPreview | undefined>("quorvel-occlude"),
-  /** Gives the keyboard to the page in the view. */
+  /** Moves the keyboard focus to the page in the view. */
   "quorvel.focusView": request<() => void>("quorvel-focus-view"),
 
-  /** The state of a roundtable, as its tool reports it, with the `path` of the page on which it is drawn. */
+  /** Passes on the state of a roundtable as the tool reports it, with the `path` of the page that shows it. */
   "quorvel.scholarPreview": request<(preview: JsonRecord) => void>("quorvel-scholar-preview"),
   "quorvel.scholarInterject":
     request<(conversationID: string, text: string, messageID: string) => InterjectionAnswer>(
       "quorvel-scholar-interject"
     ),
 
-  /** Asks for the writing view's panel to be closed. */
+  /** Asks for the panel of the writing view to be closed. */
   "quorvel.writing.close": request<() => void>("quorvel-writing-close"),
-  /** Fetches the document's changes, if the writing view shows it. */
+  /** Makes the writing view load the changes of the document, if it shows this document. */
   "quorvel.writing.refresh": request<(documentID: string) => void>("quorvel-writing-refresh"),
-  /** The writing view's editor has its toolbar only while it is asked for. */
+  /** Shows or hides the toolbar of the editor in the writing view. */
   "quorvel.writing.toolbar": request<(expanded: boolean) => void>("quorvel-writing-toolbar"),
 
-  /** Answers once its page has loaded. */
+  /** Resolves when the page has loaded. */
   "quorvel.projectManager.show":
     request<(product: ManagerProduct, bounds: PageBounds, selection?: ManagerSelection) => void>(
       "quorvel-manager-show"
@@ -69,9 +70,9 @@ export const VIEWS_REQUESTS = {
 }
 
 export const VIEWS_EVENTS = {
-  /** Of the view that is shown. */
+  /** The state of the visible view. */
   "quorvel.subscribe": event<ProductViewState>("quorvel-state"),
-  /** The user was in the view, which has been covered or taken away. What is typed now reaches this page. */
+  /** A view that had the keyboard focus was covered or closed, so the app's own page receives the keys now. */
   "quorvel.subscribeKeyboard": event<void>("quorvel-keyboard"),
   "quorvel.projectManager.subscribe": event<ManagerSelection & { product: ManagerProduct }>("quorvel-manager-selection")
 }

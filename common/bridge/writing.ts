@@ -1,4 +1,5 @@
-// The operations of `api.quorvel` on writing documents: prose, spreadsheets and slides. They need a cloud.
+// The operations of `api.quorvel` on documents of the writing product: prose, spreadsheets and slides. They need a
+// cloud.
 
 import type { DesktopResult as Result } from "#common/bridge/result.ts"
 import { event, forAccount, request } from "#common/bridge/row.ts"
@@ -18,11 +19,11 @@ export interface WritingDocument {
   id: string
   title: string
   doc_type?: string
-  /** Absent for one that is in no project. */
+  /** Absent or null if the document belongs to no project. */
   project_id?: string | null
   updated_at?: string | null
   is_archived?: boolean
-  /** An archived document is in the trash if it has a time of deletion. */
+  /** An archived document with a time of deletion is in the trash. */
   metadata?: { deleted_at?: string | null } | null
 }
 
@@ -32,20 +33,20 @@ interface TrashedWritingProject {
   deleted_at: string
 }
 
-/** What `word.execute` takes beside its `op`, and what it answers. An `unknown` value is the service's own. */
+/** The arguments of `word.execute` besides `op`, and its results. An `unknown` value is the service's own answer. */
 interface WritingOperations {
   capabilities: Operation<object, { projectTrash?: boolean }>
 
-  /** The account's own, and those that are shared with it. */
+  /** Lists the account's own projects and those shared with it. */
   projects: Operation<object, { projects: WritingProject[] }>
   createProject: Operation<{ name: string }>
   renameProject: Operation<InProject & { name: string }>
-  /** Moves it to the trash. */
+  /** Moves the project to the trash. */
   deleteProject: Operation<InProject>
   trashedProjects: Operation<object, { projects: TrashedWritingProject[] }>
   restoreProject: Operation<InProject>
   purgeProject: Operation<InProject>
-  /** When `to` has no project of its own, its documents go where those of `from` went. Both are conversations. */
+  /** Makes the conversation `to` use the writing project of the conversation `from`, unless it has one of its own. */
   adoptSessionProject: Operation<{ from: string; to: string }>
 
   collaborators: Operation<InProject>
@@ -58,13 +59,13 @@ interface WritingOperations {
 
   documents: Operation<{ projectID?: string; includeArchived?: boolean }, { documents: WritingDocument[] }>
   document: Operation<InDocument, { document: WritingDocument; my_role?: string }>
-  /** Without `content` it is blank, and without `projectID` it goes into the conversation's project. */
+  /** Without `content` the document is blank. Without `projectID` it is created in the project of the conversation. */
   createDocument: Operation<
     { title: string; projectID?: string; sessionID?: string; docType?: string; content?: unknown },
     { document?: { id?: string } }
   >
   patch: Operation<InDocument & { patch: { title?: string } }>
-  /** Moves it to the trash. */
+  /** Moves the document to the trash. */
   deleteDocument: Operation<InDocument>
   restoreDocument: Operation<InDocument>
 
@@ -95,14 +96,14 @@ export type WritingCommand<Op extends WritingOperation = WritingOperation> = {
   [Name in Op]: { op: Name } & WritingInput<Name>
 }[Op]
 
-/** Accepts or rejects what the agent proposes, by batch or by blocks. */
+/** Accepts or rejects suggestions of the agent, by batch or by block. */
 interface WritingReview {
   action: "accept" | "reject"
   batchID?: string | undefined
   blockIDs?: readonly string[] | undefined
 }
 
-/** What a page needs to write in a document together with others. */
+/** What a page needs to connect to the collaborative editor of a document. */
 export interface WritingTicket {
   url: string
   token: string
@@ -116,14 +117,14 @@ export interface WritingTicket {
 export interface WritingUpload {
   bytes: Uint8Array<ArrayBuffer>
   name: string
-  /** A picture for a conversation, in place of a document. */
+  /** A picture for a conversation instead of a document. */
   image?: boolean
   projectID?: string
 }
 
 export type WritingFileFormat = "docx" | "pdf" | "md" | "preview"
 
-/** The document in the window's writing view. */
+/** The document that is open in the writing view of the window. */
 export interface WritingSelectionState {
   documentID: string | null
   projectID?: string
@@ -133,17 +134,17 @@ export interface WritingSelectionState {
 export const WRITING_REQUESTS = {
   "quorvel.word.execute": forAccount<(command: WritingCommand) => Result<unknown>>("quorvel-word-execute"),
   /**
-   * The document that the agent works on in that conversation, or without one in the whole account. Null clears it, and
-   * undefined only asks. Of several calls at once, the last alone is carried out.
+   * Sets the document that the agent works on, for one conversation or, without a session id, for the whole account.
+   * Null clears the selection, undefined only reads it. Of several concurrent calls, only the last one takes effect.
    */
   "quorvel.word.select":
     forAccount<(documentID: string | null | undefined, sessionID?: string | null, accountID?: string) => Result<null>>(
       "quorvel-word-select"
     ),
-  /** Null without a collaboration server. A ticket serves one connection: its token expires. */
+  /** Returns null without a collaboration server. A ticket is for one connection, because its token expires. */
   "quorvel.word.collaboration":
     forAccount<(documentID: string) => Result<WritingTicket | null>>("quorvel-word-collaboration"),
-  /** Answers the new document, or an object that holds it as `document`. */
+  /** Returns the new document, either directly or as the member `document`. */
   "quorvel.word.upload": forAccount<(file: WritingUpload) => Result<unknown>>("quorvel-word-upload"),
   "quorvel.word.file":
     forAccount<(documentID: string, format: WritingFileFormat) => Result<Uint8Array<ArrayBuffer>>>("quorvel-word-file"),
@@ -153,7 +154,7 @@ export const WRITING_REQUESTS = {
   "quorvel.writing.projects": forAccount<() => Result<{ id: string; name: string }[]>>("quorvel-writing-projects"),
   "quorvel.writing.documents":
     forAccount<(projectID?: string) => Result<{ id: string; title: string }[]>>("quorvel-writing-documents"),
-  /** The service's whole record. */
+  /** Returns the service's complete record. */
   "quorvel.writing.document": forAccount<(documentID: string) => Result<JsonRecord>>("quorvel-writing-document"),
   "quorvel.writing.select": forAccount<(documentID: string | null) => Result<null>>("quorvel-writing-select"),
   "quorvel.writing.pending": forAccount<(documentID: string) => Result<unknown>>("quorvel-writing-pending"),
@@ -172,12 +173,15 @@ export const WRITING_EVENTS = {
   "bridge.onWritingState": event<WritingSelectionState>("quorvel-writing-state")
 }
 
-/** Members of the pages' bridge that a row can't type, or that need more than their row. */
+/** Functions of the bridge whose types a row can't express, or which need code besides their row. */
 export interface WritingMembers {
   "quorvel.word.execute": <Op extends WritingOperation>(
     command: WritingCommand<Op>
   ) => Promise<Result<WritingOperations[Op]["answer"]>>
-  /** Tells what the writing view shows, also at once. The labels are for the controls that the desktop adds to it. */
+  /**
+   * Calls `tell` with the current state of the writing view, and after every change. The labels are for the controls
+   * that the desktop adds to the view.
+   */
   "quorvel.writing.subscribe": (tell: (state: WritingSelectionState) => void, labels: SidebarLabels) => () => void
 }
 

@@ -1,18 +1,18 @@
-// Agent servers inside Windows' Linux distributions: what the main process knows of them, and what pages can ask for.
+// Agent servers in Linux distributions under Windows: their state, and the requests of the pages.
 
 import { event, request } from "#common/bridge/row.ts"
 
-/** Replaced as a whole with every change. */
+/** Every change replaces the whole object. */
 export interface WslServersState {
-  /** Absent until it has been probed. */
+  /** Absent until WSL was checked. */
   runtime?: WslRuntime
   installed: InstalledDistro[]
-  /** Those that can be installed. */
+  /** The distributions that can be installed. */
   online: OnlineDistro[]
-  /** By the distribution's name, as are the checks. */
+  /** By name of the distribution, like `kestruneChecks`. */
   distroProbes: Record<string, DistroProbe>
   kestruneChecks: Record<string, KestruneCheck>
-  /** WSL has been installed, and works once Windows has restarted. */
+  /** WSL was installed, but works only after Windows has restarted. */
   pendingRestart: boolean
   servers: WslServer[]
   job: WslJob | null
@@ -26,7 +26,7 @@ export interface WslRuntime {
 
 export interface InstalledDistro {
   name: string
-  /** Of WSL; null when the list gives none. */
+  /** The version of WSL that runs it, or null if unknown. */
   version: number | null
   isDefault: boolean
 }
@@ -36,7 +36,7 @@ export interface OnlineDistro {
   label: string
 }
 
-/** The agent server's installer needs all three. */
+/** The installer of the agent server needs all three capabilities. */
 export interface DistroProbe {
   name: string
   canExecute: boolean
@@ -45,13 +45,13 @@ export interface DistroProbe {
   error: string | null
 }
 
-/** The agent server inside a distribution, which should have the desktop's version. */
+/** The agent server in a distribution. Its version should match that of the desktop app. */
 export interface KestruneCheck {
   distro: string
   resolvedPath: string | null
   version: string | null
   expectedVersion: string
-  /** Null when its version could not be read. */
+  /** Null if the version could not be read. */
   matchesDesktop: boolean | null
   error: string | null
 }
@@ -62,7 +62,7 @@ interface WslServer {
 }
 
 export interface WslServerConfig {
-  /** Also the key of its connection. */
+  /** Also the key of the connection to this server. */
   id: string
   distro: string
 }
@@ -84,7 +84,7 @@ export interface WslServersEvent {
   state: WslServersState
 }
 
-/** One server for each distribution. */
+/** Each distribution has at most one server. */
 export const wslServerID = (distro: string) => `wsl:${distro}`
 
 export const WSL_REQUESTS = {
@@ -92,14 +92,14 @@ export const WSL_REQUESTS = {
   "bridge.wslUnsubscribe": request<() => void>("wsl-servers-unsubscribe"),
   "wslServers.getState": request<() => WslServersState>("wsl-servers-get-state"),
   "wslServers.probeRuntime": request<() => void>("wsl-servers-probe-runtime"),
-  /** Reads both lists anew, and forgets what was found out about the distributions. */
+  /** Reads both lists again, and resets the results of all checks. */
   "wslServers.refreshDistros": request<() => void>("wsl-servers-refresh-distros"),
   "wslServers.installWsl": request<() => void>("wsl-servers-install-wsl"),
   "wslServers.installDistro": request<(distro: string) => void>("wsl-servers-install-distro"),
   "wslServers.probeAddable": request<(distros: string[]) => void>("wsl-servers-probe-addable"),
   "wslServers.installKestrune": request<(distro: string) => void>("wsl-servers-install-kestrune"),
   "wslServers.openTerminal": request<(distro: string) => void>("wsl-servers-open-terminal"),
-  /** Answers before the server has started. */
+  /** Resolves before the server has started. */
   "wslServers.addServer": request<(distro: string) => WslServerConfig>("wsl-servers-add-server"),
   "wslServers.removeServer": request<(id: string) => void>("wsl-servers-remove-server"),
   "wslServers.startServer": request<(id: string) => void>("wsl-servers-start-server")
@@ -107,8 +107,8 @@ export const WSL_REQUESTS = {
 
 export const WSL_EVENTS = { "bridge.onWslEvent": event<WslServersEvent>("wsl-servers-event") }
 
-/** Members of the pages' bridge that need more than their row. */
+/** Functions of the bridge that need code besides their row. */
 export interface WslMembers {
-  /** Hears of changes, not of the state at the beginning. */
+  /** Reports changes, but not the initial state. */
   "wslServers.subscribe": (tell: (event: WslServersEvent) => void) => () => void
 }

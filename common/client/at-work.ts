@@ -1,6 +1,6 @@
 import type { KestruneClient } from "#common/client/client.ts"
 
-/** Whether turns or terminals run in the client's folder. Starting the folder anew would end them. */
+/** Whether turns or terminals are running in the client's directory. Restarting its instance would end them. */
 export async function isAtWork(client: KestruneClient) {
   const [{ data: turns }, { data: terminals }] = await Promise.all([client.session.status(), client.pty.list()])
   if (!turns || !terminals) throw new Error("The server did not say what is running")

@@ -78,7 +78,7 @@ it.each<[string, (client: KestruneClient) => Promise<{ request: Request }>, stri
   assert.strictEqual(await request.text(), body)
 })
 
-it("writes lists, records and dates into an address, but none within another", () => {
+it("lists, records and dates can be query parameters, but not nested ones", () => {
   const query = { list: [1, "&"], at: { a: "b c", none: null }, day: new Date(0), none: undefined }
   assert.strictEqual(
     buildUrl({ url: "a/{ids}/{missing}", path: { ids: ["x/", "y"] }, query }),
@@ -126,7 +126,7 @@ it.each([
   })
 })
 
-it("reports a connection that fails before or within the answer, and always refuses a web page", async () => {
+it("a connection that fails before or during the response is reported, and a web page is always an error", async () => {
   const broken = new Error("reset")
   const before = await answering(() => assert.fail("refused")).global.health()
   assert.deepStrictEqual([before.error instanceof Error, before.response], [true, undefined])
@@ -159,7 +159,7 @@ it.each<[string, (client: KestruneClient, signal: AbortSignal) => Promise<unknow
   await Promise.all([ended, once(response, "close")])
 })
 
-it("waits longer than the platform's fetch would", async () => {
+it("a call has no timeout, unlike Node's fetch", async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ headersTimeout: 1 }))
   onTestFinished(() => setGlobalDispatcher(usual))
@@ -172,7 +172,7 @@ it("waits longer than the platform's fetch would", async () => {
   assert.isTrue((await patient).data)
 })
 
-it("needs nothing but its own files and what a page has", async () => {
+it("the client runs in a page, without Node or other packages", async () => {
   const input = fileURLToPath(new URL("client.ts", import.meta.url))
   const { output } = await build({ input, platform: "browser", write: false, output: { format: "iife", name: "sdk" } })
   const [{ code, moduleIds }] = output

@@ -1,4 +1,4 @@
-// The client of the agent server, for pages and plugins: one method for each row of the table of operations.
+// The client of the agent server, for pages and plugins. Each row of the table of operations becomes a method.
 
 import type { EventStreamOptions } from "#common/client/event-stream.ts"
 import { directoryHeader, refuseHtml, rewrite, workspaceHeader, wrapClientError } from "#common/client/hooks.ts"
@@ -16,19 +16,19 @@ import type { Fields } from "#common/client/url.ts"
 import type { NamedErrorObject } from "#common/named-error.ts"
 
 export interface ClientOptions<Throws extends boolean = boolean> extends RequestOptions {
-  /** The absolute path of the folder that all calls speak of, unless they name another. */
+  /** The absolute path of the directory for all calls that name no other. */
   readonly directory?: string
   readonly experimental_workspaceID?: string
   readonly throwOnError?: Throws
 }
 
 interface CallOptions<Throws extends boolean = boolean> extends RequestOptions {
-  /** Sends this call in place of the client's own transport. */
+  /** Sends this call instead of the client's own transport. */
   readonly client?: Transport
   readonly throwOnError?: Throws
 }
 
-/** The server's body as it came, an empty record for none, or the Error of a call that got no answer. */
+/** The body of the server's error response, an empty record if it had none, or an Error if there was no response. */
 type CallError =
   | NamedErrorObject<string, Fields & { readonly message?: string }>
   | (Fields & { readonly _tag: string; readonly message?: string })
@@ -70,7 +70,7 @@ export interface ServerEntry {
   readonly password?: string | undefined
 }
 
-/** A client with the address and the credentials of a server. */
+/** Creates a client with the address and the credentials of a server. */
 export const createSdkForServer = <const Throws extends boolean = false>({
   server,
   ...options
@@ -81,11 +81,14 @@ export const createSdkForServer = <const Throws extends boolean = false>({
     headers: mergeHeaders(options.headers, authorization(server))
   })
 
-/** The header with a server's credentials; none without a password. */
+/** Returns the header with a server's credentials, or no header without a password. */
 export const authorization = ({ username, password }: ServerEntry) =>
   password ? { authorization: `Basic ${authTokenFromCredentials({ username, password })}` } : {}
 
-/** What follows "Basic " in the header, and "auth_token=" in a query. `btoa` alone would refuse a Chinese password. */
+/**
+ * The credentials after "Basic " in the header, or after "auth_token=" in a query. Encoded as UTF-8 first, because
+ * `btoa` fails for a Chinese password.
+ */
 export const authTokenFromCredentials = ({
   username = "kestrune",
   password
@@ -98,7 +101,7 @@ interface Table {
   readonly [name: string]: Operation | Table
 }
 
-/** Pages make a client for every folder, so a member is made only when it is first used. */
+/** Pages create a client for each directory, so members are created on first use. */
 function group(table: Table, client: Transport): object {
   const members = {}
   for (const [name, row] of Object.entries(table)) {
@@ -145,12 +148,12 @@ type Input<
     ? [parameters?: Parameters<All>]
     : [parameters: Parameters<All>]
 
-/** Where the query and the body share a name, the parameters are "query_directory" and "body_directory". */
+/** If the query and the body have a parameter of the same name, it is split into `query_NAME` and `body_NAME`. */
 type Apart<Place extends string, Fields, Others> = [keyof Fields & keyof Others] extends [never]
   ? Fields
   : { [Name in keyof Fields as Name extends keyof Others & string ? `${Place}_${Name}` : Name]: Fields[Name] }
 
-/** A parameter that may be left out may also be undefined. */
+/** Optional parameters may also be undefined. */
 type Parameters<All> = {
   readonly [Name in keyof All]: All[Name] | (Partial<Pick<All, Name>> extends Pick<All, Name> ? undefined : never)
 } & { readonly [placed: `$${"body" | "headers" | "path" | "query"}_${string}`]: unknown }

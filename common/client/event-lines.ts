@@ -1,14 +1,16 @@
-/** Cuts the text of an event stream, in whatever pieces it arrives, into the lines of each event. */
+/** Splits the text of an event stream into the lines of each event, whatever pieces it arrives in. */
 export function createEventLines() {
   let lines: string[] = []
   let unfinished = ""
   let isAfterReturn = false
 
   return {
-    /** The events whose empty line has come. No text is looked at twice: one event may hold a PDF. */
+    /**
+     * Returns the events that are complete now. Each text is searched only once, because an event may contain a PDF.
+     */
     push(text: string) {
       const events: string[][] = []
-      // A CR LF may be cut in two, and is still one line end.
+      // A CR LF that is split over two pieces counts as one line end.
       const pieces = (isAfterReturn ? text.replace(/^\n/, "") : text).split(/\r\n?|\n/)
       if (text !== "") isAfterReturn = text.endsWith("\r")
       pieces[0] = unfinished + pieces[0]
@@ -22,7 +24,7 @@ export function createEventLines() {
       }
       return events
     },
-    /** What has come of an event that is not finished. */
+    /** Returns the lines of the unfinished event. */
     rest: () => (unfinished === "" ? lines : [...lines, unfinished])
   }
 }

@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { type EventStreamOptions, readEventStream } from "#common/client/event-stream.ts"
 
-/** A body that comes in pieces of the given size, and then ends or fails. */
+/** A response whose body arrives in pieces of the given size, and then ends or fails. */
 function answer(text: string, { pieceBytes = Infinity, failure = "" } = {}) {
   const bytes = Buffer.from(text)
   async function* pieces() {
@@ -34,7 +34,7 @@ it.each([1, 2, 7, Infinity])("reads events that arrive in pieces of %d bytes", a
   assert.deepStrictEqual([items, errors], [[{ a: "论文" }, "a\nb", 2], []])
 })
 
-it("connects again after a failure, later each time, and from the last event that it knows", async () => {
+it("the stream reconnects after failures with growing delays, and continues after the last received event", async () => {
   const refused = () => new Response("", { status: 503, statusText: "Busy" })
   const answers = [
     refused(),
@@ -54,7 +54,7 @@ it("connects again after a failure, later each time, and from the last event tha
   assert.deepStrictEqual([once.errors.length, once.waits], [1, []])
 })
 
-it.each(["signal", "reader"])("hangs up when the %s says so", async (who) => {
+it.each(["signal", "reader"])("the connection is closed when the %s ends the stream", async (who) => {
   const stop = new AbortController()
   const cancelled = Promise.withResolvers<void>()
   const body = new ReadableStream({

@@ -1,4 +1,4 @@
-// Reads server-sent events, and connects again after a failure.
+// Reads server-sent events, and reconnects after a failure.
 
 import { createEventLines } from "#common/client/event-lines.ts"
 
@@ -6,16 +6,16 @@ interface StreamEvent {
   readonly data: unknown
   readonly event: string | undefined
   readonly id: string | undefined
-  /** The wait after a first failure, in milliseconds. */
+  /** The delay before the first retry, in milliseconds. */
   readonly retry: number
 }
 
 export interface EventStreamOptions {
-  /** Aborting it ends the stream. */
+  /** Aborting the signal ends the stream. */
   readonly signal?: AbortSignal | null | undefined
-  /** Also hears of the events that carry no data. */
+  /** Also called for events without data. */
   readonly onSseEvent?: (event: StreamEvent) => void
-  /** No failure reaches the reader of the stream; all come here. */
+  /** Called for every failure. The reader of the stream gets none of them. */
   readonly onSseError?: (error: unknown) => void
   readonly sseDefaultRetryDelay?: number
   readonly sseMaxRetryDelay?: number
@@ -25,7 +25,7 @@ export interface EventStreamOptions {
   readonly responseTransformer?: (data: unknown) => unknown
 }
 
-/** Connects at the first read. A stream that the server has closed is not opened again. */
+/** Connects when the first event is read. If the server closes the stream, it isn't opened again. */
 export async function* readEventStream(
   connect: (headers: Readonly<Record<string, string>>) => Promise<Response>,
   options: EventStreamOptions
@@ -64,10 +64,13 @@ async function bodyOf({ ok, status, statusText, body }: Response) {
   throw new Error(ok ? "No body in SSE response" : `SSE failed: ${status} ${statusText}`)
 }
 
-/** The lines of each event, as soon as its empty line is there. An unfinished one is lost, and asked for again. */
+/**
+ * Yields the lines of each event once it is complete. An unfinished event is dropped, and requested again after
+ * reconnecting.
+ */
 async function* blocks(body: ReadableStream<Uint8Array>, signal: AbortSignal | null | undefined) {
   const reader = body.getReader()
-  // A body that has failed refuses to be cancelled, with the failure that is reported already.
+  // Cancelling a failed body rejects with the same failure, which was already reported.
   const cancel = () => void reader.cancel().catch(() => {})
   const decoder = new TextDecoder()
   const events = createEventLines()
@@ -98,7 +101,7 @@ async function payloadOf(text: string, { responseValidator, responseTransformer 
   return responseTransformer === undefined ? data : responseTransformer(data)
 }
 
-/** Ends early, and without a failure, when the signal fires. */
+/** Resolves early, without an error, when the signal is aborted. */
 export const sleep = (ms: number, signal: AbortSignal | null | undefined) =>
   new Promise<void>((resolve) => {
     const wake = () => {

@@ -1,9 +1,12 @@
-// What every client of the agent server does to its requests, answers and failures.
+// Changes that every client of the agent server applies to its requests, responses and errors.
 
 export const directoryHeader = "x-kestrune-directory"
 export const workspaceHeader = "x-kestrune-workspace"
 
-/** A reading request names its folder and workspace in the query, so that it is a plain address. */
+/**
+ * Moves the directory and the workspace of a GET request from the headers to the query, so that its address says
+ * everything.
+ */
 export function rewrite(request: Request) {
   if (request.method !== "GET" && request.method !== "HEAD") return request
   const folder = request.headers.get(directoryHeader)
@@ -25,7 +28,10 @@ export function rewrite(request: Request) {
   return moved
 }
 
-/** Headers hold no Chinese, so this one comes percent-encoded; a folder may also be called "100%". */
+/**
+ * The directory is percent-encoded, because headers can't contain Chinese. An unencoded name such as "100%" is returned
+ * unchanged.
+ */
 export function decodeDirectory(text: string) {
   try {
     return decodeURIComponent(text)
@@ -34,13 +40,13 @@ export function decodeDirectory(text: string) {
   }
 }
 
-/** A server that lacks a route answers with its web page. */
+/** For an unknown route, the server returns its web page, which is an error here. */
 export function refuseHtml(response: Response) {
   if (response.headers.get("content-type") !== "text/html") return response
   throw new Error("Request is not supported by this version of Kestrune Server (Server responded with text/html)")
 }
 
-/** What a call rejects with is an Error with the server's message; its cause holds the `body` and the `status`. */
+/** Makes calls reject with an Error that has the server's message. Its cause contains the `body` and the `status`. */
 export function wrapClientError(
   error: unknown,
   response: Response | undefined,

@@ -1,10 +1,10 @@
-// One row of the table of operations: where each parameter goes, and, as types only, what it takes and answers.
+// A row of the table of operations: the route, where each parameter is sent, and the types of parameters and answer.
 
 import type { Fields } from "#common/client/url.ts"
 
 export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
 
-/** The open folder and the workspace that a call speaks of. A client that is bound to them sends them by itself. */
+/** The directory and workspace of a call. A client that is bound to them adds them itself. */
 export interface Location {
   readonly directory?: string
   readonly workspace?: string
@@ -14,22 +14,22 @@ export interface Signature {
   readonly method: Method
   readonly path: string
   readonly query: unknown
-  /** The parameters that end up in the body. */
+  /** The parameters that are sent in the body. */
   readonly body: unknown
   readonly answer: unknown
 }
 
-/** The items of an event stream, as the answer of an operation. */
+/** Marks an operation that returns an event stream, with the type of its events. */
 export interface Streamed<Item> {
   readonly streamOf: Item
 }
 
 interface Route {
   readonly method: Method
-  /** With its parameters in braces. */
+  /** Contains the parameters in braces. */
   readonly path: string
   readonly query: readonly string[]
-  /** The members of the body, or the one parameter that is the whole of it. */
+  /** The parameters that are members of the body, or the one parameter that is the whole body. */
   readonly body?: readonly string[] | string
   readonly isStream?: true
 }
@@ -73,11 +73,11 @@ const routeWith =
   <const Verb extends Method, const Path extends string>(method: Verb, path: Path) =>
     new Operation<{ method: Verb; path: Path; query: Query; body: unknown; answer: unknown }>({ method, path, query })
 
-/** An operation on the server as a whole. */
+/** An operation of the server as a whole. */
 export const onServer = routeWith<unknown>()
-/** An operation in an open folder. */
+/** An operation in a directory. */
 export const inFolder = routeWith<Location>("directory", "workspace")
-/** The same, for a route that takes "location[directory]". */
+/** The same for routes that take the parameter "location[directory]". */
 export const atLocation = routeWith<{ readonly location?: Location }>("location")
 
 export type PathParameters<Path> = Path extends `${string}{${infer Name}}${infer Rest}`
@@ -96,7 +96,10 @@ interface Places {
   body?: unknown
 }
 
-/** Sorts a call's flat parameters into their places. One that the route doesn't know may name its own: "$query_tag". */
+/**
+ * Sorts the parameters of a call into path, query, headers and body. The name of an unknown parameter can say where it
+ * belongs, as in "$query_tag".
+ */
 export function place(route: Route, parameters: Fields = {}): Places {
   const places: { [Place in keyof Places]: Record<string, unknown> } = {}
   for (const [given, value] of Object.entries(parameters)) {
@@ -105,7 +108,7 @@ export function place(route: Route, parameters: Fields = {}): Places {
     if (where !== undefined && name !== undefined) (places[where] ??= {})[name] = value
   }
   if (typeof route.body === "string") return { ...places, body: parameters[route.body] }
-  // A body whose members may all be left out is still wanted by its route.
+  // The route expects a body even if all of its members are optional.
   return route.body === undefined ? places : { body: {}, ...places }
 }
 

@@ -1,5 +1,5 @@
-// Every operation of the agent server: `client.session.get` is the row `session.get`. A test holds names, parameters
-// and types against the routes. Only types are imported, so that no page has to load the schemas.
+// All operations of the agent server: `client.session.get` is the row `session.get`. A test compares names, parameters
+// and types with the routes. Only types are imported, so that pages don't load the schemas.
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { AuthInfo } from "#common/auth.ts"
@@ -57,7 +57,7 @@ import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/
 
 type List<Item> = readonly Item[]
 type ByName<Value> = Readonly<Record<string, Value>>
-/** What a call has for its data when the server answers without content. */
+/** The data of a call whose response has no content. */
 type Nothing = ByName<never>
 
 type MoveSessionInput = { sessionID: string; destination: { directory: string }; moveChanges?: boolean }

@@ -2,7 +2,10 @@ interface Dispatcher {
   readonly dispatch: (options: object, handler: unknown) => boolean
 }
 
-/** Node's fetch gives up after five silent minutes, and a turn may take longer. Browsers pass over this option. */
+/**
+ * Removes the timeout of Node's fetch, which is five minutes without data: a turn may take longer. Browsers ignore this
+ * option.
+ */
 export const patientDispatcher: Dispatcher = {
   dispatch: (options, handler) => {
     const usual: Dispatcher = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1"))

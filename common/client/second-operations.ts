@@ -1,4 +1,4 @@
-// The operations under "/api/": `client.v2.session.get` is the row `session.get`. They name their location with each call.
+// The operations under "/api/": `client.v2.session.get` is the row `session.get`. Each call names its own location.
 
 import { atLocation, onServer } from "#common/client/operation.ts"
 import type { EntryType, FileEntry } from "#common/file.ts"
@@ -31,7 +31,7 @@ import type { LocationRef, RevertState, SessionInfoV2 } from "#common/v2/session
 import type { WireMessage } from "#common/v2/wire.ts"
 
 type List<Item> = readonly Item[]
-/** What a call has for its data when the server answers without content. */
+/** The data of a call whose response has no content. */
 type Nothing = Readonly<Record<string, never>>
 interface Data<Value> {
   readonly data: Value

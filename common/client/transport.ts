@@ -1,28 +1,28 @@
-// Sends the requests of one client, and reads their answers.
+// Sends the requests of a client, and decodes the responses.
 
 import { type EventStreamOptions, readEventStream } from "#common/client/event-stream.ts"
 import { patientDispatcher } from "#common/client/patient-dispatcher.ts"
 import { buildUrl, type Fields } from "#common/client/url.ts"
 
-/** Given to a client they hold for all its calls; given to a call they go before the client's. */
+/** Options of a client apply to all of its calls. Options of a call take precedence. */
 export interface RequestOptions extends Omit<RequestInit, "method" | "body" | "headers"> {
   readonly baseUrl?: string
   readonly fetch?: (request: Request) => Promise<Response>
   readonly headers?: RequestInit["headers"] | Fields
-  /** A failure rejects the call, in place of resolving it with an `error`. */
+  /** Rejects failed calls, instead of resolving them with an `error`. */
   readonly throwOnError?: boolean
 }
 
 interface Call extends RequestOptions, Omit<EventStreamOptions, "signal"> {
   readonly method: string
-  /** The route's path, with its parameters in braces. */
+  /** The path of the route, with parameters in braces. */
   readonly url: string
   readonly path?: Fields
   readonly query?: Fields
   readonly body?: unknown
 }
 
-/** Each list runs in its order, and each hook may hand on something else than it got. */
+/** The hooks of each list run in order. Each one may return another value than it received. */
 interface Hooks {
   readonly request: ((request: Request) => Request | Promise<Request>)[]
   readonly response: ((response: Response, request: Request) => Response | Promise<Response>)[]
@@ -42,7 +42,8 @@ export function createTransport(defaults: RequestOptions = {}) {
     const headers = mergeHeaders(json, defaults.headers, given.headers)
     let request = new Request(buildUrl(call), { redirect: "follow", ...init, headers, body })
     for (const hook of hooks.request) request = await hook(request)
-    // A hook's copy follows the signal by way of its original, which Node's garbage collector takes away.
+    // The hooks' copy of the request is aborted only through the original, which Node may garbage-collect. So the
+    // signal is attached again.
     if (call.signal) request = new Request(request, { signal: call.signal })
     return { call, request, send }
   }
@@ -67,7 +68,7 @@ export function createTransport(defaults: RequestOptions = {}) {
     try {
       if (response.ok) return { data: await decode(response), request, response }
     } catch (failure) {
-      // The connection broke, or the call was aborted, in the middle of the body.
+      // The connection was broken or the call was aborted while the body was read.
       return fail(failure, response)
     }
     return fail(await response.text().then(jsonOrText, (failure: unknown) => failure), response)
@@ -75,7 +76,7 @@ export function createTransport(defaults: RequestOptions = {}) {
 
   const stream = async (given: Call) => {
     const { call, request, send } = await prepare(given)
-    // Held here, because Node can abort a request only as long as somebody holds it.
+    // Kept in a variable, because Node can abort a request only while it is referenced.
     let attempt = request
     const connect = (more: Fields) => {
       attempt = new Request(attempt, { headers: mergeHeaders(request.headers, more), signal: call.signal ?? null })
@@ -87,7 +88,7 @@ export function createTransport(defaults: RequestOptions = {}) {
   return { hooks, request, stream }
 }
 
-/** Name by name, the later value winning; null takes a header away. */
+/** Merges headers by name. Later values win, and null removes a header. */
 export function mergeHeaders(...sources: readonly RequestOptions["headers"][]) {
   const merged = new Headers()
   for (const source of sources) {
@@ -104,7 +105,7 @@ const bigIntegersAsText = (_key: string, value: unknown) => (typeof value === "b
 
 async function decode(response: Response): Promise<unknown> {
   const type = response.headers.get("content-type")?.replace(/;.*/s, "").trim().toLowerCase()
-  // An empty text, such as the patch of a folder without changes, is still a text.
+  // An empty text response is an empty text, such as the patch of a folder without changes.
   if (type?.startsWith("text/") && response.status !== 204) return response.text()
   if (response.status === 204 || response.headers.get("content-length") === "0") return {}
   if (type === undefined) return response.body

@@ -1,10 +1,12 @@
-// The address of a call.
+// Builds the address of a call.
 
 export type Fields = Readonly<Record<string, unknown>>
 
 interface Address {
   readonly baseUrl?: string | undefined
-  /** The route's path, with its parameters in braces. At its end "*" stands for a path of any length. */
+  /**
+   * The path of the route, with parameters in braces. A "*" at its end stands for a path with any number of segments.
+   */
   readonly url: string
   readonly path?: Fields | undefined
   readonly query?: Fields | undefined
@@ -20,7 +22,7 @@ export function buildUrl({ baseUrl = "", url, path = {}, query = {} }: Address) 
   return `${baseUrl.replace(/\/$/, "")}${filled.startsWith("/") ? "" : "/"}${filled}${search && `?${search}`}`
 }
 
-/** A list is one pair for each item, a record one for each member: "name[key]=value". */
+/** A list becomes one pair for each item, a record one for each member, as in "name[key]=value". */
 function pairs([name, value]: readonly [string, unknown]) {
   const items: readonly (readonly [string, unknown])[] = Array.isArray(value)
     ? value.map((item) => [name, item])

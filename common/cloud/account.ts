@@ -1,4 +1,4 @@
-// Who is signed in at the cloud, and what the account has left to spend.
+// The cloud account that is signed in, and its balance.
 
 export interface CloudIdentity {
   account: string
@@ -8,10 +8,10 @@ export interface CloudIdentity {
 
 export type CloudErrorCode = "login" | "account-changed" | "locked" | "timeout" | "network" | "service"
 
-/** In the service's own words. A figure that it sent in another form than a number is null. */
+/** In the format of the service. A figure that isn't a number in the response is null. */
 export interface Usage {
   billing: {
-    /** Set in place of all figures when the service can't tell them. */
+    /** Set instead of all figures if the service can't provide them. */
     error?: string
     balance?: { coins?: number | null; vip_coins?: number | null }
     free_tokens_remaining?: number | null

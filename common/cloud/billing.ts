@@ -1,10 +1,10 @@
-// What a conversation has cost. Amounts are exact decimal texts; one that is not confirmed is null, never zero.
+// The costs of a conversation. Amounts are exact decimal texts. An unconfirmed amount is null, never zero.
 
 export interface BillingTurn {
-  /** Of the user's message. */
+  /** The id of the user's message. */
   id: string
   taskIDs: readonly string[]
-  /** Of the assistant's messages. */
+  /** The ids of the assistant's messages. */
   messageIDs?: readonly string[]
 }
 
@@ -12,13 +12,13 @@ export interface SessionBill {
   sessionID: string
   total: BillingTotal
   entries: BillingEntry[]
-  /** By the id of the user's message. */
+  /** Totals by the id of the user's message. */
   turns: Record<string, BillingTotal>
 }
 
 export interface BillingAmount {
   coins: string | null
-  /** Some charges are not confirmed yet, or are left out. */
+  /** Some charges are missing, or not confirmed yet. */
   incomplete: boolean
 }
 
@@ -27,7 +27,7 @@ export interface BillingTotal extends BillingAmount {
   products: string | null
 }
 
-/** One model call ("agent"), or one task that ran in a product. */
+/** A model call ("agent"), or a task in one of the products. */
 export interface BillingEntry extends BillingAmount {
   kind: "agent" | "writing" | "latex" | "orrinford"
   id: string

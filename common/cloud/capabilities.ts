@@ -1,12 +1,14 @@
-// Every operation of the cloud that can be called by name. Plain data, so that pages can read it too.
+// All operations of the cloud that can be called by name. Plain data, so that pages can import it too.
 
 export interface Capability {
-  /** A metered call spends coins. */
+  /** A metered operation costs coins. */
   effect: "read" | "write" | "metered"
   method: Method
-  /** A name in braces is a parameter. The others travel in the query of a GET, else in the body. */
+  /**
+   * Names in braces are parameters. All other parameters are sent in the query of a GET request, otherwise in the body.
+   */
   path: string
-  /** A "?" marks what may be left out. */
+  /** A "?" marks optional parameters. */
   parameters: Readonly<Record<string, ParameterKind | `${ParameterKind}?`>>
   response: "json" | "file"
 }
@@ -75,7 +77,7 @@ export const operations = {
   "latex.pending": read(`${latex}/pending-edits`, inLatex),
   "latex.accept": write("POST", `${latex}/pending-edits/accept`, proposals),
   "latex.reject": write("POST", `${latex}/pending-edits/reject`, proposals),
-  /** The route lists the jobs; the file is the PDF of the newest one that succeeded. */
+  /** The route lists the compile jobs. The returned file is the PDF of the latest successful one. */
   "latex.pdf": file(`${latex}/compile/status`, inLatex),
   "latex.download": file(`${latex}/download`, inLatex),
 

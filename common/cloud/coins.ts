@@ -1,8 +1,8 @@
-// The bookings of an account's coins.
+// The history of an account's coins.
 
 export interface CoinHistory {
   page: number
-  /** Whether each ledger could be read in full. */
+  /** Whether each ledger could be read completely. */
   sources: Record<CoinLedger, boolean>
   /** Newest first. */
   items: CoinBooking[]
@@ -13,11 +13,11 @@ export type CoinLedger = "account" | "orrinford"
 export interface CoinBooking {
   id: string
   ledger: CoinLedger
-  /** The product that booked it. */
+  /** The product that has made the booking. */
   source: string
   action: string
   description: string
-  /** Decimal text; spending begins with "-". */
+  /** A decimal text. Spending begins with "-". */
   change: string
   createdAt: string
 }

@@ -1,4 +1,4 @@
-// Which local files can be imported, and what an import answers.
+// The file types that can be imported, and the result of an import.
 
 export const DOCUMENT_IMPORT_KINDS = ["word", "spreadsheet", "deck", "latex"] as const
 
@@ -15,19 +15,19 @@ export const documentImportFormats: Record<DocumentImportKind, readonly string[]
 export type DocumentImportMode = "files" | "latex-folder"
 
 interface ImportedDocument {
-  /** Spreadsheets and slides are "word" too. */
+  /** "word" includes spreadsheets and slides. */
   kind: "word" | "latex"
   id: string
   title: string
-  /** A LaTeX project's main file. */
+  /** The main file of a LaTeX project. */
   path?: string
 }
 
 export interface DocumentImportBatch {
   documents: ImportedDocument[]
-  /** By file name. */
+  /** One entry for each problem. `name` is the file's name. */
   issues: { name: string; detail: string }[]
-  /** The names of the files that were not sent. */
+  /** The names of the files that were not uploaded. */
   notSubmitted: string[]
 }
 
@@ -35,7 +35,7 @@ export type DocumentImportResult =
   | ({ status: "complete" } & DocumentImportBatch)
   | { status: "cancelled" | "busy" | "login" | "account-changed" | "unavailable" }
 
-/** The extension with its dot, in any case. */
+/** Takes the extension with its dot, in any case. */
 export const documentImportKind = (extension: string) =>
   DOCUMENT_IMPORT_KINDS.find((kind) =>
     documentImportFormats[kind].some((name) => `.${name}` === extension.toLowerCase())

@@ -1,8 +1,8 @@
-// What the knowledge panel, the agent's scope and the composer show of the account's knowledge bases.
+// Data of the account's knowledge bases, for the knowledge panel, the agent's scope and the message box.
 
 export interface KnowledgeLibrary {
   knowledge: KnowledgeCollection[]
-  /** The uploaded files, which belong to no collection. */
+  /** The uploaded files that belong to no collection. */
   files: { id: string; name?: string }[]
   selection: KnowledgeSelection
 }
@@ -10,34 +10,34 @@ export interface KnowledgeLibrary {
 export interface KnowledgeCollection {
   id: string
   name: string
-  /** The account's own, or one that is shared with it and can only be searched. */
+  /** "mine" belongs to the account. "public" is shared with it, and can only be searched. */
   kind: "mine" | "public"
   description: string
-  /** How many it holds, where the service tells. */
+  /** The number of documents, if the service provides it. */
   documents?: number
 }
 
-/** The most files that a selection, a reading or (unless the account's quota says otherwise) an upload takes. */
+/** The maximum number of files in a selection or a reading, and in an upload unless the account has another quota. */
 export const FILE_LIMIT = 10
 
-/** The extensions of what the library on this computer reads. A cloud takes fewer. */
+/** The file types that the local library can read. A cloud supports fewer. */
 export const LIBRARY_FORMATS = ["pdf", "docx", "doc", "pptx", "ppt", "xlsx", "xls", "txt", "md"] as const
 
-/** What the agent may search. */
+/** The collections and files that the agent may search. */
 export interface KnowledgeSelection {
   collections: string[]
-  /** The chosen files, which count in both modes. */
+  /** The selected files. They are searched whatever `auto` is. */
   documents: string[]
-  /** Every collection, also those that are added later. */
+  /** Searches all collections, including those that are added later. */
   auto: boolean
-  /** What had been saved is damaged, and nothing is chosen until the user chooses again. */
+  /** The saved selection was damaged. Nothing is selected until the user selects something again. */
   isLost?: true
 }
 
 export interface KnowledgeQuery {
   query: string
   collections: string[]
-  /** Counts from 1 to 50. */
+  /** From 1 to 50. */
   page: number
   /** The earliest year of publication. */
   since?: number | undefined
@@ -49,15 +49,15 @@ export interface KnowledgeFindings {
   total: number
   page: number
   pages: number
-  /** Why there may be more than was found, in the service's words. Empty when there is no such reason. */
+  /** The service's message if there may be more results than it has found, or an empty text. */
   message: string
 }
 
 export interface KnowledgeHit {
   identifier: string
-  /** May carry markup, as `marked` and `snippets` do. */
+  /** May contain markup, like `marked` and `snippets`. */
   title: string
-  /** The file declares no title, so its name stands in. */
+  /** The file has no title, so this is its name. */
   isFileName?: true
   marked: string
   snippets: string[]
@@ -66,7 +66,7 @@ export interface KnowledgeHit {
   publisher: string
   year?: number
   types: string[]
-  /** The id of its collection, or empty. */
+  /** The id of the collection, or an empty text. */
   collection: string
   doi: string
   volume: string
@@ -75,9 +75,9 @@ export interface KnowledgeHit {
 }
 
 export interface KnowledgeListing {
-  /** The whole tree. */
+  /** All folders of the collection. */
   folders: KnowledgeFolder[]
-  /** Of one folder and page. */
+  /** The documents of one page of one folder. */
   documents: KnowledgeDocument[]
   total: number
 }
@@ -85,7 +85,7 @@ export interface KnowledgeListing {
 export interface KnowledgeFolder {
   id: string
   name: string
-  /** Absent or empty at the root. */
+  /** Absent or empty for a folder at the root. */
   parent?: string
 }
 
@@ -93,7 +93,7 @@ export interface KnowledgeDocument {
   id: string
   /** The title. */
   name: string
-  /** The file declares none, so its own name stands in. */
+  /** The file has no title, so `name` is its file name. */
   isFileName?: true
   authors: string[]
   year?: number
@@ -104,19 +104,19 @@ export interface KnowledgeDocument {
   pages?: string
   doi?: string
   description: string
-  /** Absent once its text can be searched. */
+  /** Absent if the text can be searched. */
   state?: "waiting" | "failed"
-  /** Why it has failed, or what of it can't be found, in the service's words. Else empty. */
+  /** The service's message about a failure or about text that can't be searched, or an empty text. */
   message: string
-  /** Whether its parsed text may be read. */
+  /** Whether the extracted text may be read. */
   preview: boolean
-  /** Whether its source file may be fetched. */
+  /** Whether the original file may be downloaded. */
   download: boolean
 }
 
 export interface KnowledgeContent {
   content: string
-  /** The text goes on. */
+  /** Whether the text continues after `content`. */
   truncated: boolean
 }
 
@@ -127,11 +127,11 @@ export interface KnowledgeUpload {
 
 export type KnowledgeOriginal = { identifier: string } | { kb: string; doc: string }
 
-/** The state of one upload into a knowledge base. */
+/** The state of an upload to a knowledge base. */
 export interface ResourceProgress {
   id: string
   name: string
-  /** In capitals. "UNKNOWN" when the service knows no such upload. */
+  /** In capital letters. "UNKNOWN" if the service doesn't know the upload. */
   status: string
   /** From 0 to 100. */
   progress: number
@@ -149,12 +149,12 @@ export interface KnowledgeMarketItem {
   id: string
   name: string
   description: string
-  /** An https address, or empty. */
+  /** An https address, or an empty text. */
   cover: string
   owner: string
   docs: number
   subscribers: number
-  /** Absent when nobody has rated it. */
+  /** Absent without any ratings. */
   rating?: number
   owned: boolean
   pinned: boolean
@@ -163,7 +163,7 @@ export interface KnowledgeMarketItem {
   certified: boolean
 }
 
-/** The order is always descending. */
+/** The keys to sort by, always in descending order. */
 export const MARKET_ORDERS = ["subscriber_count", "average_rating", "doc_count", "created_at"] as const
 export type MarketOrder = (typeof MARKET_ORDERS)[number]
 

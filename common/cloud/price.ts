@@ -1,14 +1,14 @@
-// What the models of the gateway cost, as multiples of the base price in decimal text.
+// The prices of the gateway's models. A price is a decimal text, a multiple of the base price.
 
 export interface PriceQuote {
   multiplier: string
-  /** The regular price, while a promotion lowers the multiplier. */
+  /** The regular price, if a promotion has lowered the multiplier. */
   list?: string
-  /** Until a promotion begins or ends. */
+  /** The time until a promotion begins or ends. */
   validForMs?: number
 }
 
 export interface PriceRow extends PriceQuote {
-  /** The model's id, which is also its plan's mode. */
+  /** The id of the model, which is also the mode of its plan. */
   id: string
 }

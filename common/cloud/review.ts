@@ -1,4 +1,4 @@
-// A manuscript review: what a page asks for, and the record by which it follows the review.
+// Manuscript reviews: the request of a page, and the record with the progress of the review.
 
 export const REVIEW_PHASES = [
   "preparing",
@@ -8,16 +8,16 @@ export const REVIEW_PHASES = [
   "reviewing",
   "completed",
   "failed",
-  /** A step whose outcome could not be confirmed. */
+  /** It is unknown whether the last step has succeeded. */
   "unconfirmed"
 ] as const
 
 export type ReviewPhase = (typeof REVIEW_PHASES)[number]
 
 export interface ManuscriptReviewRecord {
-  /** A UUID, which the page keeps for a retry. */
+  /** A UUID, which the page reuses for a retry. */
   requestID: string
-  /** The LaTeX project's id, or the writing document's. */
+  /** The id of the LaTeX project or the writing document. */
   documentID: string
   accountID: string
   backend: string
@@ -28,13 +28,13 @@ export interface ManuscriptReviewRecord {
   sourceVersion: string
   phase: ReviewPhase
   createdAt: string
-  /** The review product's ids, once they are known. */
+  /** The ids in the review product, once they are known. */
   projectID?: string
   parseTaskID?: string
   taskID?: string
-  /** Why it has failed, in the client's words. */
+  /** The reason of a failure, in the words of the client. */
   reason?: string
-  /** When the review was asked of the product, which may have cost something. */
+  /** When the review was submitted to the product. From then on it may have cost something. */
   submittedAt?: string
   billing?: ReviewBilling
   /** Read by `reviewReportModel`. */
@@ -52,13 +52,13 @@ interface ReviewRequest {
   accountID: string
   goal: string
   requestID: string
-  /** The user has agreed to what it costs. */
+  /** The user has confirmed the costs. */
   confirmed: boolean
 }
 
 export interface LatexReviewRequest extends ReviewRequest {
   projectID: string
-  /** The open file and its version. */
+  /** The open file with its version. */
   path: string
   expectedVersion: number
 }

@@ -1,25 +1,25 @@
-// A discussion with the simulated scholars of the cloud, as far as it has come.
+// The current state of a discussion with the simulated scholars of the cloud.
 
 import type { JsonRecord } from "#common/json.ts"
 
-/** The tool's part carries this as `metadata.quorvel_scholar` while the call runs, and at its end. */
+/** Stored in the tool part as `metadata.quorvel_scholar`, during the call and at its end. */
 export interface ScholarRunState {
-  /** "interrupted" when the outcome is not known. */
+  /** "interrupted" means that the outcome is unknown. */
   status: "pending" | "running" | "completed" | "failed" | "interrupted"
   conversation_id: string
-  /** Once the stream has named the run, which then takes interjections. */
+  /** Set once the stream has named the run. From then on, the run accepts interjections. */
   run_id?: string
-  /** Of a chat, or what a roundtable has come to. */
+  /** The answer of a chat, or the conclusion of a roundtable. */
   answer: string
   speakers: ScholarTurn[]
   interjections: ScholarInterjection[]
   billing_events: JsonRecord[]
   evidence: JsonRecord[]
-  /** For the user and the agent. */
+  /** Messages for both the user and the agent. */
   notices: string[]
-  /** Some of the text was too long to be kept here. The conversation has all of it. */
+  /** Some of the text was too long to be stored here. The conversation in the cloud contains all of it. */
   truncated: boolean
-  /** No scholar has said any of this. */
+  /** Always true: these are generated texts, not words of a real scholar. */
   simulated: true
 }
 
@@ -27,13 +27,13 @@ export interface ScholarTurn {
   turn: number
   name: string
   content: string
-  /** Still speaking. */
+  /** The scholar is still speaking. */
   live: boolean
 }
 
 interface ScholarInterjection {
   message_id: string
   text: string
-  /** The turn that comes after it. */
+  /** The number of the turn that follows the interjection. */
   before_turn: number
 }

@@ -1,4 +1,4 @@
-// The configuration document, as files hold it and as the services read it.
+// The schema of the configuration, for files and for services.
 
 import { Schema, SchemaTransformation } from "effect"
 import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/config/file.ts"
@@ -15,7 +15,7 @@ const PermissionRuleConfig = Schema.Union([
 
 const judgedAsAWhole = ["todowrite", "question", "webfetch", "websearch", "doom_loop"]
 
-/** The order of the entries counts: the last one that fits a call decides. */
+/** The order of the rules matters: the last matching rule applies. */
 const PermissionRules = Schema.Record(text, PermissionRuleConfig).check(
   Schema.makeFilter(
     (rules) =>
@@ -26,7 +26,7 @@ const PermissionRules = Schema.Record(text, PermissionRuleConfig).check(
   )
 )
 
-/** A file may also give one action for everything. */
+/** A file may also contain a single action for all permissions. */
 export const PermissionConfig = Schema.Union([PermissionAction, PermissionRules])
   .pipe(
     Schema.decodeTo(
@@ -81,7 +81,7 @@ export const CommandConfig = Schema.Struct({
 })
 export type CommandConfig = typeof CommandConfig.Type
 
-/** A package or a file, alone or with the options that it is given. */
+/** A package name or a file path, with or without options. */
 const PluginSpec = Schema.Union([text, Schema.Tuple([text, JsonRecord])])
 
 export const PolicyInfo = Schema.Struct({
@@ -91,7 +91,7 @@ export const PolicyInfo = Schema.Struct({
 }).annotate({ identifier: "Policy.Info" })
 export type PolicyInfo = typeof PolicyInfo.Type
 
-/** Kept as it is written; what reads it judges it. */
+/** Accepted with any value. The code that uses it validates it. */
 const anything = optional(Schema.Json)
 
 export const ConfigInfo = Schema.Struct({

@@ -1,4 +1,4 @@
-// What the configuration says of files: how they are formatted, watched and attached.
+// Configuration for files: how they are formatted, watched and attached.
 
 import { Schema } from "effect"
 import { optional, positive, text, textMap, texts } from "#common/config/value.ts"

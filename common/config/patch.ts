@@ -1,4 +1,4 @@
-// A change of the configuration: members to set at any depth, and null for each one to remove.
+// A change of the configuration, at any depth. A value sets a member, null removes it.
 
 import { Result, Schema } from "effect"
 import { ConfigInfo } from "#common/config/config.ts"
@@ -15,7 +15,7 @@ export const ConfigPatch = JsonRecord.annotate({ identifier: "ConfigPatch" }).ch
 )
 export type ConfigPatch = typeof ConfigPatch.Type
 
-/** The members that a patch sets, and the places of those that it removes by giving null. */
+/** Separates the members that a patch sets from the paths of those that it removes. */
 export function splitPatch(patch: JsonRecord, path: readonly string[] = []) {
   const set: (readonly [string, unknown])[] = []
   const removed: (readonly string[])[] = []
@@ -25,7 +25,7 @@ export function splitPatch(patch: JsonRecord, path: readonly string[] = []) {
     else {
       const inner = splitPatch(value, [...path, key])
       removed.push(...inner.removed)
-      // An object that only removes has no reason to be created.
+      // An object is not created if the patch only removes members from it.
       if (inner.removed.length === 0 || Object.keys(inner.set).length > 0) set.push([key, inner.set])
     }
   }

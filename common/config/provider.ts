@@ -1,4 +1,4 @@
-// What the configuration says of a provider and its models.
+// Configuration of providers and their models.
 
 import { Schema } from "effect"
 import { open, optional, positive, text, textMap, texts } from "#common/config/value.ts"
@@ -21,7 +21,7 @@ const ProviderModelConfig = Schema.Struct({
   reasoning: optional(Schema.Boolean),
   temperature: optional(Schema.Boolean),
   tool_call: optional(Schema.Boolean),
-  /** The field in which the model's thinking travels. */
+  /** The name of the field with the model's thinking. */
   interleaved: optional(Schema.Union([Schema.Boolean, text, Schema.Struct({ field: text })])),
   /** Prices per million tokens. */
   cost: optional(Schema.Struct({ ...prices, context_over_200k: optional(Schema.Struct(prices)) })),

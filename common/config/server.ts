@@ -1,4 +1,4 @@
-// What the configuration says of the programs that serve the agent: language servers and outside (MCP) tools.
+// Configuration of language servers and MCP servers.
 
 import { Schema } from "effect"
 import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
@@ -116,7 +116,7 @@ export type McpRemoteConfig = typeof McpRemoteConfig.Type
 export const McpConfig = Schema.Union([McpLocalConfig, McpRemoteConfig])
 export type McpConfig = typeof McpConfig.Type
 
-/** An entry without a type can only switch a server on or off that another source defines. */
+/** An entry without a type can only enable or disable a server that another source defines. */
 export const McpEntry = Schema.Union([
   McpLocalConfig,
   McpRemoteConfig,

@@ -1,4 +1,4 @@
-// The kinds of values of which the configuration's schemas are made.
+// Building blocks of the configuration's schemas.
 
 import { Schema } from "effect"
 
@@ -7,12 +7,12 @@ export const texts = Schema.Array(text)
 export const textMap = Schema.Record(text, text)
 export const positive = Schema.Int.check(Schema.isGreaterThan(0))
 
-/** A member that may be absent, with what the API's description says of it. */
+/** An optional member. The description appears in the API's documentation. */
 export function optional<Value extends Schema.Top>(value: Value, description?: string) {
   const member = Schema.optionalKey(value)
   return description === undefined ? member : member.annotateKey({ description })
 }
 
-/** An object that may have members beyond the ones named here. */
+/** An object that may have other members as well. */
 export const open = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.StructWithRest(Schema.Struct(fields), [Schema.Record(text, Schema.Unknown)])

@@ -7,7 +7,7 @@ test.for<[before: string, after: string, change: [from: number, to: number, inse
   ["aaa", "aa", [2, 3, ""]],
   ["abab", "ab", [2, 4, ""]],
   ["", "方法", [0, 0, "方法"]],
-  // The same first half, then the same second half.
+  // Two characters with the same first surrogate, then two with the same second one.
   ["a𝑥b", "a𝑦b", [1, 3, "𝑦"]],
   ["a\u{20000}b", "a\u{20400}b", [1, 3, "\u{20400}"]],
   ["𝑥", "𝑦𝑥", [0, 0, "𝑦"]]

@@ -1,4 +1,4 @@
-// Changes of a text, in UTF-16 offsets: the unit of the editor and of the shared text.
+// Changes of a text. Offsets are in UTF-16 units, as in the editor and the shared text.
 
 export interface TextRange {
   from: number
@@ -15,13 +15,15 @@ interface DeltaStep {
   insert?: unknown
 }
 
-/** Touches only the differing middle, so that what others type elsewhere survives. Nothing for equal texts. */
+/**
+ * Returns a change of only the part that differs, so that edits of others elsewhere survive. Undefined for equal texts.
+ */
 export function smallestChange(before: string, after: string): TextChange | undefined {
   if (before === after) return undefined
   const shorter = Math.min(before.length, after.length)
   let head = 0
   while (head < shorter && before[head] === after[head]) head++
-  // The shared text stores half a surrogate pair as U+FFFD.
+  // The shared text would store half a surrogate pair as U+FFFD.
   if (splitsPair(before, head) || splitsPair(after, head)) head--
   let tail = 0
   while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail++
@@ -29,20 +31,21 @@ export function smallestChange(before: string, after: string): TextChange | unde
   return { from: head, to: before.length - tail, insert: after.slice(head, after.length - tail) }
 }
 
-/** The changes are in order, do not overlap, and all count in the text as it is given. */
+/** The changes must be sorted and must not overlap. Their offsets refer to the given text. */
 export function applyChanges(text: string, changes: readonly TextChange[]) {
   const pieces = changes.map(({ from, insert }, index) => text.slice(changes[index - 1]?.to ?? 0, from) + insert)
   return pieces.join("") + text.slice(changes.at(-1)?.to ?? 0)
 }
 
-/** The changes in a list of steps through the text, as the observers of a shared text get it. */
+/** Converts the delta that observers of a shared text receive. */
 export function changesOfDelta(delta: readonly DeltaStep[]) {
   const changes: TextChange[] = []
   let position = 0
   for (const { retain = 0, delete: deleted = 0, insert } of delta) {
     position += retain
     if (retain > 0) continue
-    // A deletion and an insertion in one place are one change: a cursor behind the old text is then behind the new one.
+    // A deletion and an insertion at one position are merged into one change, so that a cursor after the old text stays
+    // after the new text.
     let change = changes.at(-1)
     if (change?.to !== position) changes.push((change = { from: position, to: position, insert: "" }))
     if (typeof insert === "string") change.insert += insert

@@ -1,10 +1,10 @@
-// The names and the one message on which editors and the collaboration server agree.
+// The names and the message format that editors and the collaboration server share.
 
-/** Followed by the file's id. */
+/** Followed by the id of the file. */
 export const DOCUMENT_PREFIX = "lambrek:latex-file:"
-/** The document's only member. It holds the file's whole text. */
+/** The shared document has only this member, with the whole text of the file. */
 export const SHARED_TEXT = "codemirror"
-/** The `type` of the stateless JSON message that carries an acknowledgement. */
+/** The `type` of the JSON message with an acknowledgement. */
 export const ACKNOWLEDGEMENT_TYPE = "lambrek:persistence"
 
 /** `content_hash` is the hexadecimal SHA-256 of the stored text in UTF-8. */

@@ -1,18 +1,23 @@
-// The LaTeX engines, and the question by which the agent lets the user choose one.
+// The LaTeX engines, and the question with which the agent lets the user choose one.
 
 interface Engine {
   label: string
-  /** What the local compiler runs. */
+  /** The program that the local compiler runs. */
   program: string
-  /** Says when to choose it. Engines without this are not offered to the user. */
+  /** When to choose this engine. Engines without this text are not offered to the user. */
   use?: string
 }
 
-/** An engine that is offered also needs its `quorvel.latex.engineUse…` texts; the type check names missing ones. */
+/**
+ * Each offered engine needs a text `quorvel.latex.engineUse…` in every language. The type check reports missing ones.
+ */
 export const LATEX_ENGINES = {
   xelatex: { label: "XeLaTeX", program: "xelatex", use: "适合中文论文，可使用系统字体" },
   pdflatex: { label: "pdfLaTeX", program: "pdflatex", use: "适合英文论文和多数期刊模板" },
-  /** A driver that repeats passes, and names no engine. The local compiler repeats passes itself, with XeLaTeX. */
+  /**
+   * A driver that repeats runs of TeX, and doesn't determine an engine. The local compiler repeats runs itself, with
+   * XeLaTeX.
+   */
   latexmk: { label: "latexmk", program: "xelatex" }
 } as const satisfies Record<string, Engine>
 
@@ -24,7 +29,7 @@ export type OfferedEngine = {
 export const LATEX_ENGINE_IDS = Object.keys(LATEX_ENGINES) as LatexEngine[]
 export const OFFERED_ENGINES = LATEX_ENGINE_IDS.filter((id): id is OfferedEngine => "use" in LATEX_ENGINES[id])
 
-/** The pages recognize the question by its header and its options. */
+/** The pages recognise the question by its header and its options. */
 export const LATEX_ENGINE_QUESTION = {
   header: "LaTeX 编译引擎",
   question: "新项目使用哪个编译引擎？",

@@ -1,9 +1,9 @@
-// Where a proposed edit applies in a text that may have changed since. What is ambiguous has no place.
+// Finds the position of a suggested edit in a text that may have changed since. An ambiguous edit has no position.
 
 import { splitsPair, type TextRange } from "#common/latex/change.ts"
 
 export interface ReviewPlace {
-  /** In code points. Only a hint: it decides when the text there is what the proposal expects. */
+  /** In code points. Only a hint, which counts if the text there is what the edit expects. */
   start: number
   end: number
   /** Empty for an insertion. */
@@ -14,13 +14,13 @@ export interface ReviewPlace {
 
 export const locateLatexReview = (text: string, place: ReviewPlace) => locateLatexReviews(text, [place])[0]
 
-/** One range or nothing for each proposal. */
+/** Returns a range or undefined for each edit. */
 export function locateLatexReviews(text: string, places: readonly ReviewPlace[]) {
   const ranges = findPlaces(text, places)
   return places.map(({ oldText }, index) => {
     const range = ranges[index]
     if (!oldText) return range
-    // Between its surroundings the old text may have been edited, or deleted. A twin elsewhere is another text.
+    // The old text must still be at this position. If it was edited or deleted, an equal text elsewhere doesn't count.
     const { from, to } = range ?? { from: 0, to: text.length }
     const offset = onlyOccurrence(text.slice(from, to), oldText)
     return offset === undefined ? undefined : { from: from + offset, to: from + offset + oldText.length }
@@ -28,8 +28,8 @@ export function locateLatexReviews(text: string, places: readonly ReviewPlace[])
 }
 
 /**
- * What stands between the surroundings of each proposal, be it still the old text or not. Nothing where the surroundings
- * themselves have changed. The text is walked once for the offsets of all proposals.
+ * Returns the range between the context of each edit, whether it still contains the old text or not. Undefined if the
+ * context itself has changed. The offsets of all edits are converted in one pass over the text.
  */
 export function findPlaces(text: string, places: readonly ReviewPlace[]) {
   const offsets = unitOffsets(
@@ -43,7 +43,7 @@ export function findPlaces(text: string, places: readonly ReviewPlace[]) {
   })
 }
 
-/** The UTF-16 offset of each code point offset that lies within the text. */
+/** Maps each code point offset within the text to its UTF-16 offset. */
 export function unitOffsets(text: string, points: readonly number[]) {
   const offsets = new Map<number, number>()
   let [point, unit] = [0, 0]
@@ -54,7 +54,7 @@ export function unitOffsets(text: string, points: readonly number[]) {
   return offsets
 }
 
-/** Where the searched text begins, if it does so in exactly one place. Overlapping occurrences count. */
+/** Returns the offset of the searched text if it occurs exactly once. Overlapping occurrences count separately. */
 export function onlyOccurrence(text: string, searched: string) {
   const first = searched ? text.indexOf(searched) : -1
   return first >= 0 && !text.includes(searched, first + 1) ? first : undefined
@@ -73,7 +73,7 @@ function findReplacement(text: string, { oldText, anchorBefore, anchorAfter }: R
   return anchorBefore && anchorAfter ? rangeBetween(text, anchorBefore, anchorAfter) : undefined
 }
 
-/** One of the two must occur only once; the other is then the nearest. */
+/** One of the two texts must occur only once. Of the other, the nearest occurrence counts. */
 function rangeBetween(text: string, before: string, after: string): TextRange | undefined {
   const [first, last] = [onlyOccurrence(text, before), onlyOccurrence(text, after)]
   const from = (first ?? text.lastIndexOf(before, (last ?? -1) - before.length)) + before.length
@@ -81,7 +81,7 @@ function rangeBetween(text: string, before: string, after: string): TextRange | 
   return from >= before.length && from <= to ? { from, to } : undefined
 }
 
-/** No old text could confirm the offsets, so they count only in an empty file. */
+/** An insertion has no old text that could confirm the offsets, so they are used only in an empty file. */
 function findInsertion(text: string, { anchorBefore, anchorAfter }: ReviewPlace, hint?: TextRange) {
   const point = text === "" ? hint?.from : pointBetween(text, anchorBefore, anchorAfter)
   return point === undefined ? undefined : { from: point, to: point }

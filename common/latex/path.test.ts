@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 
-test("a path gets one form, whichever system wrote it", () => {
+test("paths of all systems are normalised to one form", () => {
   expect(latexTransferPath("章节\\第 1 章.tex")).toBe("章节/第 1 章.tex")
   expect(latexTransferPath("re\u0301sume\u0301.tex")).toBe("r\u00e9sum\u00e9.tex")
 })
@@ -21,7 +21,7 @@ test.each([
   "x".repeat(501)
 ])("%j is no path of a project", (path) => expect(latexTransferPath(path)).toBeUndefined())
 
-test("junk is known by any of its folders too", () => {
+test("a file is junk if any of its folders is", () => {
   const junk = ["图/.DS_Store", "THUMBS.DB", "图/._a.png", "~$论文.docx", "__MACOSX/a.tex", "a\\.git\\config"]
   const kept = [".gitignore", "a._b.tex", "my-desktop.ini.tex"]
   expect([...junk, ...kept].filter(latexUploadJunk)).toEqual(junk)

@@ -1,11 +1,11 @@
-// Which paths may enter a LaTeX project.
+// Checks the paths of files that are added to a LaTeX project.
 
 const MAX_PATH_LENGTH = 500
-/** What some file system refuses, so that every project can be exported anywhere. */
+/** Characters that some file system refuses. Every project must be exportable to any system. */
 const FORBIDDEN = /[\p{Cc}<>:"|?*]/u
 const JUNK = /^(\.ds_store|thumbs\.db|desktop\.ini|__macosx|\.git)$|^(\._|~\$)/i
 
-/** The path in normal form: relative, with "/", composed. Nothing when it is unusable. */
+/** Returns the normalised path: relative, with "/" and composed characters. Undefined if it can't be used. */
 export function latexTransferPath(raw: unknown) {
   if (typeof raw !== "string" || !raw.isWellFormed()) return undefined
   const path = raw.replaceAll("\\", "/").normalize("NFC")
@@ -13,15 +13,15 @@ export function latexTransferPath(raw: unknown) {
   return isUsable ? path : undefined
 }
 
-/** What systems and editors leave in a folder, and whatever lies below it. */
+/** Whether the path is a file or folder that systems and editors create, or lies below one. */
 export const latexUploadJunk = (path: string) => path.split(/[/\\]/).some((name) => JUNK.test(name))
 
-/** Outermost first: "a" and "a/b" for "a/b/c.tex". */
+/** Returns the folders of a path, outermost first: "a" and "a/b" for "a/b/c.tex". */
 export const parentPaths = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
 
 const isName = (segment: string) => segment !== "" && segment !== "." && segment !== ".."
 
-/** The folder that holds all these paths, with its "/", or empty. */
+/** Returns the top-level folder that contains all these paths, with its "/", or an empty text. */
 export function sharedFolder(paths: readonly string[]) {
   const [first = ""] = paths
   const folder = first.slice(0, first.indexOf("/") + 1)

@@ -3,7 +3,7 @@ import { followEdits, placeOf } from "#common/latex/place.ts"
 
 type Change = [from: number, to: number, insert: string]
 
-/** Brackets mark where the proposal stands. */
+/** Brackets mark the range of the suggestion. */
 function marked(text: string) {
   const [from, to] = [text.indexOf("["), text.indexOf("]") - 1]
   return { text: text.replace(/[[\]]/g, ""), from, to }

@@ -1,13 +1,13 @@
-// How a range of a text is remembered, and how it is kept while the text is edited.
+// Describes a range of a text by its context, and updates it while the text is edited.
 
 import { splitsPair, type TextChange, type TextRange } from "#common/latex/change.ts"
 import { findPlaces, onlyOccurrence, type ReviewPlace } from "#common/latex/locate.ts"
 
-/** One edit's changes are in order, and all count in the text as it was before that edit. */
+/** The changes of one edit, in order. Their offsets refer to the text before the edit. */
 export type Edit = readonly PlacedChange[]
 
 interface PlacedChange extends TextChange {
-  /** Of the proposal that this change accepts: its turn among those for the same point. */
+  /** Set if this change accepts a suggestion: its position among the suggestions for the same point. */
   sequence?: number
 }
 
@@ -16,7 +16,7 @@ interface Pending {
   sequence?: number | undefined
 }
 
-/** In code points. More than the first is needed only where the text repeats itself, as in a table. */
+/** The length of the context in code points. The longer ones are needed only for repetitive texts, such as tables. */
 const ANCHOR_WIDTHS = [40, 160, 640, 2560]
 
 export function placeOf(text: string, { from, to }: TextRange): ReviewPlace {
@@ -32,8 +32,9 @@ export function placeOf(text: string, { from, to }: TextRange): ReviewPlace {
 }
 
 /**
- * The places of pending proposals after some edits. Where the old text was edited or deleted, the place of what is left is
- * kept, so that the proposal applies again once that is undone. What has no place stays as it is.
+ * Updates the positions of pending suggestions after some edits. If the old text was edited or deleted, the position of
+ * the remaining text is kept, so that the suggestion applies again after an undo. A suggestion without a position is
+ * returned unchanged.
  */
 export function followEdits(pending: readonly Pending[], before: string, after: string, edits: readonly Edit[]) {
   const ranges = findPlaces(
@@ -47,7 +48,7 @@ export function followEdits(pending: readonly Pending[], before: string, after: 
   })
 }
 
-/** `slice` reads the text as it is after the edits. Nothing for an insertion whose surroundings were deleted. */
+/** `slice` reads the text after the edits. Returns undefined for an insertion whose context was deleted. */
 export function followRange(
   { place, sequence }: Pending,
   range: TextRange,
@@ -78,7 +79,10 @@ function followText(
   return { from: outer.from + offset, to: outer.from + offset + oldText.length }
 }
 
-/** Whole lines stay at the beginning of a line, before what is typed there; anything else stands behind it. */
+/**
+ * An insertion of whole lines stays at the beginning of its line, before text that is typed there. Any other insertion
+ * stays after such text.
+ */
 function followPoint(point: number, edits: readonly Edit[], goesBefore: (change: PlacedChange) => boolean) {
   for (const edit of edits) {
     let shift = 0
@@ -93,7 +97,7 @@ function followPoint(point: number, edits: readonly Edit[], goesBefore: (change:
   return { from: point, to: point }
 }
 
-/** On side -1 it stays before what is inserted or replaced there, on side 1 it goes behind it. */
+/** With side -1 the offset stays before text that is inserted or replaced there, with side 1 it moves after it. */
 function movedOffset(offset: number, edit: Edit, side: -1 | 1) {
   let shift = 0
   for (const { from, to, insert } of edit) {
@@ -106,7 +110,10 @@ function movedOffset(offset: number, edit: Edit, side: -1 | 1) {
 
 export const codePointCount = (text: string) => text.length - (text.match(/[\u{10000}-\u{10ffff}]/gu)?.length ?? 0)
 
-/** The offset that lies so many code points further on, or back, within the text. */
+/**
+ * Returns the offset that is this many code points further on or, if negative, further back. Stops at the ends of the
+ * text.
+ */
 export function stepped(text: string, offset: number, codePoints: number) {
   const direction = Math.sign(codePoints)
   const edge = direction < 0 ? 0 : text.length

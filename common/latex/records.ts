@@ -1,5 +1,5 @@
-// What the LaTeX service tells of projects, files, compile jobs and proposed edits.
-// Members in camel case have been checked by the client; those in snake case are the service's own.
+// Data of the LaTeX service: projects, files, compile jobs and suggested edits. Members in camel case were validated by
+// the client, those in snake case are as the service sends them.
 
 export const LATEX_ROLES = ["owner", "editor", "viewer"] as const
 type LatexRole = (typeof LATEX_ROLES)[number]
@@ -7,7 +7,7 @@ type LatexRole = (typeof LATEX_ROLES)[number]
 export interface LatexProject {
   id: string
   title: string
-  /** Empty when the service names none. */
+  /** Empty if the service sends none. */
   engine: string
   mainFile?: string
   updatedAt?: string
@@ -16,7 +16,7 @@ export interface LatexProject {
 
 export interface TrashedLatexProject extends LatexProject {
   deletedAt: string
-  /** Null when it is kept until the user purges it. */
+  /** Null if the project is kept until the user deletes it. */
   purgeAt?: string | null
   retentionDays?: number | null
 }
@@ -30,7 +30,7 @@ export interface LatexFile {
   directory?: true
 }
 
-/** A text file has `content`, an asset `storage_url`, a folder neither. */
+/** A text file has `content`, an asset has `storage_url`, and a folder has neither. */
 export interface LatexFileContent {
   id?: string
   path?: string
@@ -41,7 +41,7 @@ export interface LatexFileContent {
   is_directory?: boolean
 }
 
-/** A page of a project's deleted files is full at this many. */
+/** The number of entries on a page of deleted files. */
 export const LATEX_TRASH_PAGE_SIZE = 100
 
 export interface TrashedLatexFile {
@@ -50,7 +50,7 @@ export interface TrashedLatexFile {
   purge_at?: string | null
 }
 
-/** The file that a conversation looks at. */
+/** The file that is open beside a conversation. */
 export interface LatexSelection {
   projectID: string
   path: string
@@ -63,7 +63,7 @@ export interface LatexUpload {
   bytes: Uint8Array<ArrayBuffer>
 }
 
-/** What exists is never overwritten. */
+/** An existing file is never overwritten. */
 export interface TransferReceipt {
   path: string
   outcome: "created" | "exists"
@@ -80,7 +80,7 @@ export interface LatexJob {
   created_at?: string | null
   finished_at?: string | null
   pdf_url?: string | null
-  /** False when the PDF has been cleaned away. */
+  /** False if the PDF was deleted to save space. */
   artifact_available?: boolean
   artifacts_deleted_at?: string | null
 }
@@ -97,14 +97,14 @@ export interface LatexLogError {
   message: string
 }
 
-/** In PDF units from the page's top left corner. Pages count from 1. */
+/** A position in PDF units from the top left corner of the page. Pages are counted from 1. */
 export interface PdfPoint {
   page: number
   x: number
   y: number
 }
 
-/** `y` is the baseline, from which `height` reaches upwards. */
+/** `y` is the baseline. The box extends upwards from it by `height`. */
 export interface PdfBox extends PdfPoint {
   width: number
   height: number
@@ -121,7 +121,7 @@ export interface PendingBatch {
   actions: PendingAction[]
 }
 
-/** Offsets count code points. */
+/** Offsets are in code points. */
 export interface PendingAction {
   id?: string
   pending_edit_id?: string
@@ -149,7 +149,9 @@ export interface ReviewOutcome {
   rejected?: string[]
   errors?: string[]
   stale?: { id: string; reason?: string }[]
-  /** The files that the review has changed. `collab` "applied" says that editors get it by the shared text. */
+  /**
+   * The files that the review has changed. With `collab` "applied", editors receive the change through the shared text.
+   */
   files?: { path: string; content: string; version: number; collab?: string }[]
   compile_after_apply?: boolean
   compile_main_file?: string | null

@@ -1,23 +1,23 @@
-// Edits that the service makes in a file for the user: what the agent writes, and suggestions that she has accepted.
-// They travel inside the shared document until an editor has put them into its undo history.
+// Edits that the service makes for the user: text that the agent writes, and suggestions that the user has accepted.
+// They are stored in the shared document until an editor has added them to its undo history.
 
 import type { Doc } from "yjs"
 import type { TextChange } from "#common/latex/change.ts"
 
 export interface UndoableEdit {
-  /** Of the text after the edit. Whatever else has changed the text since then has most likely changed this too. */
+  /** The length of the text after the edit. If the text has another length later, something else has changed it too. */
   length: number
-  /** In order, none overlapping, at their places in the text after the edit. */
+  /** In order, without overlaps. Offsets refer to the text after the edit. */
   replaced: readonly { from: number; removed: string; inserted: string }[]
 }
 
-/** More than these lie too far back to be taken back step by step. */
+/** Older edits are dropped: nobody would undo that many steps. */
 const MAX_EDITS = 100
 
-/** Those that no editor has shown yet. */
+/** The edits that no editor has shown yet. */
 export const undoableEdits = (document: Doc) => document.getArray<UndoableEdit>("undoable")
 
-/** Belongs into the same update as the changes, which are those of the text `before`. */
+/** Must be called in the same transaction as the changes. Their offsets refer to the text `before`. */
 export function noteUndoableEdit(document: Doc, before: string, changes: readonly TextChange[]) {
   let shift = 0
   const replaced = changes.map(({ from, to, insert }) => {

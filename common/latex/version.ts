@@ -1,2 +1,2 @@
-/** Names the text that a manuscript review was made of. Compared as text, and read back as JSON. */
+/** Identifies the text that a manuscript review is based on. Compared as a text, and parsed as JSON. */
 export const latexReviewVersion = (path: string, version: number) => JSON.stringify([path, version])

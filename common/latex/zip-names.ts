@@ -1,11 +1,15 @@
-// The names in a ZIP file. Chinese Windows writes GB18030 and macOS writes UTF-8, and neither says so.
+// Decodes the file names in a ZIP archive. Chinese Windows writes GB18030 and macOS writes UTF-8, and neither declares
+// it.
 
 import type { Entry } from "@zip.js/zip.js/lib/zip-core-native.js"
 
 const UNIX_SYSTEMS = [3, 19]
 const UTF8_THREE_BYTES = 0xe0
 
-/** Decided for the whole archive: 图 and 图片 in GB18030 happen to be valid UTF-8, of other letters. */
+/**
+ * Decided for the whole archive, because some names such as 图 and 图片 in GB18030 happen to be valid UTF-8 with other
+ * characters.
+ */
 export function zipNames(entries: readonly Entry[]) {
   const unmarked = entries.filter((entry) => !isMarked(entry))
   const isUtf8 =
@@ -18,7 +22,7 @@ export function zipNames(entries: readonly Entry[]) {
   return entries.map((entry) => (isMarked(entry) ? entry.filename : decoder.decode(entry.rawFilename)))
 }
 
-/** The archive states the name in Unicode, by its flag or its extra field. */
+/** Whether the archive declares that the name is in Unicode, by its flag or its extra field. */
 const isMarked = (entry: Entry) => entry.bitFlag?.languageEncodingFlag || entry.extraFieldUnicodePath?.valid
 
 const isValidUtf8 = (bytes: Uint8Array) => !new TextDecoder().decode(bytes).includes("\uFFFD")

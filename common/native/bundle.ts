@@ -1,4 +1,4 @@
-// The texts of the main process's menus and dialogs, which the page sends in the user's language.
+// The texts of the main process's menus and dialogs. The page sends them in the user's language.
 
 import english from "#common/native/en.ts"
 
@@ -8,7 +8,7 @@ export type DesktopNativeLocale = (typeof DESKTOP_NATIVE_LOCALES)[number]
 
 export interface DesktopNativeBundle {
   locale: DesktopNativeLocale
-  /** One text for each `NativeTextKey`, and no other. */
+  /** Exactly one text for each `NativeTextKey`. */
   messages: Record<string, string>
 }
 
@@ -23,7 +23,7 @@ export const DESKTOP_NATIVE_LOCALES = [
 export const DESKTOP_NATIVE_ENGLISH: Readonly<Record<string, string>> = english
 export const DESKTOP_NATIVE_BUNDLE_KEYS = Object.keys(english)
 
-/** `lookup` gives a text with its placeholders still in it. */
+/** `lookup` returns a text whose placeholders are not filled in. */
 export const createDesktopNativeBundle = (
   locale: DesktopNativeLocale,
   lookup: (key: string) => string | undefined

@@ -1,8 +1,8 @@
-// The files of office programs from before 2007: several streams in one container, as in a small disk.
+// Opens Office files from before 2007. They contain several streams, like a small file system.
 
 import { find, read } from "cfb"
 
-/** Fails with the message "legacy" when it can't be read, and "password" when it may not. */
+/** Throws an error with the message "legacy" if the file can't be read, or "password" if it is encrypted. */
 export function openContainer(bytes: Uint8Array) {
   const container = attempt(() => read(bytes, { type: "array" }))
   const stream = (name: string) => {
@@ -13,7 +13,7 @@ export function openContainer(bytes: Uint8Array) {
   return { stream }
 }
 
-/** The readers throw whatever they stumble over in a damaged file. */
+/** The readers throw arbitrary errors for damaged files. */
 export function attempt<Result>(work: () => Result) {
   try {
     return work()

@@ -8,7 +8,7 @@ import { containerOf, docOf, pptOf } from "#test/office.ts"
 const xlsOf = (rows: unknown[][], bookType: "biff5" | "biff8") =>
   Buffer.from(write(utils.book_new(utils.aoa_to_sheet(rows), "Sheet1"), { type: "array", bookType }))
 
-/** As Chinese Excel 95 wrote it, in the encoding of the system. */
+/** A file as Chinese versions of Excel 95 have written it, in the encoding of the system. */
 function excel95() {
   const file = xlsOf([["NAME", 92.5]], "biff5")
   file.set(Buffer.from("d0d5c3fb", "hex"), file.indexOf("NAME"))
@@ -22,7 +22,7 @@ test("the text of a document keeps its quotes, tables and comments", async () =>
   expect(await readOldDocument(file)).toMatchObject({ body: "“绿地”——综述\n年份\t任务\t\n", comments: "导师：重写" })
 })
 
-test("slides are read in their order, and as they were saved last", () => {
+test("slides are read in order, in the version that was saved last", () => {
   expect(readOldSlides(pptOf([["组会", "进展\r问题"], ["结果"]]))).toEqual([
     { title: "组会", texts: ["进展\n问题"] },
     { title: "结果", texts: [] }

@@ -1,10 +1,10 @@
-// The text of a .doc file.
+// Reads the text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
 import { attempt, openContainer } from "#common/office/container.ts"
 
 interface OldDocument {
-  /** A line is a paragraph, or the row of a table: each of its cells ends in a tab. */
+  /** Each line is a paragraph or a table row. Each cell of a row ends with a tab. */
   body: string
   textBoxes: string
   footnotes: string
@@ -35,7 +35,7 @@ export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
   }
 }
 
-/** Gets its streams from us: the package's own container needs Node. */
+/** Takes the streams from `openContainer`, because the package's own container reader needs Node. */
 class Extractor extends WordOleExtractor {
   readonly #stream: (name: string) => Uint8Array | undefined
 
@@ -48,7 +48,7 @@ class Extractor extends WordOleExtractor {
   override streamBuffer = async (content: Uint8Array) => new Bytes(content)
 }
 
-/** What the package uses of Node's `Buffer`, which pages don't have. */
+/** The functions of Node's `Buffer` that the package uses, which pages don't have. */
 class Bytes extends Uint8Array {
   readonly #view = () => new DataView(this.buffer, this.byteOffset, this.byteLength)
 
@@ -58,7 +58,7 @@ class Bytes extends Uint8Array {
 
   override toString(encoding = "") {
     if (encoding === "ucs2") return new TextDecoder("utf-16le", { ignoreBOM: true }).decode(this)
-    // The package would write "undefined" for the few bytes that stand for nothing.
+    // These few bytes have no character, for which the package would write "undefined".
     return new TextDecoder("windows-1252").decode(this).replace(/[\x80-\x9f]/g, " ")
   }
 }

@@ -1,9 +1,9 @@
-// The text of a .ppt file. Its records stand in one another; each save may append new versions of some of them, which a
-// directory of numbers leads to.
+// Reads the text of a .ppt file. It consists of nested records. Each save may append new versions of some of them, and
+// a directory maps record numbers to positions.
 
 import { attempt, openContainer } from "#common/office/container.ts"
 
-/** In the order of its shapes. */
+/** The texts are in the order of the slide's shapes. */
 interface OldSlide {
   title: string
   texts: string[]
@@ -48,7 +48,7 @@ function slidesIn(file: DataView, user: DataView) {
   const recordAt = (number: number) => recordFrom(file, places.get(number) ?? Infinity)
 
   const slides: OldSlide[] = []
-  // The other two lists are those of the layouts and of the speaker's notes.
+  // The other two lists contain the layouts and the speaker's notes.
   const list = childrenOf(file, recordAt(document)).find(({ type, instance }) => type === TYPES.slideList && !instance)
   const entries = list ? childrenOf(file, list) : []
   for (const [index, entry] of entries.entries()) {
@@ -62,7 +62,7 @@ function slidesIn(file: DataView, user: DataView) {
   return slides
 }
 
-/** Where the newest version of each record stands, and the number of the document's own. */
+/** Returns the position of the latest version of each record, and the number of the document's record. */
 function directoryOf(file: DataView, newestEdit: number) {
   const places = new Map<number, number>()
   const edits = new Set<number>()
@@ -70,7 +70,7 @@ function directoryOf(file: DataView, newestEdit: number) {
     edits.add(edit)
     const { start, end } = recordFrom(file, file.getUint32(edit + 20, true))
     for (let at = start; at < end;) {
-      // The first number in 20 bits, and how many follow it.
+      // The first record number in the lower 20 bits, and the count of positions that follow in the upper 12.
       const run = file.getUint32(at, true)
       at += 4
       for (let number = run & 0xfffff, last = number + (run >>> 20); number < last; number++, at += 4)
@@ -80,7 +80,7 @@ function directoryOf(file: DataView, newestEdit: number) {
   return { places, document: file.getUint32(newestEdit + 24, true) }
 }
 
-/** Placeholders name a text of the outline by its number in place of having one. */
+/** A placeholder refers to a text of the outline by its number, instead of containing a text. */
 function textsOf(file: DataView, records: readonly Record[], outline: readonly Text[]): Text[] {
   const texts: Text[] = []
   let isTitle = false

@@ -1,11 +1,11 @@
-// What the first bytes of a file tell, whatever its name says.
+// Detects the type of a file by its first bytes, whatever its name is.
 
-/** The formats of before 2007, and the envelope of a newer file that has a password. */
+/** Formats from before 2007, and newer files that are encrypted with a password. */
 const CONTAINER = [0xd0, 0xcf, 0x11, 0xe0]
 
 export const isContainer = (bytes: Uint8Array) => CONTAINER.every((byte, index) => bytes[index] === byte)
 
-/** In some encoding. */
+/** Whether the bytes look like text, in any encoding. */
 export function isText(bytes: Uint8Array) {
   const [first, second] = bytes
   const isMarked = (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff)

@@ -1,9 +1,9 @@
-// The package has no types, so the tsconfig.json of each process includes these. Only the part that reads the text out of
-// the streams is used.
+// Types for the package "word-extractor", included by the tsconfig.json of each process. Only the part that extracts
+// the text from the streams is used.
 
 declare module "word-extractor/lib/word-ole-extractor.js" {
   interface Options {
-    /** Makes plain quotes and hyphens of Chinese ones. */
+    /** Replaces typographic quotation marks and dashes, which Chinese uses too, by ASCII characters. */
     filterUnicode: boolean
   }
 

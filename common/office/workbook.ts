@@ -1,18 +1,19 @@
-// Spreadsheets of any age. An .xls file may also be a table of HTML or plain text, as literature databases export them.
+// Reads spreadsheets of any version. An .xls file may also contain an HTML table or plain text, as literature databases
+// export it.
 
 import { read, set_cptable, utils, write } from "@e965/xlsx"
 import * as codePages from "@e965/xlsx/dist/cpexcel.full.mjs"
 import { attempt, openContainer } from "#common/office/container.ts"
 import { isContainer } from "#common/office/signature.ts"
 
-/** What a spreadsheet program would make of it as an .xlsx file. Fails as `openContainer` does. */
+/** Converts a spreadsheet to an .xlsx file. Throws the same errors as `openContainer`. */
 export const modernWorkbook = (source: Uint8Array | string) =>
   attempt(() => {
     const workbook = open(source)
     return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
   })
 
-/** The cells as they show, with tabs between them. */
+/** Returns the displayed texts of the cells, separated by tabs. */
 export const sheetTexts = (source: Uint8Array | string) =>
   attempt(() => {
     const { SheetNames: names, Sheets: sheets } = open(source)
@@ -20,7 +21,7 @@ export const sheetTexts = (source: Uint8Array | string) =>
   })
 
 function open(source: Uint8Array | string) {
-  // The oldest ones hold Chinese in the encoding of the system.
+  // Files from before Excel 97 store Chinese in the encoding of the system.
   set_cptable(codePages)
   if (typeof source === "string") return read(source, { type: "string", raw: true })
   if (isContainer(source)) openContainer(source)

@@ -1,4 +1,4 @@
-// The report of a manuscript review as a document that its user can keep.
+// Exports the report of a manuscript review as Markdown.
 
 import { isRecord } from "#common/json.ts"
 import { labels } from "#common/review/names.ts"
@@ -12,7 +12,7 @@ import {
 } from "#common/review/report.ts"
 
 const FENCE = "````"
-/** What the report's scores and its own headings already say. */
+/** Members whose content the scores and headings of the report already show. */
 const SKIPPED = new Set(["agent", "key", "score", "raw_score", "max_score", "tool_calls"])
 
 export function reviewMarkdown(projectID: string, value: unknown) {
@@ -31,7 +31,7 @@ export function reviewMarkdown(projectID: string, value: unknown) {
   ].join("\n")
 }
 
-/** The lines of a report's body. */
+/** Returns the lines of the report's body. */
 function formatted(value: unknown): string[] {
   const report = reviewObject(value)
   const { overview, score, dimensions } = reviewReportModel(report)
@@ -48,7 +48,7 @@ function formatted(value: unknown): string[] {
   ]
 }
 
-/** The lines of any part of a report. */
+/** Returns the lines of any part of a report. */
 function sections(value: unknown): string[] {
   if (value === undefined || value === null) return paragraph("未提供")
   if (Array.isArray(value)) return value.flatMap((item) => (isPlain(item) ? paragraph(`- ${item}`) : sections(item)))

@@ -1,6 +1,6 @@
-// What the members of a review report are called. In Chinese, as the exported report is.
+// The names of a review report's members, in Chinese like the exported report.
 
-/** The reviewers' dimensions in the order in which a report shows them. A report may name others. */
+/** The dimensions of a review, in the order of a report. A report may contain others. */
 export const reviewDimensionNames: ReadonlyMap<string, string> = new Map([
   ["novelty", "创新性"],
   ["originality", "原创性"],
@@ -22,7 +22,7 @@ export const reviewDimensionNames: ReadonlyMap<string, string> = new Map([
   ["ethics", "学术伦理"]
 ])
 
-/** The headings of an exported report. A member without one is left to the raw result at the report's end. */
+/** The headings of an exported report. Members without a heading appear only in the raw result at its end. */
 export const labels: ReadonlyMap<string, string> = new Map([
   ["title", "标题"],
   ["summary", "摘要"],

@@ -26,7 +26,7 @@ const report = {
   tool_calls: [{ tool: "检索", query: "熵" }]
 }
 
-test("models a report: known dimensions first, scores with their own maximum", () => {
+test("the model of a report contains the known dimensions first, and scores with their own maximum", () => {
   const { score, dimensions } = reviewReportModel(report)
   expect(score).toEqual({ value: 7.5, max: 10 })
   expect(dimensions.map(({ key, label, score: { value, max } }) => [key, label, value, max])).toEqual([
@@ -44,7 +44,7 @@ test("models a report: known dimensions first, scores with their own maximum", (
   ])
 })
 
-test("writes a report as Markdown, with everything it knows no heading for in the raw result", () => {
+test("a report is exported as Markdown, with members without a heading in the raw result", () => {
   const [head, raw] = reviewMarkdown("p-1", report).split("<summary>完整原始结果（含评分原始值与技术记录）</summary>")
   expect(head).toBe(`# Orrinford深入审稿报告
 
@@ -125,7 +125,7 @@ test("writes a report as Markdown, with everything it knows no heading for in th
   expect(raw).toBe(`\n\n\`\`\`\`json\n${JSON.stringify(report, null, 2)}\n\`\`\`\`\n\n</details>\n`)
 })
 
-test("a report without structure prints its own members; an empty one is refused", () => {
+test("a report without the known structure is exported with its own members, and an empty one is refused", () => {
   expect(reviewMarkdown("p", { summary: "只有摘要", id: 1 })).toContain(
     "重新审稿。\n\n**摘要**\n\n只有摘要\n\n<details>"
   )

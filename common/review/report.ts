@@ -1,4 +1,5 @@
-// Reads the report of a manuscript review, of whose shape nothing is certain.
+// Reads the report of a manuscript review. Models write these reports, so any member may be missing or have another
+// type.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { reviewDimensionNames } from "#common/review/names.ts"
@@ -13,7 +14,7 @@ export interface ReviewDimension {
   label: string
   score: ReviewScore
   rationale: unknown
-  /** An object, unless the reviewer gave a mere text. */
+  /** An object, or a plain text if the reviewer has written only that. */
   synthesis: unknown
   issues: readonly unknown[]
   sections: unknown
@@ -28,7 +29,7 @@ export interface ReviewReportModel {
   dimensions: readonly ReviewDimension[]
 }
 
-/** What the other members of a dimension say, which its synthesis may repeat. */
+/** Members of a synthesis that repeat other members of the dimension. */
 const SHOWN_APART = new Set(["issues", "score_rationale", "section_critiques", "figure_findings", "literature"])
 
 export function reviewReportModel(value: unknown): ReviewReportModel {
@@ -51,7 +52,7 @@ export function reviewReportModel(value: unknown): ReviewReportModel {
   }
 }
 
-/** The displayed score goes with the displayed maximum, the raw one with the raw maximum. */
+/** A displayed score is combined with the displayed maximum, and a raw score with the raw maximum. */
 export function reviewScore(value: unknown, total = false): ReviewScore {
   const holder = reviewObject(value)
   const displayed = reviewNumber(holder[total ? "display_total_score" : "display_score"])
@@ -59,10 +60,10 @@ export function reviewScore(value: unknown, total = false): ReviewScore {
   return { value: reviewNumber(holder[total ? "total_score" : "score"]), max: reviewNumber(holder["max_score"]) }
 }
 
-/** A list counts as an empty object, as anything else does that is none. */
+/** Returns the value if it is an object, and an empty object for anything else, including a list. */
 export const reviewObject = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
-/** Models write numbers as text now and then. */
+/** Models sometimes write numbers as text. */
 function reviewNumber(value: unknown) {
   const number = typeof value === "string" && value.trim() ? Number(value) : value
   return typeof number === "number" && Number.isFinite(number) ? number : undefined
@@ -75,7 +76,7 @@ export function reviewHasContent(value: unknown): boolean {
   return Object.values(value).some(reviewHasContent)
 }
 
-/** The part of a dimension's synthesis that stands nowhere else in the model. */
+/** Returns the part of a dimension's synthesis that no other member repeats. */
 export const reviewRemarks = (synthesis: unknown) =>
   isRecord(synthesis)
     ? Object.fromEntries(Object.entries(synthesis).filter(([name]) => !SHOWN_APART.has(name)))

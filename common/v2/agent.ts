@@ -6,17 +6,17 @@ import { PermissionRulesetV2 } from "#common/v2/permission.ts"
 const text = Schema.String
 const optional = Schema.optionalKey
 
-/** A named role that a session runs: its system prompt, its model and what it may do. */
+/** A named role for a session: its system prompt, its model and its permissions. */
 export const AgentInfoV2 = Schema.Struct({
   id: text,
   description: optional(text),
   mode: Schema.Literals(["subagent", "primary", "all"]),
   hidden: optional(Schema.Boolean),
   color: optional(text),
-  /** The most steps of one run. */
+  /** The maximum number of steps in a run. */
   steps: optional(Schema.Finite),
   model: optional(SessionModel),
-  /** What goes with every request of the agent to its model. */
+  /** Added to every request of the agent to its model. */
   request: Schema.Struct({ headers: Schema.Record(text, text), body: JsonRecord }),
   system: optional(text),
   permissions: PermissionRulesetV2

@@ -1,4 +1,4 @@
-// What happens in a conversation of the second runtime. The durable events are its history: messages follow from them.
+// The events of a conversation in the second runtime. Its messages are derived from the durable events.
 
 import { Schema } from "effect"
 import type { EventData, EventDefinition } from "#common/event.ts"
@@ -26,28 +26,28 @@ const durable = <const Name extends string, const Fields extends Schema.Struct.F
   durable: { aggregate: "sessionID", version: 1 }
 })
 
-/** Events of a step name the message that it writes. */
+/** The message that the step writes. */
 const inStep = { assistantMessageID: MessageID }
 const inText = { ...inStep, textID: text }
 const inReasoning = { ...inStep, reasoningID: text }
 const inCall = { ...inStep, callID: text }
 
 const delta = { delta: text }
-/** Nothing is lost or doubled by a client that knows how much of the text was there before. */
+/** `offset` is the length of the text before this delta, so that a client neither loses nor repeats any text. */
 const growth = { ...delta, offset: optional(Schema.Natural) }
 const providerMetadata = optional(ProviderMetadata)
 const output = { structured: JsonRecord, content: Schema.Array(ToolContent) }
 const settled = {
-  /** As the provider gave it, when it ran the tool itself. */
+  /** The provider's own result, if it has run the tool itself. */
   result: anything,
   provider: Schema.Struct({ executed: Schema.Boolean, metadata: providerMetadata })
 }
 const snapshot = optional(text)
 
 export const SessionEvent = {
-  /** The prompt is stored, and waits for its turn. */
+  /** The prompt was stored, and waits until a run accepts it. */
   InputAdmitted: durable("input.admitted", { inputID: MessageID, prompt: Prompt, delivery: Delivery }),
-  /** The prompt has become part of the conversation. */
+  /** The prompt was added to the conversation. */
   Prompted: durable("prompted", { messageID: MessageID, prompt: Prompt }),
   AgentSwitched: durable("agent.switched", { messageID: MessageID, agent: text }),
   ModelSwitched: durable("model.switched", { messageID: MessageID, model: SessionModel }),
@@ -58,7 +58,7 @@ export const SessionEvent = {
     metadata: optional(JsonRecord)
   }),
   ContextUpdated: durable("context.updated", { messageID: MessageID, text }),
-  /** A message of the conversation that this one was forked from. */
+  /** Copies a message of the conversation that this one was forked from. */
   MessageCopied: durable("message.copied", { message: SessionMessage }),
   Moved: durable("moved", { location: LocationRef, subdirectory: text, projectID: optional(text) }),
 
@@ -72,7 +72,7 @@ export const SessionEvent = {
     cost: Schema.Finite,
     tokens: TokenUsage,
     snapshot,
-    /** The folder before the step, when the step had begun before it was captured. */
+    /** The folder before the step, if it was captured only after the step had begun. */
     start: snapshot,
     files: optional(Schema.Array(text)),
     changes: optional(Schema.Array(FileChanges))
@@ -81,7 +81,7 @@ export const SessionEvent = {
 
   TextStarted: durable("text.started", { ...inText, providerMetadata }),
   TextDelta: live("text.delta", { ...inText, ...growth }),
-  /** What has been said since the last one: a crash takes no more than a second's words. */
+  /** The text since the last such event. It is stored once a second, so a crash loses no more than that. */
   TextKept: durable("text.kept", { ...inText, text }),
   TextEnded: durable("text.ended", { ...inText, text, providerMetadata }),
   ReasoningStarted: durable("reasoning.started", { ...inReasoning, providerMetadata }),
@@ -105,17 +105,17 @@ export const SessionEvent = {
   RevertCleared: durable("revert.cleared", {}),
   RevertCommitted: durable("revert.committed", { messageID: MessageID }),
 
-  /** The sums of all steps so far. */
+  /** The totals of all steps so far. */
   UsageUpdated: live("usage.updated", { cost: Schema.Finite, tokens: TokenUsage }),
   ExecutionStarted: live("execution.started", {}),
   ExecutionSucceeded: live("execution.succeeded", {}),
   ExecutionFailed: live("execution.failed", { error: SessionError }),
   ExecutionInterrupted: live("execution.interrupted", {}),
-  /** The model is asked again at the time `at`. */
+  /** The model is called again at the time `at`. */
   RetryScheduled: live("retry.scheduled", { attempt: Schema.Natural, error: SessionError, at: Schema.Natural })
 } satisfies Record<string, EventDefinition>
 
-/** Calls and questions that wait for the user. */
+/** Events of permission requests and questions to the user. */
 export const AskEvent = {
   PermissionAsked: { type: "permission.v2.asked", data: PermissionRequestV2 },
   PermissionReplied: { type: "permission.v2.replied", data: PermissionRepliedV2 },
@@ -131,5 +131,5 @@ type ItemOf<Definition> = Definition extends EventDefinition
   ? { readonly type: Definition["type"]; readonly data: EventData<Definition> }
   : never
 
-/** Any event of a conversation; its `type` tells what its `data` are. */
+/** Any event of a conversation. `type` determines the type of `data`. */
 export type SessionEventItem = ItemOf<(typeof SessionEvent)[keyof typeof SessionEvent]>

@@ -1,4 +1,4 @@
-// The conversation of the second runtime, as its events leave it in the database.
+// The messages of the second runtime, as its events create them in the database.
 
 import { Schema } from "effect"
 import { MessageID } from "#common/identifier-schema.ts"
@@ -10,10 +10,10 @@ const text = Schema.String
 const optional = Schema.optionalKey
 const Time = Schema.Natural
 
-/** By provider family: what that provider wants to see again. */
+/** Data that a provider wants back, by provider family. */
 export const ProviderMetadata = Schema.Record(text, JsonRecord)
 
-/** A part of a tool's result, as the model is shown it. */
+/** A part of a tool's result, as the model receives it. */
 export const ToolContent = Schema.Union([
   Schema.Struct({ type: Schema.Literal("text"), text }),
   Schema.Struct({ type: Schema.Literal("file"), uri: text, mime: text, name: optional(text) })
@@ -38,16 +38,16 @@ const UserMessage = of("user", {
   time: created
 })
 
-/** Told to the model in the user's name. With a `description` the user sees that it was. */
+/** A message to the model in the user's name. With a `description`, it is also shown to the user. */
 const SyntheticMessage = of("synthetic", { metadata, text, description: optional(text), time: created })
 
-/** A change of the session's context, told to the model. */
+/** Tells the model about a change of the session's context. */
 const SystemMessage = of("system", { text, time: created })
 
-/** A command of the user's own. */
+/** A shell command that the user has run. */
 const ShellMessage = of("shell", { metadata, callID: text, command: text, output: text, time: span })
 
-/** Everything before it is replaced by `summary`, and by `recent`, the last of it as it was. */
+/** Replaces everything before it by `summary` and by `recent`, which is the unchanged end of the conversation. */
 const CompactionMessage = of("compaction", { metadata, reason: text, summary: text, recent: text, time: created })
 
 const AgentSwitched = of("agent-switched", { agent: text, time: created })
@@ -68,11 +68,11 @@ const ReasoningItem = Schema.Struct({
   time: span
 })
 
-/** What a call has given, in part or as a whole. */
+/** The output of a call, partial or complete. */
 const output = { structured: JsonRecord, content: Schema.Array(ToolContent) }
 
 const ToolState = Schema.Union([
-  /** The model still writes the input. */
+  /** The model is still writing the input. */
   Schema.Struct({ status: Schema.Literal("pending"), input: text }),
   Schema.Struct({ status: Schema.Literal("running"), input: JsonRecord, ...output }),
   Schema.Struct({
@@ -111,24 +111,27 @@ export type ToolItem = typeof ToolItem.Type
 const AssistantItem = Schema.Union([TextItem, ReasoningItem, ToolItem])
 export type AssistantItem = typeof AssistantItem.Type
 
-/** What tools have changed between two snapshots; what the user does while they wait for her lies between these. */
+/**
+ * The changes of tools between two snapshots. No such interval covers the time in which a tool waits for the user, so it
+ * doesn't include what the user writes then.
+ */
 export const FileChanges = Schema.Struct({
   start: text,
   end: text,
   files: Schema.Array(text),
-  /** Those of the files that the user may have written herself meanwhile. */
+  /** The files that the user may have edited in the meantime. */
   doubtful: optional(Schema.Array(text))
 })
 export type FileChanges = typeof FileChanges.Type
 
-/** One step: one answer of the model, with the calls that it made. */
+/** A step: one answer of the model, with its tool calls. */
 const AssistantMessage = of("assistant", {
   metadata,
   agent: text,
   model: SessionModel,
   time: span,
   content: Schema.Array(AssistantItem),
-  /** The folder before and after the step, and the files that its tools have changed. */
+  /** Snapshots of the folder before and after the step, and the files that its tools have changed. */
   snapshot: optional(
     Schema.Struct({
       start: optional(text),

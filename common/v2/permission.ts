@@ -18,7 +18,7 @@ const askFields = {
   sessionID: SessionID,
   action: text,
   resources: texts,
-  /** What is approved for good when the user answers "always". */
+  /** The resources that the answer "always" approves permanently. */
   save: optional(texts),
   metadata: optional(JsonRecord),
   source: optional(
@@ -45,7 +45,7 @@ export const PermissionRepliedV2 = Schema.Struct({
   reply: PermissionReply
 })
 
-/** One resource that the user has approved for good in a project. */
+/** A resource that the user has approved permanently for a project. */
 export const SavedPermission = Schema.Struct({ id: text, projectID: text, action: text, resource: text }).annotate({
   identifier: "PermissionSaved.Info"
 })

@@ -1,11 +1,11 @@
-// What the user sends to the second runtime.
+// A prompt in the second runtime.
 
 import { Schema } from "effect"
 
 const text = Schema.String
 const optional = Schema.optionalKey
 
-/** Where an attachment is mentioned in the prompt's text. */
+/** Where the text of the prompt mentions an attachment. */
 const Source = Schema.Struct({ start: Schema.Finite, end: Schema.Finite, text }).annotate({
   identifier: "Prompt.Source"
 })

@@ -1,4 +1,4 @@
-// The providers and models of a location, and how a user signs in to them. A choice of a model is a `SessionModel`.
+// Providers and models of a location, and the ways to sign in to them. A selected model is a `SessionModel`.
 
 import { Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
@@ -10,11 +10,11 @@ const textMap = Schema.Record(text, text)
 const optional = Schema.optionalKey
 const kind = <const Type extends string>(type: Type) => ({ type: Schema.Literal(type) })
 
-/** `package` names a provider package of the toolkit, and `settings` are its options. */
+/** `package` is a provider package of the toolkit, and `settings` are its options. */
 const aisdk = { ...kind("aisdk"), package: text, url: optional(text), settings: optional(JsonRecord) }
 const native = { ...kind("native"), url: optional(text), settings: JsonRecord }
 
-/** What goes with every request, beside what the protocol says. */
+/** Headers and body members that are added to every request. */
 const request = { headers: textMap, body: JsonRecord }
 
 export const ProviderApi = Schema.Union([Schema.Struct(aisdk), Schema.Struct(native)]).annotate({
@@ -24,7 +24,7 @@ export type ProviderApi = typeof ProviderApi.Type
 
 export const ProviderV2 = Schema.Struct({
   id: text,
-  /** Without one, the integration with the provider's own id serves it. */
+  /** The integration with its credentials. By default, the one with the provider's own id. */
   integrationID: optional(text),
   name: text,
   disabled: optional(Schema.Boolean),
@@ -40,7 +40,7 @@ export const emptyProvider = (id: string): ProviderV2 => ({
   request: { headers: {}, body: {} }
 })
 
-/** Prices per million tokens. With a tier, they apply to requests of more tokens than its size. */
+/** Prices per million tokens. A price with a tier applies to requests with more tokens than its size. */
 export const ModelCost = Schema.Struct({
   tier: optional(Schema.Struct({ ...kind("context"), size: Schema.Int })),
   input: Schema.Finite,
@@ -54,20 +54,20 @@ export const ModelV2 = Schema.Struct({
   providerID: text,
   family: optional(text),
   name: text,
-  /** `id` is what the provider calls the model. */
+  /** `id` is the provider's own name of the model. */
   api: Schema.Union([Schema.Struct({ id: text, ...aisdk }), Schema.Struct({ id: text, ...native })]).annotate({
     identifier: "Model.Api"
   }),
-  /** `input` and `output` are kinds of content: "text", "image", "audio", "video", "pdf". */
+  /** `input` and `output` list types of content: "text", "image", "audio", "video", "pdf". */
   capabilities: Schema.Struct({ tools: Schema.Boolean, input: texts, output: texts }).annotate({
     identifier: "Model.Capabilities"
   }),
-  /** `variant` is the one that applies when a caller asks for none. */
+  /** `variant` is the default variant. */
   request: Schema.Struct({ ...request, variant: optional(text) }),
   variants: Schema.Array(Schema.Struct({ id: text, ...request })),
-  /** 0 when nobody knows. */
+  /** 0 if unknown. */
   time: Schema.Struct({ released: Schema.Finite }),
-  /** The first entry holds the base prices. */
+  /** The first entry contains the base prices. */
   cost: Schema.Array(ModelCost),
   status: Schema.Literals(["alpha", "beta", "deprecated", "active"]),
   enabled: Schema.Boolean,
@@ -99,7 +99,7 @@ export const OAuthMethod = Schema.Struct({
 }).annotate({ identifier: "Integration.OAuthMethod" })
 export type OAuthMethod = typeof OAuthMethod.Type
 
-/** "env" names variables of the environment that may hold a key. */
+/** "env" lists environment variables that may contain a key. */
 export const IntegrationMethod = Schema.Union([
   OAuthMethod,
   Schema.Struct({ ...kind("key"), label: optional(text) }).annotate({ identifier: "Integration.KeyMethod" }),
@@ -107,14 +107,14 @@ export const IntegrationMethod = Schema.Union([
 ]).annotate({ identifier: "Integration.Method" })
 export type IntegrationMethod = typeof IntegrationMethod.Type
 
-/** A stored credential, or a variable of the environment that is set. */
+/** A stored credential, or an environment variable that is set. */
 export const Connection = Schema.Union([
   Schema.Struct({ ...kind("credential"), id: text, label: text }),
   Schema.Struct({ ...kind("env"), name: text })
 ]).annotate({ identifier: "Connection" })
 export type Connection = typeof Connection.Type
 
-/** One thing that a user can sign in to, mostly a provider of models. */
+/** A service that the user can sign in to, usually a model provider. */
 export const IntegrationRef = Schema.Struct({ id: text, name: text }).annotate({ identifier: "Integration.Ref" })
 export type IntegrationRef = typeof IntegrationRef.Type
 
@@ -130,15 +130,15 @@ export type IntegrationInfo = typeof IntegrationInfo.Type
 export const IntegrationInputs = textMap.annotate({ identifier: "Integration.Inputs" })
 export type IntegrationInputs = typeof IntegrationInputs.Type
 
-/** In epoch milliseconds. */
+/** In milliseconds since the epoch. */
 const time = Schema.Struct({ created: Schema.Finite, expires: Schema.Finite })
 
-/** A sign-in that has begun: `url` is where the user goes on. */
+/** A sign-in that was started. The user continues it at `url`. */
 export const IntegrationAttempt = Schema.Struct({
   attemptID: text,
   url: text,
   instructions: text,
-  /** "auto" ends by itself; for "code" the user brings back what the page shows her. */
+  /** "auto" completes by itself. For "code", the user must enter the code from the provider's page. */
   mode: Schema.Literals(["auto", "code"]),
   time
 }).annotate({ identifier: "Integration.Attempt" })
@@ -152,21 +152,21 @@ export const IntegrationAttemptStatus = Schema.Union([
 ]).annotate({ identifier: "Integration.AttemptStatus" })
 export type IntegrationAttemptStatus = typeof IntegrationAttemptStatus.Type
 
-/** `methodID` names the method that gave the tokens and can renew them; what else it keeps is its own business. */
+/** `methodID` is the method that has issued the tokens and can renew them. It may store any other members. */
 export const OAuthCredential = Schema.StructWithRest(
   Schema.Struct({
     ...kind("oauth"),
     methodID: text,
     access: optional(text),
     refresh: optional(text),
-    /** In epoch milliseconds. */
+    /** In milliseconds since the epoch. */
     expires: optional(Schema.Finite)
   }),
   [Schema.Record(text, Schema.Unknown)]
 ).annotate({ identifier: "Credential.OAuth" })
 export type OAuthCredential = typeof OAuthCredential.Type
 
-/** `metadata` are members for the body of every request. */
+/** `metadata` is added to the body of every request. */
 const KeyCredential = Schema.Struct({ ...kind("key"), key: text, metadata: optional(textMap) }).annotate({
   identifier: "Credential.Key"
 })

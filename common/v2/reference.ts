@@ -15,7 +15,7 @@ export const ReferenceSource = Schema.Union([
 ])
 export type ReferenceSource = typeof ReferenceSource.Type
 
-/** A folder beside the project that the agent may consult. One that is copied from a repository may not be there yet. */
+/** A folder outside of the project that the agent may read. If it is copied from a repository, it may not exist yet. */
 export const ReferenceInfo = Schema.Struct({
   name: text,
   path: text,

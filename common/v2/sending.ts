@@ -1,4 +1,4 @@
-// What clients send to a session of the second runtime, and what they get for it.
+// Requests of clients to a session of the second runtime, and the responses.
 
 import { Schema } from "effect"
 import { Delivery } from "#common/v2/session.ts"
@@ -16,7 +16,7 @@ const File = Schema.Struct({
   mention
 })
 
-/** Clients of the first generation call the model's identifier `modelID`. */
+/** Clients of the first generation send the model's identifier as `modelID`. */
 export const ModelChoice = Schema.Struct({
   providerID: text,
   id: optional(text),
@@ -25,7 +25,7 @@ export const ModelChoice = Schema.Struct({
 })
 
 export const sending = {
-  /** Of the message that it becomes. Sent again with the same one, it is the same prompt. */
+  /** The identifier of the future message. A retry with the same identifier doesn't create a second prompt. */
   id: optional(text),
   agent: optional(text),
   model: optional(ModelChoice),
@@ -41,7 +41,7 @@ export const PromptPayload = Schema.Struct({
 })
 export type PromptPayload = typeof PromptPayload.Type
 
-/** The server has stored it. */
+/** The response after the server has stored the prompt. */
 export const SessionAdmission = Schema.Struct({
   id: text,
   sessionID: text,

@@ -1,4 +1,4 @@
-// A session as the second runtime shows it.
+// Sessions as the second runtime returns them.
 
 import { Schema } from "effect"
 import { MessageID, SessionID } from "#common/identifier-schema.ts"
@@ -8,7 +8,7 @@ const text = Schema.String
 const optional = Schema.optionalKey
 const Time = Schema.Natural
 
-/** A directory, perhaps inside a workspace. */
+/** A directory, and the workspace that it belongs to. */
 export const LocationRef = Schema.Struct({ directory: text, workspaceID: optional(text) }).annotate({
   identifier: "Location.Ref"
 })
@@ -16,15 +16,15 @@ export type LocationRef = typeof LocationRef.Type
 
 const { file: _file, ...counts } = FileDiff.fields
 
-/** What comes after the message is taken back, until the user confirms it or changes her mind. */
+/** A revert that was not confirmed yet: everything after the message is undone, but can still be restored. */
 export const RevertState = Schema.Struct({
   messageID: MessageID,
-  /** The folder as it was before. */
+  /** A snapshot of the folder before the revert. */
   snapshot: optional(text),
-  /** The patches of all files. */
+  /** The patches of all files as one text. */
   diff: text,
   files: Schema.Array(Schema.Struct({ path: text, ...counts })),
-  /** For the user, when not all files are as they were at the message. */
+  /** Shown to the user if some files could not be restored. */
   warning: optional(text)
 }).annotate({ identifier: "SessionV2.Revert" })
 export type RevertState = typeof RevertState.Type
@@ -40,24 +40,24 @@ export const SessionInfoV2 = Schema.Struct({
   time: Schema.Struct({ created: Time, updated: Time, archived: optional(Time) }),
   title: text,
   location: LocationRef,
-  /** The session's directory, seen from its project's. */
+  /** The session's directory, relative to that of its project. */
   subpath: optional(text),
   revert: optional(RevertState)
 }).annotate({ identifier: "SessionV2.Info" })
 export type SessionInfoV2 = typeof SessionInfoV2.Type
 
-/** Where a list of sessions goes on. */
+/** The position from which a list of sessions continues. */
 export const ListAnchor = Schema.Struct({
   id: SessionID,
-  /** When that session was created. */
+  /** The time when that session was created. */
   time: Schema.Finite,
   direction: Schema.Literals(["previous", "next"])
 }).annotate({ identifier: "Session.ListAnchor" })
 export type ListAnchor = typeof ListAnchor.Type
 
 /**
- * When a prompt is told to the model: with the next step of a run, or after the run. "compact" is no prompt but asks for
- * a summary of the conversation.
+ * When the model gets a prompt: "steer" adds it to the next step of the current run, "queue" waits until the run has
+ * ended. "compact" is not a prompt, but a request for a summary of the conversation.
  */
 export const Delivery = Schema.Literals(["steer", "queue", "compact"])
 export type Delivery = typeof Delivery.Type

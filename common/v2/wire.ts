@@ -1,4 +1,4 @@
-// The conversation as "/api/" hands it to clients: what is stored, in the words that clients of this API know.
+// The messages of the second runtime as "/api/" returns them. The names are those that clients of this API expect.
 
 import { Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
@@ -16,7 +16,7 @@ const WireFile = Schema.Struct({
   mime: text,
   name: optional(text),
   description: optional(text),
-  /** A file that travels with its message has `data` instead, in Base64. */
+  /** A file inside its message has the source "inline", and its content in `data` as Base64. */
   source: Schema.Union([
     Schema.Struct({ type: Schema.Literal("uri"), uri: text }),
     Schema.Struct({ type: Schema.Literal("inline") })
@@ -35,7 +35,7 @@ const span = Schema.Struct({ created: Time, completed: optional(Time) })
 
 const output = { metadata: JsonRecord, content: Schema.Array(ToolContent) }
 const WireToolState = Schema.Union([
-  /** `input` is the text so far. */
+  /** `input` is the partial text. */
   Schema.Struct({ status: Schema.Literal("streaming"), input: text }),
   Schema.Struct({ status: Schema.Literal("running"), input: JsonRecord, ...output }),
   Schema.Struct({

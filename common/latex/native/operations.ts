@@ -1,4 +1,5 @@
-// The operations by which the agent reads a LaTeX project and proposes edits. Plain data, so that pages can read it too.
+// The operations with which the agent reads a LaTeX project and suggests edits. Plain data, so that pages can import it
+// too.
 
 export type NativeEffect = "read" | "proposal" | "withdrawal"
 
@@ -40,5 +41,5 @@ export type NativeOperationName = keyof typeof LATEX_NATIVE_OPERATIONS
 export const isNativeOperation = (name: unknown): name is NativeOperationName =>
   typeof name === "string" && Object.hasOwn(LATEX_NATIVE_OPERATIONS, name)
 
-/** Nothing for a name that is no operation. */
+/** Returns undefined if there is no operation with this name. */
 export const nativeEffectOf = (name: unknown) => (isNativeOperation(name) ? LATEX_NATIVE_OPERATIONS[name] : undefined)

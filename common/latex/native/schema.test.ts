@@ -29,7 +29,7 @@ test.each<[string, object[], string]>([
   ])
 })
 
-test("too much context is lessened, not refused", () => {
+test("a request for too many context lines is reduced, not refused", () => {
   const find = (context_lines: number) => [step("find_latex_text", { pattern: "方法", context_lines })]
   expect(latexOperationsSchema.parse(find(9))).toEqual(find(5))
 })

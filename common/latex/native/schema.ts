@@ -1,9 +1,10 @@
-// The arguments of each native operation, and which operations may travel together. Pages import only its types.
+// The schemas of the arguments of each native operation, and the rules which operations can be combined. Pages import
+// only types from here.
 
 import * as z from "zod/mini"
 import { LATEX_NATIVE_OPERATIONS, type NativeOperationName } from "#common/latex/native/operations.ts"
 
-/** Of one request. */
+/** The maximum number of operations in one request. */
 export const MAX_OPERATIONS = 20
 const MAX_CONTEXT_LINES = 5
 const MATCH_ID = /^(lm_[0-9a-f]{32}|latex-match-v1\.[\w-]+)$/
@@ -122,13 +123,13 @@ const variants = Object.entries(NATIVE_ARGUMENTS).map(([name, schema]) =>
 )
 type Variant = (typeof variants)[number]
 
-// Going through the entries loses which arguments belong to which name.
+// Typed by hand, because `Object.entries` loses which arguments belong to which name.
 const latexOperationSchema = z.discriminatedUnion(
   "operation",
   variants as [Variant, ...Variant[]]
 ) as z.ZodMiniType as z.ZodMiniType<NativeOperation>
 
-/** The operations of one request. They all have the same effect, so one permission covers them. */
+/** The operations of one request must all have the same effect, so that one permission covers them. */
 export const latexOperationsSchema = listOf(latexOperationSchema, 1, MAX_OPERATIONS).check(
   z.superRefine((operations, context) => {
     for (const [index, operation] of operations.entries())

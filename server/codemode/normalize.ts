@@ -1,4 +1,4 @@
-// Converts any error that has ended a run to a diagnostic.
+// Converts any error of a run: to a diagnostic for the model, or to a value for a catch clause of the script.
 
 import type { Node } from "acorn"
 import { copyOut } from "#server/codemode/boundary.ts"
@@ -9,7 +9,12 @@ import {
   ToolError,
   ToolRuntimeError
 } from "#server/codemode/diagnostic.ts"
-import { containsRuntimeReference, type Value } from "#server/codemode/interpreter/value.ts"
+import {
+  containsRuntimeReference,
+  createErrorValue,
+  errorNames,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
 
 export function normalizeError(failure: unknown): Diagnostic {
   if (failure instanceof InterpreterRuntimeError) {
@@ -58,4 +63,12 @@ function thrownText(value: Value) {
   } catch {
     return "a value that is too large"
   }
+}
+
+/** Returns the value that a catch clause of the script receives. */
+export function caughtErrorValue(failure: unknown): Value {
+  if (failure instanceof ProgramThrow) return failure.value as Value
+  if (failure instanceof InterpreterRuntimeError) return createErrorValue(failure.name, failure.message)
+  const type = errorNames.find((name) => failure instanceof Error && failure.name === name)
+  return createErrorValue(type ?? "Error", normalizeError(failure).message)
 }

@@ -2,7 +2,7 @@
 
 import type { Expression, PrivateIdentifier, SpreadElement, Statement, Super } from "acorn"
 import type { Outside } from "#server/codemode/interpreter/outside.ts"
-import type { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
+import type { ToolCalls } from "#server/codemode/interpreter/tool-calls.ts"
 import type { CodeModeFunction, Scope, Value } from "#server/codemode/interpreter/value.ts"
 
 /**

@@ -7,11 +7,24 @@ import { type Machine, Returned } from "#server/codemode/interpreter/evaluator.t
 import { evaluateCallArguments } from "#server/codemode/interpreter/expression/call.ts"
 import { evaluateExpression } from "#server/codemode/interpreter/expression/expression.ts"
 import { makeInvoke } from "#server/codemode/interpreter/function.ts"
-import { globalScope } from "#server/codemode/interpreter/global.ts"
 import type { Outside } from "#server/codemode/interpreter/outside.ts"
-import { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
-import { evaluateStatement, hoistFunctions } from "#server/codemode/interpreter/statement/statement.ts"
-import { Scope, SandboxPromise, type Value } from "#server/codemode/interpreter/value.ts"
+import { evaluateStatement, hoistFunctions } from "#server/codemode/interpreter/statement.ts"
+import { ToolCalls } from "#server/codemode/interpreter/tool-calls.ts"
+import {
+  CoercionFunction,
+  coercionNames,
+  ErrorConstructorReference,
+  errorNames,
+  GlobalNamespace,
+  namespaceNames,
+  PromiseNamespace,
+  SandboxPromise,
+  Scope,
+  ToolReference,
+  UriFunction,
+  uriNames,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
 
 /** Used for one run only. */
 export class Interpreter implements Machine {
@@ -56,4 +69,22 @@ export class Interpreter implements Machine {
   evaluateCallArguments(nodes: readonly (Expression | SpreadElement)[]) {
     return evaluateCallArguments(this, nodes)
   }
+}
+
+/** Creates the scope with all global names. Scripts can't assign to them. */
+function globalScope() {
+  const scope = new Scope()
+  const values: [string, Value][] = [
+    ["tools", new ToolReference([])],
+    ["Promise", new PromiseNamespace()],
+    ["undefined", undefined],
+    ["NaN", NaN],
+    ["Infinity", Infinity],
+    ...namespaceNames.map((name): [string, Value] => [name, new GlobalNamespace(name)]),
+    ...coercionNames.map((name): [string, Value] => [name, new CoercionFunction(name)]),
+    ...uriNames.map((name): [string, Value] => [name, new UriFunction(name)]),
+    ...errorNames.map((name): [string, Value] => [name, new ErrorConstructorReference(name)])
+  ]
+  for (const [name, value] of values) scope.bind(name, value, false)
+  return scope
 }

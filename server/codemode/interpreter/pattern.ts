@@ -2,9 +2,9 @@
 
 import type { ArrayPattern, AssignmentProperty, Node, ObjectPattern, Pattern } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import type { Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { declare } from "#server/codemode/interpreter/scope.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import { isDataObject, newObject, type Value } from "#server/codemode/interpreter/value.ts"
 
 export function declarePattern(machine: Machine, pattern: Pattern, value: Value, mutable: boolean, node: Node): void {

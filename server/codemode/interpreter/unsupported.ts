@@ -1,3 +1,5 @@
+// Errors for what the interpreter doesn't support.
+
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
@@ -9,3 +11,7 @@ const supportedSyntaxNote =
 /** The default message names the type of the node. */
 export const unsupportedSyntax = (node: Node, message = `Syntax '${node.type}' is not supported in CodeMode.`) =>
   new InterpreterRuntimeError(message, node, "UnsupportedSyntax", [supportedSyntaxNote])
+
+/** The error for a member that exists in JavaScript but not here. */
+export const unavailable = (what: string, node: Node) =>
+  new InterpreterRuntimeError(`${what} is not available in CodeMode.`, node)

@@ -1,6 +1,7 @@
 // All values that a script can have. It must never get anything else: no host function, and no object with a prototype.
 
-import type { BlockStatement, Expression, Pattern } from "acorn"
+import type { BlockStatement, Expression, Node, Pattern } from "acorn"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
 export type Value = undefined | null | boolean | number | string | Value[] | DataObject | BuiltinValue | Reference
 
@@ -276,3 +277,11 @@ export function createErrorValue(type: string, message: string): DataObject {
 
 export const errorTypeOf = (value: Value) =>
   typeof value === "object" && value !== null ? errorTypes.get(value) : undefined
+
+/**
+ * Throws if the value contains the container. Values of a script are never circular, so that they can always be copied.
+ */
+export function rejectCircularInsertion(container: Value, value: Value, label: string, node: Node) {
+  if (contains(value, (item) => item === container))
+    throw new InterpreterRuntimeError(`${label} contains a circular value.`, node, "InvalidDataValue")
+}

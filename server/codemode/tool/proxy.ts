@@ -1,10 +1,10 @@
 // Handles a script's tool calls in the server: finds the tool, validates the input, counts the call, and copies the
 // result.
 
-import { Cause, Effect, Exit } from "effect"
+import { Cause, Effect, Exit, Schema } from "effect"
+import type { JsonRecord } from "#common/json.ts"
 import { copyIn } from "#server/codemode/boundary.ts"
 import { ToolError, ToolRuntimeError } from "#server/codemode/diagnostic.ts"
-import { decode } from "#server/codemode/tool/decode.ts"
 import { type SearchIndex, searchTool } from "#server/codemode/tool/search.ts"
 import { type DataSchema, isToolDefinition, namesOf, resolveTool, type ToolTree } from "#server/codemode/tool/tree.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -105,3 +105,32 @@ const accept = Effect.fnUntraced(function* (name: string, answer: unknown, outpu
   const decoded = output === undefined ? answer : yield* Effect.mapError(decode(output, answer), invalid)
   return yield* Effect.try({ try: () => copyIn(decoded, `Result from tool '${name}'`), catch: invalid })
 })
+
+/** Returns the decoded data, or fails with a description of the errors. */
+const decode = (schema: DataSchema, data: unknown): Effect.Effect<unknown, string> =>
+  Schema.isSchema(schema)
+    ? Effect.mapError(Schema.decodeUnknownEffect(schema)(data, { errors: "all" }), ({ message }) => message)
+    : Effect.flatMap(faultOf(schema), (find) => {
+        const fault = find(data)
+        return fault === undefined ? Effect.succeed(data) : Effect.fail(fault)
+      })
+
+type FindFault = (data: unknown) => string | undefined
+
+const compiled = new WeakMap<JsonRecord, FindFault>()
+
+const faultOf = (schema: JsonRecord) =>
+  Effect.gen(function* () {
+    const known = compiled.get(schema)
+    if (known) return known
+    const { AjvJsonSchemaValidator } = yield* Effect.promise(() => import("@modelcontextprotocol/sdk/validation/ajv"))
+    let find: FindFault = () => undefined
+    try {
+      const validate = new AjvJsonSchemaValidator().getValidator(schema)
+      find = (data) => validate(data).errorMessage
+    } catch {
+      // The library can't compile this schema, so only the tool's own server validates the data.
+    }
+    compiled.set(schema, find)
+    return find
+  })

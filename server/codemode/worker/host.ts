@@ -1,13 +1,59 @@
 // The entry point of a script's process. It starts the thread, and forwards messages between the thread and the server.
 
+import { setTimeout as sleep } from "node:timers/promises"
+import { Worker } from "node:worker_threads"
 import { normalizeError } from "#server/codemode/normalize.ts"
 import {
   type HostMessage,
+  MAX_HEAP_MB,
   memoryExceeded,
   type ServerMessage,
-  type StopMessage
+  shared,
+  type StopMessage,
+  type ThreadMessage
 } from "#server/codemode/worker/message.ts"
-import { Thread } from "#server/codemode/worker/thread.ts"
+
+/** In a build, the thread has its own bundle next to that of its process. */
+const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./codemode-thread.mjs"
+const MAX_END_MS = 1000
+
+/** The thread that runs the script. It may block, because nothing else runs in it. */
+class Thread {
+  readonly #numbers = new Int32Array(new SharedArrayBuffer(8))
+  readonly #worker = new Worker(new URL(ENTRY, import.meta.url), {
+    workerData: this.#numbers,
+    // Scripts can't read the environment or the arguments. They are empty in case one finds a way.
+    env: {},
+    argv: [],
+    execArgv: [],
+    resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB }
+  })
+
+  listen(onMessage: (message: ThreadMessage) => void, onEnd: (error?: NodeJS.ErrnoException) => void) {
+    this.#worker
+      .on("message", onMessage)
+      .on("error", onEnd)
+      .on("exit", () => onEnd())
+  }
+
+  send(message: ServerMessage) {
+    this.#worker.postMessage(message)
+    Atomics.add(this.#numbers, shared.SENT, 1)
+    Atomics.notify(this.#numbers, shared.SENT)
+  }
+
+  get loggedLines() {
+    return Atomics.load(this.#numbers, shared.LOGGED)
+  }
+
+  /**
+   * Ends the thread at any point. Messages that it has already sent are still received, unless it takes too long to
+   * end.
+   */
+  async end() {
+    await Promise.race([this.#worker.terminate(), sleep(MAX_END_MS)])
+  }
+}
 
 const thread = new Thread()
 const tell = (message: HostMessage) => void process.send!(message, () => undefined)

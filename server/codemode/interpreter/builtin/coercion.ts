@@ -7,6 +7,7 @@ import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { checkTextLength, joinTexts } from "#server/codemode/interpreter/size.ts"
 import {
   type CoercionFunction,
+  containsOpaqueReference,
   isSandboxValue,
   SandboxDate,
   SandboxMap,
@@ -91,4 +92,10 @@ export function invokeUriFunction({ name }: UriFunction, [value]: readonly Value
     const { message } = error as URIError
     throw new InterpreterRuntimeError(`${name} received malformed URI data: ${message}`, node).as("URIError")
   }
+}
+
+export function toPropertyKey(value: Value, node: Node) {
+  if (containsOpaqueReference(value))
+    throw new InterpreterRuntimeError("Property keys must be data values in CodeMode.", node, "InvalidDataValue")
+  return coerceToString(value)
 }

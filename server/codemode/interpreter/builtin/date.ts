@@ -1,7 +1,7 @@
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToNumber, coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import { SandboxDate, type Value } from "#server/codemode/interpreter/value.ts"
 
 export const constructDate = (args: Value[]) => new SandboxDate(timeOf(args))

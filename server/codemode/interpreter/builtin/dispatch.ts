@@ -1,8 +1,7 @@
 // Calls the built-in function that a script refers to.
 
 import type { Node } from "acorn"
-import { invokeArrayMethod } from "#server/codemode/interpreter/array/method.ts"
-import { invokeArrayStatic } from "#server/codemode/interpreter/array/static.ts"
+import { invokeArrayMethod, invokeArrayStatic } from "#server/codemode/interpreter/builtin/array.ts"
 import { invokeDateMethod, invokeDateStatic } from "#server/codemode/interpreter/builtin/date.ts"
 import { invokeJsonMethod } from "#server/codemode/interpreter/builtin/json.ts"
 import { invokeMapMethod, invokeSetMethod } from "#server/codemode/interpreter/builtin/map.ts"
@@ -13,13 +12,13 @@ import {
   numbers
 } from "#server/codemode/interpreter/builtin/number.ts"
 import { invokeObjectMethod } from "#server/codemode/interpreter/builtin/object.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { invokeRegExpMethod } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { invokeURLSearchParamsMethod } from "#server/codemode/interpreter/builtin/search-params.ts"
+import { invokeStringReplacer } from "#server/codemode/interpreter/builtin/string-replace.ts"
+import { invokeStringMethod } from "#server/codemode/interpreter/builtin/string.ts"
 import { invokeURLMethod, invokeURLStatic } from "#server/codemode/interpreter/builtin/url.ts"
 import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
-import { invokeStringMethod } from "#server/codemode/interpreter/text/method.ts"
-import { invokeStringReplacer } from "#server/codemode/interpreter/text/replacer.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import {
   type GlobalMethodReference,
   type IntrinsicReference,

@@ -1,9 +1,8 @@
 import type { Node } from "acorn"
 import { copyIn, copyOut } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { checkTextLength } from "#server/codemode/interpreter/size.ts"
-import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
+import { unavailable, unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
 import { CodeModeFunction, type Value } from "#server/codemode/interpreter/value.ts"
 
 export function invokeJsonMethod(name: string, args: Value[], node: Node): Value {

@@ -2,10 +2,10 @@
 
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { applyCollectionCallback } from "#server/codemode/interpreter/callback.ts"
 import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount } from "#server/codemode/interpreter/size.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import { SandboxMap, SandboxSet, type Value } from "#server/codemode/interpreter/value.ts"
 
 export function constructMap(from: Value, node: Node) {

@@ -3,7 +3,7 @@
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToString, parseInteger } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import type { Value } from "#server/codemode/interpreter/value.ts"
 
 const { max, min, abs, floor, ceil, round, trunc, sign, sqrt, cbrt, pow, hypot, log, log2, log10, exp } = Math

@@ -4,8 +4,8 @@ import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { checkKeyCount } from "#server/codemode/interpreter/size.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import {
   type DataObject,
   isDataObject,

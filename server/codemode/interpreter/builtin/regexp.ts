@@ -1,10 +1,9 @@
 import type { Node } from "acorn"
-import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { checkTextLength } from "#server/codemode/interpreter/size.ts"
-import { matchToValue } from "#server/codemode/interpreter/text/match.ts"
-import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
+import { newObject, SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
 
 /** Also used for literals: each evaluation creates a new object. */
 export function constructRegExp([source, flags]: Value[], node: Node) {
@@ -66,4 +65,17 @@ export function invokeRegExpMethod(receiver: SandboxRegExp, name: string, [text]
     default:
       throw unavailable(`RegExp method '${name}'`, node)
   }
+}
+
+/** Returns an array with the match and its captures. It has `index` and `groups` as in JavaScript. */
+export const matchToValue = (match: RegExpExecArray): Value[] =>
+  Object.assign(Array.from(match), {
+    index: match.index,
+    ...(match.groups && { groups: groupsToValue(match.groups) })
+  })
+
+export function groupsToValue(groups: Record<string, string | undefined>) {
+  const value = newObject()
+  for (const [name, capture] of Object.entries(groups)) if (!isBlockedMember(name)) value[name] = capture
+  return value
 }

@@ -2,10 +2,10 @@ import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToString, uriArgument } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { applyCollectionCallback } from "#server/codemode/interpreter/callback.ts"
 import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount } from "#server/codemode/interpreter/size.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import {
   isDataObject,
   isSandboxValue,

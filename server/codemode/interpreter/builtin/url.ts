@@ -1,7 +1,7 @@
 import type { Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { uriArgument } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import { SandboxURL, type Value } from "#server/codemode/interpreter/value.ts"
 
 /** All other properties are read-only, as in JavaScript. */

@@ -3,15 +3,20 @@
 import type { AssignmentExpression, MemberExpression, Node, Pattern, UpdateExpression } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
 import { coerceToNumber, uriArgument } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
 import { urlWritableProperties } from "#server/codemode/interpreter/builtin/url.ts"
-import { rejectCircularInsertion } from "#server/codemode/interpreter/circular.ts"
 import type { Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { evaluateMember, isMethod, type Member, readMember } from "#server/codemode/interpreter/expression/member.ts"
 import { applyBinaryOperator } from "#server/codemode/interpreter/expression/operator.ts"
 import { getIdentifierValue, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"
 import { checkKeyCount, maxItems } from "#server/codemode/interpreter/size.ts"
-import { isDataObject, isNullish, SandboxURL, type Value } from "#server/codemode/interpreter/value.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
+import {
+  isDataObject,
+  isNullish,
+  rejectCircularInsertion,
+  SandboxURL,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
 
 /** A variable or a member. */
 interface Target {

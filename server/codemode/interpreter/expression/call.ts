@@ -4,13 +4,13 @@ import type { CallExpression, Expression, SpreadElement } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { invokeCoercion, invokeUriFunction } from "#server/codemode/interpreter/builtin/coercion.ts"
+import { invokeConsole } from "#server/codemode/interpreter/builtin/console.ts"
 import { constructError } from "#server/codemode/interpreter/builtin/construct.ts"
 import { invokeGlobalMethod, invokeIntrinsic } from "#server/codemode/interpreter/builtin/dispatch.ts"
+import { invokePromiseMethod } from "#server/codemode/interpreter/builtin/promise.ts"
 import { appendSpread } from "#server/codemode/interpreter/callback.ts"
-import { invokeConsole } from "#server/codemode/interpreter/console/call.ts"
 import type { Evaluator, Machine } from "#server/codemode/interpreter/evaluator.ts"
 import { evaluateMember, readMember, shortCircuit } from "#server/codemode/interpreter/expression/member.ts"
-import { invokePromiseMethod } from "#server/codemode/interpreter/promise/method.ts"
 import {
   CodeModeFunction,
   CoercionFunction,

@@ -3,13 +3,12 @@
 import type { ArrayExpression, Literal, ObjectExpression, Property, SpreadElement, TemplateLiteral } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
-import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { coerceToString, toPropertyKey } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { constructRegExp } from "#server/codemode/interpreter/builtin/regexp.ts"
 import { appendSpread } from "#server/codemode/interpreter/callback.ts"
 import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
-import { toPropertyKey } from "#server/codemode/interpreter/key.ts"
 import { checkKeyCount, joinTexts } from "#server/codemode/interpreter/size.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import {
   type DataObject,
   isDataObject,

@@ -2,9 +2,9 @@
 
 import type { MemberExpression, Node } from "acorn"
 import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { toPropertyKey } from "#server/codemode/interpreter/builtin/coercion.ts"
 import type { Evaluator } from "#server/codemode/interpreter/evaluator.ts"
-import { toPropertyKey } from "#server/codemode/interpreter/key.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import {
   CoercionFunction,
   GlobalMethodReference,

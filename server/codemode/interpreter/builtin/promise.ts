@@ -3,14 +3,14 @@
 import type { Node } from "acorn"
 import { InterpreterRuntimeError, ProgramThrow } from "#server/codemode/diagnostic.ts"
 import { spreadItems } from "#server/codemode/interpreter/callback.ts"
-import { caughtErrorValue } from "#server/codemode/interpreter/caught.ts"
-import type { ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
+import type { ToolCalls } from "#server/codemode/interpreter/tool-calls.ts"
 import {
   newObject,
   type PromiseMethodReference,
   SandboxPromise,
   type Value
 } from "#server/codemode/interpreter/value.ts"
+import { caughtErrorValue } from "#server/codemode/normalize.ts"
 
 export function invokePromiseMethod(
   calls: ToolCalls,

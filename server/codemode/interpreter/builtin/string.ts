@@ -4,11 +4,10 @@ import type { Node } from "acorn"
 import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { coerceToNumber, coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
-import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { compilePattern, invalidPattern, matchToValue } from "#server/codemode/interpreter/builtin/regexp.ts"
+import { replaceWithTemplate } from "#server/codemode/interpreter/builtin/string-replace.ts"
 import { checkItemCount, checkTextLength, maxItems } from "#server/codemode/interpreter/size.ts"
-import { matchToValue } from "#server/codemode/interpreter/text/match.ts"
-import { toHostRegex } from "#server/codemode/interpreter/text/pattern.ts"
-import { replaceWithTemplate } from "#server/codemode/interpreter/text/replacer.ts"
+import { unavailable } from "#server/codemode/interpreter/unsupported.ts"
 import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
 
 type Kind = "text" | "number"
@@ -131,4 +130,21 @@ function matchAll(text: string, regex: RegExp, node: Node) {
     matches.push(matchToValue(match))
   }
   return matches
+}
+
+/** Converts an argument to a regular expression. `flags` apply only to a string. */
+function toHostRegex(pattern: Value, method: string, node: Node, flags = "") {
+  if (pattern instanceof SandboxRegExp) return pattern.regex
+  if (typeof pattern !== "string") {
+    const kind = pattern === null ? "null" : typeof pattern
+    throw new InterpreterRuntimeError(
+      `String.${method} expects a regular expression (a /pattern/flags literal or new RegExp(...)) or a string pattern, not ${kind}.`,
+      node
+    )
+  }
+  return compilePattern(pattern, flags, (reason) =>
+    new InterpreterRuntimeError(`String.${method} received the string ${invalidPattern(pattern, reason)}`, node).as(
+      "SyntaxError"
+    )
+  )
 }

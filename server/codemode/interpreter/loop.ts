@@ -1,11 +1,11 @@
 import type { DoWhileStatement, ForInStatement, ForOfStatement, ForStatement, WhileStatement } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { indexKeys } from "#server/codemode/interpreter/builtin/object.ts"
 import { spreadItems } from "#server/codemode/interpreter/callback.ts"
 import type { Completion, Machine } from "#server/codemode/interpreter/evaluator.ts"
-import { enumerableKeys } from "#server/codemode/interpreter/key.ts"
 import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
 import { inScope, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"
-import { Scope, type Value } from "#server/codemode/interpreter/value.ts"
+import { isDataObject, Scope, ToolReference, type Value } from "#server/codemode/interpreter/value.ts"
 
 export function evaluateWhile(machine: Machine, { test, body }: WhileStatement): Completion {
   while (machine.evaluateExpression(test)) {
@@ -99,4 +99,11 @@ function binder(machine: Machine, { left }: ForOfStatement | ForInStatement, loo
   const [declared, ...others] = left.declarations
   if (!declared || others.length > 0) throw new InterpreterRuntimeError(`${loop} supports one declared binding.`, left)
   return (item: Value) => declarePattern(machine, declared.id, item, left.kind !== "const", left)
+}
+
+/** Returns undefined if the value has no keys. */
+function enumerableKeys({ outside }: Machine, value: Value) {
+  if (value instanceof ToolReference) return outside.toolKeys(value.path)
+  if (Array.isArray(value)) return indexKeys(value)
+  return isDataObject(value) ? Object.keys(value) : undefined
 }

@@ -1,19 +1,28 @@
-import type { BlockStatement, Statement, VariableDeclaration } from "acorn"
-import { ProgramThrow } from "#server/codemode/diagnostic.ts"
+import type {
+  BlockStatement,
+  CatchClause,
+  Expression,
+  Node,
+  Statement,
+  SwitchStatement,
+  TryStatement,
+  VariableDeclaration
+} from "acorn"
+import { InterpreterRuntimeError, ProgramThrow } from "#server/codemode/diagnostic.ts"
 import { type Completion, type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
 import { createFunction } from "#server/codemode/interpreter/function.ts"
-import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
-import { declare, inScope } from "#server/codemode/interpreter/scope.ts"
 import {
   evaluateDoWhile,
   evaluateFor,
   evaluateForIn,
   evaluateForOf,
   evaluateWhile
-} from "#server/codemode/interpreter/statement/loop.ts"
-import { evaluateSwitch } from "#server/codemode/interpreter/statement/switch.ts"
-import { evaluateTry } from "#server/codemode/interpreter/statement/try.ts"
+} from "#server/codemode/interpreter/loop.ts"
+import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
+import { declare, inScope } from "#server/codemode/interpreter/scope.ts"
 import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
+import { containsOpaqueReference } from "#server/codemode/interpreter/value.ts"
+import { caughtErrorValue } from "#server/codemode/normalize.ts"
 
 export function evaluateStatement(machine: Machine, node: Statement): Completion {
   switch (node.type) {
@@ -82,3 +91,58 @@ function declareVariables(machine: Machine, { declarations, kind }: VariableDecl
     declarePattern(machine, node.id, value, kind !== "const", node)
   }
 }
+
+const evaluateSwitch = (machine: Machine, node: SwitchStatement): Completion =>
+  inScope(machine, () => {
+    const { cases } = node
+    const discriminant = dataOf(machine, node.discriminant, "Switch discriminants", node)
+    const matching = cases.findIndex(
+      ({ test }) => test && dataOf(machine, test, "Switch case values", test) === discriminant
+    )
+    const start = matching === -1 ? cases.findIndex(({ test }) => !test) : matching
+    if (start === -1) return "none"
+
+    for (const statement of cases.slice(start).flatMap(({ consequent }) => consequent)) {
+      const completion = machine.evaluateStatement(statement)
+      if (completion !== "none") return completion === "break" ? "none" : completion
+    }
+    return "none"
+  })
+
+function dataOf(machine: Machine, expression: Expression, what: string, node: Node) {
+  const value = machine.evaluateExpression(expression)
+  if (!containsOpaqueReference(value)) return value
+  throw new InterpreterRuntimeError(`${what} must be data values in CodeMode.`, node, "InvalidDataValue")
+}
+
+/** If a script is stopped from outside, its thread ends, and no catch or finally clause runs. */
+function evaluateTry(machine: Machine, { block, handler, finalizer }: TryStatement): Completion {
+  const end = attempt(() => {
+    try {
+      return machine.evaluateStatement(block)
+    } catch (failure) {
+      if (!handler) throw failure
+      return evaluateCatch(machine, handler, failure)
+    }
+  })
+  const last = finalizer ? machine.evaluateStatement(finalizer) : "none"
+  return last === "none" ? end() : last
+}
+
+/** Returns a function that returns the result, or throws the error. */
+function attempt<Result>(work: () => Result) {
+  try {
+    const result = work()
+    return () => result
+  } catch (failure) {
+    return () => {
+      throw failure
+    }
+  }
+}
+
+const evaluateCatch = (machine: Machine, { param, body }: CatchClause, failure: unknown) =>
+  inScope(machine, () => {
+    if (param) declarePattern(machine, param, caughtErrorValue(failure), true, param)
+    return machine.evaluateStatement(body)
+  })

@@ -1,8 +1,8 @@
 // The product's own calls whose effect is known, and which need nobody's judgement.
 
 import { isUUID } from "#common/json.ts"
-import { nativeEffectOf } from "#common/latex/native/operations.ts"
-import { latexOperationsSchema } from "#common/latex/native/schema.ts"
+import { nativeEffectOf } from "#common/latex/native-operations.ts"
+import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { imageRequested, speaksOfExistingImage } from "#desktop/approval/product/instruction.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"

@@ -1,7 +1,7 @@
 // Reading a call of a product tool. A model has written its input and a service its output: neither has a sure shape.
 
 import { isRecord, type JsonRecord, listOf, parseJson } from "#common/json.ts"
-import { type NativeEffect, nativeEffectOf } from "#common/latex/native/operations.ts"
+import { type NativeEffect, nativeEffectOf } from "#common/latex/native-operations.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
 
 export const recordsOf = (value: unknown) => listOf(value).filter(isRecord)

@@ -2,7 +2,7 @@
 
 import type { TextRange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReview, onlyOccurrence } from "#common/latex/locate.ts"
-import type { NativeArguments } from "#common/latex/native/schema.ts"
+import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { placeOf } from "#common/latex/place.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { kindOf } from "#desktop/local/latex/files/kind.ts"

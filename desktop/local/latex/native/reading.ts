@@ -2,7 +2,7 @@
 
 import type { TextRange } from "#common/latex/change.ts"
 import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
-import type { NativeArguments } from "#common/latex/native/schema.ts"
+import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { codePointCount, stepped } from "#common/latex/place.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"

@@ -1,8 +1,8 @@
 // Runs a request of the agent, which contains read operations, a batch of proposals, or a withdrawal.
 
 import { createHash } from "node:crypto"
-import type { NativeOperationName } from "#common/latex/native/operations.ts"
-import type { NativeArguments, NativeOperation } from "#common/latex/native/schema.ts"
+import type { NativeOperationName } from "#common/latex/native-operations.ts"
+import type { NativeArguments, NativeOperation } from "#common/latex/native-schema.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { pathClaims } from "#desktop/local/latex/files/paths.ts"
 import { PROPOSING, type ProposingName } from "#desktop/local/latex/native/proposing.ts"

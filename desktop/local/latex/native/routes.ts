@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
-import { latexOperationsSchema } from "#common/latex/native/schema.ts"
+import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"

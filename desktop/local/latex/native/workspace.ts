@@ -2,8 +2,8 @@
 
 import { randomBytes } from "node:crypto"
 import type { ReviewPlace } from "#common/latex/locate.ts"
-import type { NativeOperationName } from "#common/latex/native/operations.ts"
-import type { NativeArguments } from "#common/latex/native/schema.ts"
+import type { NativeOperationName } from "#common/latex/native-operations.ts"
+import type { NativeArguments } from "#common/latex/native-schema.ts"
 import type { LatexJobStatus, LatexLogError, PdfBox, SourcePoint } from "#common/latex/records.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { ProjectFile } from "#desktop/local/latex/files/files.ts"

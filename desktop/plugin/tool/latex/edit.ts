@@ -2,8 +2,8 @@
 
 import * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
-import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native/operations.ts"
-import { latexOperationsSchema, type NativeOperation } from "#common/latex/native/schema.ts"
+import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native-operations.ts"
+import { latexOperationsSchema, type NativeOperation } from "#common/latex/native-schema.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
 import { noteChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"

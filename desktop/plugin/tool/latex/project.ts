@@ -2,8 +2,8 @@
 
 import * as z from "zod/mini"
 import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
-import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native/operations.ts"
-import { NATIVE_ARGUMENTS } from "#common/latex/native/schema.ts"
+import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native-operations.ts"
+import { NATIVE_ARGUMENTS } from "#common/latex/native-schema.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"

@@ -3,7 +3,7 @@
 import { diffArrays } from "diff"
 import type { JsonRecord } from "#common/json.ts"
 import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
-import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native/schema.ts"
+import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native-schema.ts"
 import { codePointCount, stepped } from "#common/latex/place.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"

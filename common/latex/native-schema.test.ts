@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { latexOperationsSchema } from "#common/latex/native/schema.ts"
+import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 
 const step = (operation: string, given: object = {}) => ({ operation, arguments: given })
 const read = (given: object) => step("read_latex_file", given)

@@ -2,7 +2,7 @@
 // only types from here.
 
 import * as z from "zod/mini"
-import { LATEX_NATIVE_OPERATIONS, type NativeOperationName } from "#common/latex/native/operations.ts"
+import { LATEX_NATIVE_OPERATIONS, type NativeOperationName } from "#common/latex/native-operations.ts"
 
 /** The maximum number of operations in one request. */
 export const MAX_OPERATIONS = 20

@@ -16,31 +16,31 @@ interface Case extends AccountRules {
 }
 
 test.each<[string, Case, string, boolean]>([
-  ["all is well", {}, "ok", true],
+  ["everything works", {}, "ok", true],
   ["nobody is signed in", { ensure: async () => null }, "login", false],
   ["the sign-in is not confirmed", { ensure: offline }, "login", false],
-  ["the caller wants to know why not", { ensure: offline, unconfirmed: clientErrorCode }, "network", false],
-  ["the disk has no room for the check of the sign-in", { ensure: diskFull }, "disk-full", false],
-  ["a switch takes long", { ensure: never }, "timeout", false],
-  ["it needs no sync", { ensure: never, withoutSync: true }, "ok", true],
-  ["the page shows another user", { expected: { userID: "B" } }, "account-changed", false],
-  ["the page shows another backend", { expected: { userID: "A", backend: "x" } }, "account-changed", false],
+  ["the caller asks for the real error code", { ensure: offline, unconfirmed: clientErrorCode }, "network", false],
+  ["the disk is full while the sign-in is confirmed", { ensure: diskFull }, "disk-full", false],
+  ["an account switch takes too long", { ensure: never }, "timeout", false],
+  ["no sync is required", { ensure: never, withoutSync: true }, "ok", true],
+  ["the page expects another user", { expected: { userID: "B" } }, "account-changed", false],
+  ["the page expects another backend", { expected: { userID: "A", backend: "x" } }, "account-changed", false],
   ["the account changes meanwhile", { work: async (switchAccount) => switchAccount() }, "account-changed", true],
   ["the call fails", { work: offline }, "network", true],
   [
-    "there is no room",
+    "the service has no space left",
     { work: () => Promise.reject(new QuorvelError("service", "", { status: 507 })) },
     "disk-full",
     true
   ],
   [
-    "the thing is gone",
+    "the resource doesn't exist",
     { work: () => Promise.reject(new QuorvelError("service", "", { status: 404 })) },
     "missing",
     true
   ],
   [
-    "it is not offered",
+    "the service doesn't support it",
     { work: () => Promise.reject(new QuorvelError("service", "", { status: 501 })) },
     "unavailable",
     true

@@ -1,4 +1,4 @@
-// The frame around every operation that runs in the name of the signed-in account.
+// Runs operations for the signed-in account, and converts their errors to codes for the pages.
 
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopFailure, DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
@@ -15,13 +15,13 @@ export interface SignedIn {
 }
 
 export interface AccountRules {
-  /** Whom the caller believes to be signed in. */
+  /** The account that the caller expects. */
   expected?: { userID: string; backend?: string }
-  /** Goes by the account that the last sync has found, if there is one. */
+  /** Uses the account of the last sync, if there is one, instead of confirming the sign-in. */
   withoutSync?: boolean
-  /** For a sign-in that can't be confirmed. By default "login", or "timeout". */
+  /** The error code if the sign-in can't be confirmed. By default "login" or "timeout". */
   unconfirmed?: (error: unknown) => DesktopFailureCode
-  /** For a failure of the work. By default `clientErrorCode`. */
+  /** The error code if the operation fails. By default `clientErrorCode`. */
   failed?: (error: unknown) => DesktopFailureCode
 }
 
@@ -33,7 +33,7 @@ const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
 ])
 const FULL = new Set<unknown>(["ENOSPC", "EDQUOT"])
 
-/** Never rejects. What the work has found is dropped when the account has changed meanwhile. */
+/** Never rejects. Returns an error instead of the result if the account has changed meanwhile. */
 export async function asAccount<Value>(
   runtime: SignedIn,
   work: (account: DesktopAccount) => Promise<Value>,
@@ -44,7 +44,7 @@ export async function asAccount<Value>(
   try {
     account = (withoutSync && adoption.current()) || (await confirmAccount(runtime))
   } catch (error) {
-    // It needs a file of its own, and without room for that she is still signed in.
+    // Confirming writes a file. If the disk is full, the user is still signed in, so the code must not be "login".
     const code = clientErrorCode(error)
     return failure(code === "disk-full" ? code : unconfirmed(error), error)
   }
@@ -56,7 +56,9 @@ export async function asAccount<Value>(
   return adoption.generation() === generation ? result : failure("account-changed")
 }
 
-/** A sync may be switching accounts, which can take most of a minute. A click does not wait that long. */
+/**
+ * Waits for the sync, with a time limit: switching accounts can take most of a minute, which is too long for a click.
+ */
 export async function confirmAccount({ sync }: Pick<SignedIn, "sync">) {
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(new QuorvelError("timeout", "连接超时")), CONFIRMATION_LIMIT_MS)
@@ -79,7 +81,7 @@ export function clientErrorCode(error: unknown): DesktopFailureCode {
   return CODES_BY_STATUS.get(error.status) ?? error.code
 }
 
-/** Only the code reaches the page, so the reason goes to the log. */
+/** Creates an error result, and logs the error, because the page gets only the code. */
 export function failure(code: DesktopFailureCode, error?: unknown): DesktopFailure {
   if (error) write("network", "operation failed", { code, error }, "warn")
   return { ok: false, code }

@@ -1,4 +1,4 @@
-// Which operation answers which member of `api.quorvel`.
+// The handlers for all requests of `api.quorvel`.
 
 import { app, type BrowserWindow, dialog } from "electron"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
@@ -8,15 +8,15 @@ import { login, logout, signedInAccount } from "#desktop/workbench/operations/ac
 import { billingHistory, sessionBilling, usage } from "#desktop/workbench/operations/billing.ts"
 import { checkConnection, modelPrices } from "#desktop/workbench/operations/connection.ts"
 import { createDesktopDocumentImport } from "#desktop/workbench/operations/import.ts"
-import { reviewOperations } from "#desktop/workbench/review/operations.ts"
+import { reviewOperations } from "#desktop/workbench/operations/review.ts"
+import { taskOperations } from "#desktop/workbench/operations/tasks.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 import { workspaceTabs } from "#desktop/workbench/tabs/host.ts"
-import { taskOperations } from "#desktop/workbench/tasks/operations.ts"
 import { viewOperations } from "#desktop/workbench/view/operations.ts"
 import { writingOperations } from "#desktop/workbench/writing/operations.ts"
 import { createWritingViews } from "#desktop/workbench/writing/view.ts"
 
-/** The windows open without waiting for the runtime, whose settings may come from a slow login shell. */
+/** Takes a promise, because windows must open before the runtime is ready: it may wait for a slow login shell. */
 export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
   const serve =
     <Values extends unknown[], Answer>(operation: (runtime: DesktopRuntime, ...values: Values) => Promise<Answer>) =>

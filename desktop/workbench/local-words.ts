@@ -2,12 +2,12 @@ import type { NativeTextKey } from "#common/native/bundle.ts"
 import chinese from "#common/native/zh.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 
-/** What each text of `say` looks like with its values. */
+/** Patterns that match the messages of `say`, with their values. */
 const SPOKEN = Object.entries(chinese)
   .filter(([key]) => key.startsWith("desktop.local."))
   .map(([key, text]) => [key as NativeTextKey, patternOf(text)] as const)
 
-/** Says in the user's language what `say` has said in Chinese. The words of a cloud stay as they are. */
+/** Translates a message of the local services to the user's language. Returns all other texts unchanged. */
 export function translateLocal(said: string) {
   for (const [key, pattern] of SPOKEN) {
     const match = pattern.exec(said)

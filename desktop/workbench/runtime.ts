@@ -1,4 +1,4 @@
-// What the product's operations work with: the cloud client, the products' partition and the sign-in.
+// Creates what the operations need: the cloud client, the session of the web products, and the sign-in.
 
 import { app, type BrowserWindow, net, powerMonitor, session } from "electron"
 import type { AccountScope, DesktopAccount } from "#common/bridge/account.ts"
@@ -6,17 +6,16 @@ import { type Environment, productSettings } from "#common/product.ts"
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
 import { askBeforeDownloadsReplace } from "#desktop/shell/files/save.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { registerDesktopActivity } from "#desktop/workbench/activity/foreground.ts"
-import { createAccountPages } from "#desktop/workbench/pages.ts"
 import { type AccountSwitch, createAccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
 import { createSharedCookies, type SharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
 import { createSignInService } from "#desktop/workbench/sign-in/service.ts"
 import type { SharedSession } from "#desktop/workbench/sign-in/session.ts"
-import { createSignInSync } from "#desktop/workbench/sign-in/sync.ts"
-import { watchSignIn } from "#desktop/workbench/sign-in/watch.ts"
+import { createSignInSync, watchSignIn } from "#desktop/workbench/sign-in/sync.ts"
 import { createDesktopTransport } from "#desktop/workbench/transport.ts"
 
 export type DesktopRuntime = ReturnType<typeof createDesktopRuntime>
@@ -24,21 +23,21 @@ export type DesktopRuntime = ReturnType<typeof createDesktopRuntime>
 interface RuntimeInput {
   accounts: AccountSwitch & { keepUnsaved(title: string, text: string): void }
   windows: () => BrowserWindow[]
-  /** Absent with a cloud. */
+  /** Undefined if a cloud is used. */
   local: { signIn(): Promise<SharedSession> } | undefined
 }
 
 const COOKIE_NAMES = { production: "supabase.auth.token", test: "supabase.test_auth.token" }
 const CLOSE_WAIT_MS = 3000
 
-/** The app must be ready, and the environment complete. */
+/** Must be called after the app is ready and all environment variables are set. */
 export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput) {
   const environment: Environment = process.env["RZ_DESKTOP_ENV"] === "production" ? "production" : "test"
   if (environment === "production" && !process.env["RZ_BACKEND_URL"]) throw new Error("RZ_BACKEND_URL is required")
   const products = productSettings(process.env)
   const client = createClient()
   const service = createSignInService({ ...client.config, send: client.send })
-  // A partition of their own keeps the local services' tokens from a cloud, and a cloud's from them.
+  // The local services have their own partition, so that tokens are never sent to the wrong service.
   const partition = openPartition(local ? "local" : environment)
   const cookieName = process.env["RZ_AUTH_COOKIE_NAME"] || COOKIE_NAMES[environment]
   const cookies = createSharedCookies(partition.cookies, { ...products, cookieName })
@@ -63,7 +62,7 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
 
   const watch = watchSignIn({ sync, isBusy: () => isBusy })
   const onCookie = (_: unknown, { name }: Electron.Cookie) => cookies.holdsSession(name) && watch.cookiesChanged()
-  // The local services have no pages that could change a cookie.
+  // With the local services, there are no web pages that could change the cookies.
   if (!local) partition.cookies.on("changed", onCookie)
   powerMonitor.on("resume", watch.check)
   app.once("before-quit", () => {
@@ -83,7 +82,7 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
         return apply()
       })
     } finally {
-      // Also a switch that has failed early has started the server again.
+      // The server was restarted even if the switch failed early, so pages need its new password.
       if (!hasExpired) pages.expire()
       if (!isBusy) pages.reloadStale()
     }
@@ -104,13 +103,13 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
     cookies,
     adoption,
     sync,
-    /** Whatever shows a page of the account adds the step that saves and closes it. One that fails stops the switch. */
+    /** Steps that save and close web pages of the account before a switch. If one fails, the switch is cancelled. */
     beforeSwitch,
-    /** While the user signs in or out. */
+    /** Whether the user is signing in or out. */
     isBusy: () => isBusy,
-    /** The window's page is another account's, and about to be loaded again. */
+    /** Whether the window's page belongs to another account and will be reloaded. */
     isStale: pages.isStale,
-    /** Nothing in the background looks at the sign-in meanwhile, and the page gets its answer before it is loaded again. */
+    /** Pauses background checks of the sign-in. Pages are reloaded afterwards, when the caller has got its response. */
     async whileBusy<Value>(work: () => Promise<Value>) {
       isBusy = true
       try {
@@ -120,7 +119,7 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
         setImmediate(pages.reloadStale)
       }
     },
-    /** A refresh that is under way has spent its token, so it is given time to store the new one. */
+    /** Waits for a running refresh, which has to store its new token because the old one is no longer valid. */
     close: () => within(CLOSE_WAIT_MS, sync.settled())
   }
 }
@@ -133,7 +132,10 @@ function createClient() {
   return new QuorvelClient({ ...settings(), fetch: withLocalServices(transport) })
 }
 
-/** Locally no product can sign her out, so cookies that are missing were lost, as with a new browser profile. */
+/**
+ * With the local services, only the desktop can sign out. So missing cookies were lost, for example with a browser
+ * profile.
+ */
 async function restoreCookies(cookies: SharedCookies, client: QuorvelClient) {
   const saved = await client.load().catch(() => undefined)
   if (saved && !(await cookies.read()))
@@ -146,4 +148,39 @@ function openPartition(name: string) {
   partition.setPermissionCheckHandler(() => false)
   askBeforeDownloadsReplace(partition)
   return partition
+}
+
+/** Reloads the app's pages after an account switch, because they need the new storage token and server password. */
+function createAccountPages(windows: () => BrowserWindow[]) {
+  const stale = new Set<BrowserWindow>()
+
+  return {
+    /**
+     * Marks all pages as outdated. A page that reloads by itself, because its token was refused, is not reloaded again.
+     */
+    expire() {
+      for (const window of windows()) {
+        if (stale.has(window)) continue
+        stale.add(window)
+        const onNavigation = ({ isMainFrame, isSameDocument }: { isMainFrame: boolean; isSameDocument: boolean }) => {
+          if (!isMainFrame || isSameDocument) return
+          stale.delete(window)
+          window.webContents.off("did-start-navigation", onNavigation)
+        }
+        window.webContents.on("did-start-navigation", onNavigation)
+      }
+    },
+
+    isStale: (window: BrowserWindow) => stale.has(window),
+
+    reloadStale() {
+      for (const window of stale) if (!window.isDestroyed()) window.webContents.reload()
+      stale.clear()
+    },
+
+    /** Sends the account to all pages, except outdated ones, which still show the data of the last account. */
+    broadcast(account: DesktopAccount | null) {
+      for (const window of windows()) if (!stale.has(window)) push(window, "quorvel.subscribeAccount", account)
+    }
+  }
 }

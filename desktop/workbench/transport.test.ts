@@ -7,7 +7,7 @@ test.each([
   ["https://b.test/a", { HTTP_PROXY: "http://p:1" }, "node"],
   ["http://b.test/a", { https_proxy: "http://p:1" }, "system"],
   ["https://b.test/a", { https_proxy: "socks5://p:1", http_proxy: "http://p:1" }, "system"]
-])("%s with %j goes through %s, and never with the browser's cookies", async (url, variables, transport) => {
+])("%s with the variables %j is fetched by %s, without cookies", async (url, variables, transport) => {
   const events: TransportEvent[] = []
   const send = createDesktopTransport({
     variables,

@@ -1,5 +1,5 @@
-// Every cloud call of the main process: through the browser's network stack, which knows the system's proxy and
-// certificates, unless the call stays on this computer or the user has named a proxy.
+// The `fetch` for cloud requests of the main process. It uses Chromium's network stack, which supports the system's
+// proxy and certificates. Requests to this computer, or with a proxy from environment variables, use Node's `fetch`.
 
 import { isRecord } from "#common/json.ts"
 import { isLoopback } from "#common/loopback.ts"
@@ -8,11 +8,11 @@ type Variables = Readonly<Record<string, string | undefined>>
 type Fetch = typeof fetch
 
 export interface TransportEvent {
-  /** Without what gives a right of access: the query may hold a signature, and an invitation is a segment. */
+  /** Without secrets: the query, which can have a signature, and the tokens of invitations. */
   path: string
   transport: "system" | "node"
   duration: number
-  /** "ok" whenever an answer has arrived, whatever its status. */
+  /** "ok" means that there was a response, with any status. */
   result: "ok" | "timeout" | "cancelled" | "network"
 }
 

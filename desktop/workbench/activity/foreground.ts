@@ -1,22 +1,22 @@
-// Tells the backend once a day that the user has worked in a main window.
+// Reports to the backend, once a day, that the user has used a main window.
 
 import { app, BrowserWindow, type View, type WebContents, webContents, WebContentsView } from "electron"
 import { isRecord } from "#common/json.ts"
 import { createDesktopActivityRecorder } from "#desktop/workbench/activity/recorder.ts"
 
 interface ActivityInput {
-  /** Of the adopted account. */
+  /** The id of the signed-in user. */
   userID: () => string | undefined
-  /** A POST to the backend that fails when this user is no longer the saved one. */
+  /** Sends a POST request to the backend. Fails if another user has signed in. */
   post: (path: string, body: object, userID: string) => Promise<unknown>
   isMainWindow: (window: BrowserWindow) => boolean
 }
 
 const RETRY_TICK_MS = 15_000
-/** A pointer that only passes over the window is no use of it. */
+/** Input events that count as use. Mouse moves don't. */
 const activityInputs = new Set(["keyDown", "rawKeyDown", "mouseDown", "mouseWheel", "touchStart", "gestureTap"])
 
-/** Answers the operation that records activity of the focused window. */
+/** Starts recording. Returns a function that records activity in the focused window. */
 export function registerDesktopActivity({ userID, post, isMainWindow }: ActivityInput) {
   const recorder = createDesktopActivityRecorder(async (user, observedAt) => {
     const answer = await post("/desktop/activity", { observed_at: new Date(observedAt).toISOString() }, user)

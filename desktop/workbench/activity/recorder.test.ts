@@ -14,7 +14,7 @@ function open(answer: Report = async (_, observedAt) => shanghaiDate(observedAt)
   return { ...createDesktopActivityRecorder(report), reports: report.mock.calls }
 }
 
-test("each account's day in Shanghai is reported once, and nothing while signed out", async () => {
+test("each day (in Shanghai) is reported once per account, and nothing while signed out", async () => {
   const { observe, retry, reports } = open()
   for (const user of [undefined, "甲", "甲", "乙", "甲"]) await observe(user, MORNING)
   for (const now of [MIDNIGHT - 1, MIDNIGHT, MIDNIGHT + 1]) await observe("甲", now)
@@ -27,22 +27,25 @@ test("each account's day in Shanghai is reported once, and nothing while signed 
 })
 
 test.each<[string, Report]>([
-  ["counts another day", async () => "2026-02-28"],
+  ["confirms another day", async () => "2026-02-28"],
   ["fails", () => Promise.reject(new Error("offline"))]
-])("while the backend %s, the pauses double up to half an hour, until the day is too old", async (_, answer) => {
-  const { observe, retry, reports } = open(answer)
-  const seconds = [0]
-  await observe("甲", MORNING)
-  for (let passed = 0; passed < MAX_ACTIVITY_AGE_MS * 1.5; passed += 15_000) {
-    await retry("甲", MORNING + passed)
-    if (reports.length > seconds.length) seconds.push(passed / 1000)
+])(
+  "if the backend %s, reports are retried with pauses of up to half an hour, until the day is too old",
+  async (_, answer) => {
+    const { observe, retry, reports } = open(answer)
+    const seconds = [0]
+    await observe("甲", MORNING)
+    for (let passed = 0; passed < MAX_ACTIVITY_AGE_MS * 1.5; passed += 15_000) {
+      await retry("甲", MORNING + passed)
+      if (reports.length > seconds.length) seconds.push(passed / 1000)
+    }
+    const pauses = seconds.slice(1, 9).map((second, index) => second - seconds[index]!)
+    expect(pauses).toEqual([30, 60, 120, 240, 480, 960, 1800, 1800])
+    expect(seconds.at(-1)).toBeLessThanOrEqual(MAX_ACTIVITY_AGE_MS / 1000)
   }
-  const pauses = seconds.slice(1, 9).map((second, index) => second - seconds[index]!)
-  expect(pauses).toEqual([30, 60, 120, 240, 480, 960, 1800, 1800])
-  expect(seconds.at(-1)).toBeLessThanOrEqual(MAX_ACTIVITY_AGE_MS / 1000)
-})
+)
 
-test("a report under way is not doubled, and its day is not put down to the next account", async () => {
+test("a pending report is not sent twice, and doesn't count for the next account", async () => {
   const answer = Promise.withResolvers<string>()
   const { observe, retry, reports } = open(() => answer.promise)
   const first = observe("甲", MORNING)

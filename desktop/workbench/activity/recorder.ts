@@ -1,9 +1,9 @@
-// Which days of use are still to be reported, and when each is tried again.
+// Keeps track of the days that have to be reported, and of their retries.
 
 import { shanghaiDate } from "#common/shanghai-date.ts"
 import { write } from "#desktop/shell/log/log.ts"
 
-/** Answers the day that the backend has counted. */
+/** Sends a report, and resolves with the date that the backend has recorded. */
 export type Report = (userID: string, observedAt: number) => Promise<unknown>
 
 interface Activity {
@@ -18,9 +18,9 @@ const MAX_RETRY_MS = 30 * 60_000
 export const MAX_ACTIVITY_AGE_MS = 2 * 24 * 60 * 60_000
 
 export function createDesktopActivityRecorder(report: Report) {
-  /** By day, the users for whom the backend has confirmed it. */
+  /** The users whose activity is confirmed, by date. */
   const reported = new Map<string, Set<string>>()
-  /** By day, of the current account only. */
+  /** The unconfirmed activity of the current account, by date. */
   const pending = new Map<string, Activity>()
   let currentUserID: string | undefined
 

@@ -1,4 +1,4 @@
-// What smart approval is shown of the page on which the agent is about to act. What the user has typed stays there.
+// Describes the page and the target of an action for smart approval, without the values that the user has typed.
 
 import type { Injected } from "#desktop/workbench/injected/contract.ts"
 import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
@@ -51,7 +51,7 @@ const isShown = (element: Element) =>
 
 function describe(element: Element, known: string, fields: Element[]): SurfaceTarget {
   const text = shownText(element)
-  // A click on a button within a link opens its address.
+  // A click on an element within a link follows the link.
   const link = withAncestors(element).find((outer) => isElement(outer) && tagOf(outer) === "a")
   const label = attribute(element, "aria-label") || attribute(element, "placeholder") || text || known
   const isSearch =
@@ -75,7 +75,7 @@ function fieldsAround(element: Element) {
   return [...elements].filter((field) => /^(input|textarea|select)$/.test(tagOf(field)))
 }
 
-/** Tells whether a value has changed, and nothing of the value. */
+/** Returns a hash, which shows whether the value has changed without revealing it. */
 function digestOf(field: Element) {
   if (/^(password|file)$/.test(typeOf(field))) return SENSITIVE
   let digest = 2166136261

@@ -1,6 +1,6 @@
-// What the main process runs inside the pages of the web products and of the research browser. Each other file of this
-// folder is one such script: its default export is called with values that went through JSON. What several of them share
-// lies in subfolders. A script must bear being run again in the same document.
+// The types of the scripts that the main process runs inside the pages of the web products and the research browser.
+// Each other file in this folder is such a script. Its default export is called with JSON values, possibly several
+// times in the same document. Shared code is in the subfolders.
 
 import type { VerificationReading } from "#common/bridge/browser.ts"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
@@ -15,33 +15,33 @@ import type {
 } from "#desktop/workbench/injected/research/contract.ts"
 
 export interface InjectedScripts {
-  /** Whether a knowledge page is fit to be shown. It is also tidied for that. */
+  /** Prepares a knowledge page, and returns whether it can be shown. */
   "knowledge-ready": (source: KnowledgeSource) => boolean
-  /** Has the exhibition end itself when the user closes it. */
+  /** Makes the close button of the exhibition leave the page. */
   "knowledge-close": () => void
-  /** Says on a roundtable's page where the questions belong. */
+  /** Adds a notice to a roundtable's page: further questions belong into the conversation with the agent. */
   "roundtable-notice": () => void
-  /** Draws a roundtable that the agent runs, and takes the drawing away when it has ended. */
+  /** Shows a roundtable that the agent is running, and removes it when the roundtable has ended. */
   "scholar-preview": (preview: ScholarPreview) => void
 
-  /** In the page's own world, since it asks the page's collaboration: has it bring a document up to date. */
+  /** Updates a document. Runs in the page's main world, because it uses the page's collaboration code. */
   "writing-refresh": (documentID: string, onlyCanvas: boolean) => WritingRefresh
   "writing-sidebar": (labels: SidebarLabels) => void
-  /** In the page's own world, whose theme code listens. */
+  /** Sets the colours. Runs in the page's main world, where the product's theme code listens. */
   "writing-theme": (mode: ColorMode) => void
 
-  /** What a page of the research browser says. Nothing when the element has gone with which to begin. */
+  /** Reads a page of the research browser. Returns undefined if the element to begin with no longer exists. */
   "research-read": (asked: ReadingAsked) => (PageReading & { hints: AcademicHints }) | undefined
-  /** Ends when the page has stopped changing, or goes on doing so. */
+  /** Waits until the page has stopped changing, up to a time limit. */
   "research-quiet": () => Promise<void>
   "research-detail": (ref: string) => object | undefined
-  /** Brings an element into view, and tells where the mouse can reach it. */
+  /** Scrolls to an element, and returns a point where it can be clicked. */
   "research-point": (ref: string) => { x: number; y: number } | Fault
   "research-fill": (ref: string, text: string) => Filled | Fault
   "research-select": (ref: string, option: string) => Filled | Fault
   "research-scroll": (direction: Direction, ref?: string) => { moved: boolean; percent?: number } | Fault
   "research-verification": () => VerificationReading
-  /** Nothing when the element has gone or can't be seen. */
+  /** Returns undefined if the element doesn't exist or is not visible. */
   "approval-surface": (ref?: string) => ApprovalSurface | undefined
 }
 
@@ -51,10 +51,10 @@ export type StyleSheet = "expo" | "manager" | "review" | "scholar" | "writing" |
 export type Injected<Name extends keyof InjectedScripts> = InjectedScripts[Name]
 export type KnowledgeSource = "expo" | "journal"
 export type ColorMode = "light" | "dark"
-/** "inactive" when the page shows another document, and "legacy" when only a reload brings this one up to date. */
+/** "inactive" if the page shows another document, and "legacy" if only a reload can update this one. */
 export type WritingRefresh = "inactive" | "canvas" | "legacy" | "collaborative"
 
-/** A roundtable as its tool reports it, cut to what a page can show. */
+/** The state of a roundtable, with texts and lists limited to what a page can show. */
 export interface ScholarPreview {
   conversation_id: string
   run_id?: string

@@ -1,6 +1,6 @@
 import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
-/** The drawer's own button would leave the user on the page of requests. */
+/** Navigates to "/" when the drawer is closed, which closes the view. Otherwise the page of requests would appear. */
 const endWhenClosed: Injected<"knowledge-close"> = () => {
   const { dataset } = document.documentElement
   if (dataset["quorvelClose"]) return

@@ -11,7 +11,7 @@ function prepareJournal() {
   return true
 }
 
-/** The exhibition is a drawer over the page of requests, whose dialog opens first. */
+/** The exhibition is a drawer above the page of requests. That page first opens a dialog, which is closed here. */
 function prepareExpo() {
   const title = [...document.querySelectorAll(".ant-drawer-title")].find(
     ({ textContent }) => textContent.trim() === "知识库博览"

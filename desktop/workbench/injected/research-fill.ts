@@ -3,7 +3,7 @@ import { isField, typeOf, valueOf } from "#desktop/workbench/injected/research/c
 import { documentOf, matches, member, shownText, tagOf } from "#desktop/workbench/injected/research/dom.ts"
 import { findRef } from "#desktop/workbench/injected/research/refs.ts"
 
-/** They take no typed text. */
+/** Inputs with a picker. Typing doesn't work there, so their value is set. */
 const PICKED = /^(date|datetime-local|month|week|time|color|range)$/
 const NO_TEXT = /^(checkbox|radio|button|submit|reset|image|file|hidden)$/
 
@@ -15,7 +15,7 @@ const fill: Injected<"research-fill"> = (ref, given) => {
   const isTyped = isInput || tagOf(target) === "textarea"
   if ((isInput && NO_TEXT.test(typeOf(target))) || (!isTyped && !target.isContentEditable)) return { fault: "no field" }
 
-  // The end of a line is the Enter key in a field that has but one.
+  // In a field with a single line, a line end means the Enter key.
   const text = isInput ? given.replace(/\n+$/, "") : given
   target.scrollIntoView({ block: "center", behavior: "instant" })
   target.focus()
@@ -32,7 +32,7 @@ const fill: Injected<"research-fill"> = (ref, given) => {
 }
 export default fill
 
-/** As a keyboard does it, so that the page's own code hears of it. */
+/** Replaces the text like a user would, so that the page's event handlers run. */
 function type(target: HTMLElement, text: string) {
   const page = documentOf(target)
   if ("select" in target) (target as HTMLInputElement).select()
@@ -45,7 +45,10 @@ function setValue(target: HTMLInputElement, text: string) {
   for (const name of ["input", "change"]) target.dispatchEvent(new Event(name, { bubbles: true }))
 }
 
-/** The real key would go to where the user is typing. So this also does what a browser does next: it clicks the button. */
+/**
+ * Simulates the Enter key. A real key event would go to the page in which the user is typing. As browsers ignore
+ * simulated keys, this also submits the form.
+ */
 function pressEnter(field: HTMLInputElement) {
   const enter = { key: "Enter", code: "Enter", keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true }
   const press = (type: string) => field.dispatchEvent(new KeyboardEvent(type, enter))

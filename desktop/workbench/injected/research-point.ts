@@ -21,7 +21,7 @@ const point: Injected<"research-point"> = (ref) => {
 
   target.scrollIntoView({ block: "center", inline: "center", behavior: "instant" })
   if (!isVisible(target)) return { fault: "hidden" }
-  // A link can be broken over several lines, between which lies something else.
+  // A link over several lines has several rectangles, and other elements between them.
   const origin = originOf(target)
   const places = rectsOf(target)
     .filter(({ width, height }) => width > 0 && height > 0)
@@ -33,7 +33,7 @@ const point: Injected<"research-point"> = (ref) => {
 }
 export default point
 
-/** What is clicked there is the target, a part of it, or the label of its field. */
+/** Whether a click on `found` reaches the target: it is the target itself, a part of it, or its label. */
 function reaches(found: Element | null, target: Element) {
   if (!found) return false
   return withAncestors(found).some(

@@ -3,7 +3,7 @@ import type { Injected } from "#desktop/workbench/injected/contract.ts"
 const QUIET_MS = 300
 const LIMIT_MS = 2000
 
-/** Pages draw what they have fetched in several steps. */
+/** Waits for a pause between DOM changes, because pages render fetched data in several steps. */
 const quiet: Injected<"research-quiet"> = () =>
   new Promise((resolve) => {
     const end = () => {

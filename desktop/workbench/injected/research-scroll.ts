@@ -10,7 +10,7 @@ const scroll: Injected<"research-scroll"> = (direction, ref) => {
   const from = ref === undefined ? elementAt(innerWidth / 2, innerHeight / 2) : findRef(ref)?.node
   if (ref !== undefined && !from) return { fault: "gone" }
 
-  // Many sites keep their page still and scroll a part of it.
+  // On many sites, only a part of the page can be scrolled. So the elements from the middle outwards are tried.
   const around = from ? withAncestors(from).filter(isElement) : []
   for (const part of [...around, document.scrollingElement ?? document.documentElement]) {
     const before = [part.scrollLeft, part.scrollTop]

@@ -4,7 +4,7 @@ const ID = "quorvel-roundtable-notice"
 const RUNNING = "Agent 正在后台执行圆桌；实时进度见主对话。完成后自动打开本次讨论，不会重复扣费。"
 const ENDED = "此处展示学者讨论结果；查询学者、分身问答或继续圆桌，请在主 Agent 对话中提出。"
 
-/** A discussion that is started here would be paid a second time. */
+/** Shows the notice, and hides the settings: the user would pay again for a discussion that is started here. */
 const notice: Injected<"roundtable-notice"> = () => {
   if (document.getElementById(ID)) return
   const isRunning = new URLSearchParams(location.search).get("agent_running") === "1"

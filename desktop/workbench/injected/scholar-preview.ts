@@ -55,7 +55,7 @@ function createRegion() {
   return region
 }
 
-/** The page may bring its content back. */
+/** Called for each update, because the page can show its content again. */
 function hideMain() {
   const main = document.querySelector("main")
   if (!main || main.hidden) return
@@ -73,11 +73,13 @@ function rowsOf({ speakers, interjections, answer }: ScholarPreview): Row[] {
     content: text,
     live: false
   }))
-  // The sort keeps the order of equals, and what the user says comes before the turn.
+  // The user's interjections come before the turn with the same number, because the sort is stable.
   return [...said, ...spoken.map((row) => ({ ...row, key: `speaker:${row.turn}` }))].sort((a, b) => a.turn - b.turn)
 }
 
-/** It is drawn again with every word, and what has not changed stays as it is: the reader may have selected it. */
+/**
+ * Updates the list with each new word. Unchanged elements are kept, because the user may have selected text in them.
+ */
 function list(transcript: Element, rows: Row[]) {
   const known = new Map([...transcript.children].map((entry) => [entry.getAttribute("data-key"), entry]))
   const entries = rows.map((row) => fill(known.get(row.key) ?? createEntry(row.key), row))

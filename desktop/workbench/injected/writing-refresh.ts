@@ -1,7 +1,7 @@
 import type { Injected } from "#desktop/workbench/injected/contract.ts"
 
 declare global {
-  /** The product's own: the documents that are being edited together, by id. */
+  /** Set by the product: the collaboration sessions by document id. */
   var __lambrekCollab: ReadonlyMap<string, CollaborationSession> | Record<string, CollaborationSession> | undefined
 }
 
@@ -9,7 +9,7 @@ interface CollaborationSession {
   status?: unknown
 }
 
-/** By the cheapest means that the page offers. It never replaces a document in which others are writing. */
+/** Updates a document in the cheapest way that the page supports. Never replaces one that others are editing. */
 const refresh: Injected<"writing-refresh"> = (documentID, onlyCanvas) => {
   if (new URLSearchParams(location.search).get("doc") !== documentID) return "inactive"
   if (ask("lambrek-canvas:refresh-request", documentID)) return "canvas"
@@ -23,6 +23,6 @@ const refresh: Injected<"writing-refresh"> = (documentID, onlyCanvas) => {
 }
 export default refresh
 
-/** Whether a part of the page has taken the request. */
+/** Dispatches a request to the page, and returns whether it was handled. */
 const ask = (name: string, documentId: string) =>
   !dispatchEvent(new CustomEvent(name, { cancelable: true, detail: { documentId } }))

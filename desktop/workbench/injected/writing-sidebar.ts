@@ -1,29 +1,43 @@
 import type { Injected } from "#desktop/workbench/injected/contract.ts"
-import { control, type Icon } from "#desktop/workbench/injected/writing/control.ts"
-import { goBack, requestClose } from "#desktop/workbench/injected/writing/leave.ts"
-import {
-  COLLAPSE_BUTTONS,
-  EDITORS,
-  EXPAND_BUTTON,
-  LATEX_SIDEBAR,
+
+/** The lists of files. The one of the LaTeX page has no class, so "qv-latex-sidebar" is added to it. */
+const SIDEBARS = ".lambrek-workspace__sources, .lambrek-landing-sidebar, .qv-latex-sidebar"
+const LATEX_SIDEBAR = ".lambrek-workspace > div > aside"
+const TOOLBARS = ".lambrek-editor-toolbar, .lambrek-deck-toolbar"
+const EDITORS = '.ProseMirror, .cm-content, [contenteditable="true"]'
+
+/** The product's buttons that collapse and expand its list of files. */
+const COLLAPSE_BUTTONS =
+  '.lambrek-sources__toggle, .lambrek-tree__collapse-toggle, .lambrek-landing-sidebar-toggle, button[aria-label="收起侧边栏"]'
+const EXPAND_BUTTON = 'button[aria-label="展开侧边栏"]'
+
+/** When one of these elements is added or removed, the layout is updated. */
+const STRUCTURE = [
+  ".qv-control",
   SIDEBARS,
-  STRUCTURE,
-  TOOLBARS
-} from "#desktop/workbench/injected/writing/structure.ts"
+  LATEX_SIDEBAR,
+  ".lambrek-workspace > div > main",
+  TOOLBARS,
+  ".lambrek-workspace, .lambrek-workspace__editor, .lambrek-tabs, .ant-tabs-nav-wrap",
+  ".lambrek-landing-sidebar__header-actions",
+  'span[role="status"][aria-live="polite"], [role="separator"]',
+  COLLAPSE_BUTTONS,
+  EXPAND_BUTTON
+].join()
 
 const CLEANUP = "qv-lambrek-cleanup"
-/** Marks whatever folds the list of files away. */
+/** Marks the buttons that collapse the list of files. */
 const COLLAPSE = "data-qv-files-collapse"
 const TOOLS_KEY = "quorvel.lambrek.editor-tools"
 const DEBOUNCE_MS = 120
 
 /**
- * Gives a writing page the desktop's controls, by which its list of files and its toolbar fold away. What is folded
- * stands in attributes of the root element, and the desktop's style sheet goes by them: no style of the page is changed.
+ * Adds the desktop's buttons to a writing page, which collapse its list of files and its toolbar. The state is kept in
+ * attributes of the root element, to which the desktop's style sheet refers.
  */
 const installSidebar: Injected<"writing-sidebar"> = (labels) => {
   const root = document.documentElement
-  // An earlier installation removes itself.
+  // Removes an earlier installation.
   root.dispatchEvent(new Event(CLEANUP))
   root.dataset["qvLambrek"] = ""
 
@@ -41,7 +55,7 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
     root.dataset["qvTools"] = showsTools ? "shown" : "folded"
     if (location.pathname === "/latex") document.querySelector(LATEX_SIDEBAR)?.classList.add("qv-latex-sidebar")
     document.querySelectorAll(SIDEBARS).forEach(equipSidebar)
-    // The product may have folded its list by itself on an earlier visit.
+    // The product may have stored its own list as collapsed.
     if (!isFolded) pressOnce(EXPAND_BUTTON)
 
     for (const toolbar of document.querySelectorAll(TOOLBARS)) {
@@ -52,7 +66,7 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
     add(strip, "qv-editor-tools-reopen", labels.tools, "down", toggleTools)
     add(strip, "qv-lambrek-close", labels.back, "cross", requestClose)
     add(strip, "qv-lambrek-back", labels.back, "left", goBack)
-    // It must not hear of what was done here.
+    // Ignores the changes that were made here.
     observer.takeRecords()
   }
 
@@ -116,7 +130,7 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
 }
 export default installSidebar
 
-/** Typing changes the editor's elements all the time, and never the layout. */
+/** Whether a change affects the layout. Typing changes only elements of the editor. */
 function isStructural({ target, addedNodes, removedNodes }: MutationRecord) {
   if (!(target instanceof Element) || target.closest(EDITORS)) return false
   const isPart = (node: Node) => node instanceof Element && (node.matches(STRUCTURE) || !!node.querySelector(STRUCTURE))
@@ -135,6 +149,56 @@ function storeTools(areShown: boolean) {
   try {
     localStorage.setItem(TOOLS_KEY, String(areShown))
   } catch {
-    // Then the choice holds for this page.
+    // Without storage, the choice is kept only for this page.
   }
+}
+
+const ICONS = { chevron: "m6 15 6-6 6 6", cross: "M6 6l12 12M18 6 6 18" }
+const TURNS = { up: 0, right: 90, down: 180, left: 270 }
+
+type Icon = keyof typeof TURNS | "cross"
+
+function control(name: string, label: string, icon: Icon) {
+  const button = document.createElement("button")
+  button.type = "button"
+  button.className = `qv-control ${name}`
+  button.ariaLabel = button.title = label
+  button.append(picture(icon))
+  return button
+}
+
+function picture(icon: Icon) {
+  const svg = document.createElementNS("http://www.w3.org/2000/svg", "svg")
+  const path = document.createElementNS("http://www.w3.org/2000/svg", "path")
+  const attributes = { viewBox: "0 0 24 24", fill: "none", stroke: "currentColor", "stroke-width": "1.75" }
+  for (const [name, value] of Object.entries(attributes)) svg.setAttribute(name, value)
+  svg.ariaHidden = "true"
+  if (icon !== "cross") svg.style.rotate = `${TURNS[icon]}deg`
+  path.setAttribute("d", icon === "cross" ? ICONS.cross : ICONS.chevron)
+  svg.append(path)
+  return svg
+}
+
+/** Goes from a document to the list of documents, and from there back in the history. */
+function goBack() {
+  const url = new URL(location.href)
+  if (!url.searchParams.has("doc") && url.pathname !== "/latex") {
+    if (history.length > 1) history.back()
+    return
+  }
+  url.pathname = "/"
+  for (const name of ["doc", "project", "file"]) url.searchParams.delete(name)
+  url.searchParams.set("embed", "1")
+  location.assign(url)
+}
+
+/**
+ * The desktop closes the panel when it sees "qv-close". The address is restored, because the page can be shown again.
+ */
+function requestClose() {
+  const { href } = location
+  const url = new URL(href)
+  url.searchParams.set("qv-close", "1")
+  history.replaceState(history.state, "", url)
+  history.replaceState(history.state, "", href)
 }

@@ -3,10 +3,10 @@ import { installWritingDock } from "#desktop/workbench/injected/writing/dock.ts"
 import { writingDockCss, writingThemeCss } from "#desktop/workbench/injected/writing/style.ts"
 
 const STYLE_ID = "qv-writing-theme"
-/** Under which the product remembers its own theme. */
+/** The storage key of the product's own theme. */
 const STORAGE_KEY = "lambrek.theme"
 
-/** Imposes the desktop's colours. The product's own switch can't leave them. */
+/** Applies the desktop's colours, which the product's own theme switch can't change. */
 const theme: Injected<"writing-theme"> = (mode) => {
   const root = document.documentElement
   root.dataset["qvColorScheme"] = mode
@@ -23,7 +23,7 @@ const theme: Injected<"writing-theme"> = (mode) => {
 }
 export default theme
 
-/** Writes only what differs, or the observer would hear of it again. */
+/** Writes the attribute only if it differs, because each write triggers the observer again. */
 function impose() {
   const { dataset } = document.documentElement
   if (dataset["qvColorScheme"] !== "dark") delete dataset["theme"]
@@ -34,13 +34,13 @@ const styleElement = () =>
   document.getElementById(STYLE_ID) ??
   document.head.appendChild(Object.assign(document.createElement("style"), { id: STYLE_ID }))
 
-/** A browser tells only other documents of a change, so the page is told by hand. */
+/** Stores the theme. Browsers send "storage" events only to other documents, so this one gets it from here. */
 function remember(newValue: ColorMode) {
   try {
     const oldValue = localStorage.getItem(STORAGE_KEY)
     localStorage.setItem(STORAGE_KEY, newValue)
     dispatchEvent(new StorageEvent("storage", { key: STORAGE_KEY, oldValue, newValue, storageArea: localStorage }))
   } catch {
-    // Without storage the colours hold all the same.
+    // The colours also work without storage.
   }
 }

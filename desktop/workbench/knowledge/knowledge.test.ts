@@ -28,7 +28,7 @@ async function start() {
   return { cloud, client, bridge }
 }
 
-test("a document goes from its upload through search and reading to its original", async () => {
+test("a document can be uploaded, found, read, and opened as its original file", async () => {
   const { client, bridge } = await start()
   const { knowledge, files, selection } = valueOf(await bridge["quorvel.resources.library"]({}))
   expect([knowledge, files, selection]).toEqual([
@@ -72,13 +72,13 @@ test("a document goes from its upload through search and reading to its original
   expect(valueOf(await bridge["quorvel.resources.library"]({})).selection).toEqual(choice)
 })
 
-test("what the local services say is said in the user's language, and the words of a cloud stay as they are", () => {
+test("messages of the local services are translated, and those of a cloud are not changed", () => {
   expect(translateLocal(say("partlyScanned", { pages: 14, scanned: 9 }))).toMatch(/^No text on 9 of 14 pages/)
   expect(translateLocal(say("noTool", { tool: "biber" }))).toMatch(/^This document needs biber, /)
   expect(["文件没有文字", "9 页"].map(translateLocal)).toEqual(["文件没有文字", "9 页"])
 })
 
-test("an original that is a PDF is handed over whole", async () => {
+test("the original of a PDF is returned with its content", async () => {
   const { cloud, bridge } = await start()
   cloud.answer("POST", "/knowledgebase/doc/download", () => ({ url: `${LOCAL_BACKEND}/a.pdf` }))
   cloud.answer("GET", "/a.pdf", () => new Response("%PDF-1.7 论文"), { isPublic: true })
@@ -89,7 +89,7 @@ test("an original that is a PDF is handed over whole", async () => {
   expect(await bridge["quorvel.resources.original"]({}, { kb: "kb", doc: "a" })).toEqual(UNAVAILABLE)
 })
 
-test("the market shows what is approved, with secure pictures only", async () => {
+test("the market lists only approved knowledge bases, and only HTTPS pictures", async () => {
   const { cloud, bridge } = await start()
   const list = (page: number, order = "doc_count") => bridge["quorvel.market.list"]({}, page, order as "doc_count")
   const items = [
@@ -119,7 +119,7 @@ test("the market shows what is approved, with secure pictures only", async () =>
   expect(cloud.requests).toHaveLength(1)
 })
 
-test("a folder of the market comes whole, its root page by page", async () => {
+test("in the market, the root is loaded page by page, and other folders at once", async () => {
   const { cloud, bridge } = await start()
   const folders = [
     { id: "f", folder_name: "综述", parent_folder_id: "" },

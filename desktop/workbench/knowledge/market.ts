@@ -1,4 +1,4 @@
-// The knowledge bases that others have published.
+// Lists and browses published knowledge bases.
 
 import {
   type KnowledgeMarketListing,
@@ -46,7 +46,7 @@ export async function browseMarket(
     client.request("POST", `/subscription/browse/${route}`, { payload: { kb_id, ...payload } })
   const [folders, documents] = await Promise.all([
     ask("folders", {}),
-    // A folder's documents come all at once.
+    // The service returns all documents of a folder at once.
     folder_id ? ask("docs-folder", { folder_id }) : ask("docs-root", { page, page_size: DIRECTORY_PAGE_SIZE })
   ])
   const { data, total } = directoryOf(documents)

@@ -1,4 +1,4 @@
-// What answers each of the pages' operations on knowledge bases.
+// The handlers for requests about knowledge bases.
 
 import type { KNOWLEDGE_REQUESTS } from "#common/bridge/knowledge.ts"
 import type { KnowledgeOriginal } from "#common/cloud/knowledge.ts"
@@ -18,7 +18,7 @@ interface KnowledgeRuntime extends SignedIn {
   client: QuorvelClient
 }
 
-/** As large as an upload may be. */
+/** The limit for uploads. */
 const MAX_ORIGINAL_BYTES = 100 * 1024 * 1024
 const ORIGINAL_TIMEOUT_MS = 120_000
 
@@ -32,7 +32,7 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
       return asAccount(runtime, ({ userID }) => work(runtime.client, { userID }, ...values))
     }
 
-  /** The market belongs to nobody, so only the client checks the sign-in. */
+  /** For the market, which doesn't depend on the account, so the sign-in isn't confirmed first. */
   const offer =
     <Values extends unknown[], Value>(work: (client: QuorvelClient, ...values: Values) => Promise<Value>) =>
     async (_: unknown, ...values: Values) => {
@@ -79,7 +79,7 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
         throw new Error(`The original could not be fetched (HTTP ${response.status})`)
       }
       const bytes = await bytesOf(response, MAX_ORIGINAL_BYTES, "The original is too large to be shown")
-      // A copy: a small buffer is a view of Node's pool, all of which would travel to the page.
+      // Copied, because a small buffer is a view of Node's shared pool, which would be sent to the page as a whole.
       return isPdf(bytes) ? { pdf: new Uint8Array(bytes) } : {}
     }),
     "quorvel.resources.add": serve(async (client, options, kb_id, { name, bytes }) => {

@@ -1,4 +1,4 @@
-// From the service's rows to what pages show.
+// Converts rows of the service for the pages.
 
 import type {
   KnowledgeCollection,
@@ -38,7 +38,7 @@ export const folderOf = ({ id, name, folder_name, parent_id, parent_folder_id }:
   ...withoutAbsent({ parent: firstText(parent_id, parent_folder_id) || undefined })
 })
 
-/** What is told of a document of the market too. */
+/** The properties that documents in the market have too. */
 export const workOf = ({ id, title, doc_name, name, author, publish_year: year }: JsonRecord) => ({
   id: firstText(id),
   name: firstText(title, doc_name, name, id),
@@ -46,7 +46,7 @@ export const workOf = ({ id, title, doc_name, name, author, publish_year: year }
   ...(typeof year === "number" && { year })
 })
 
-/** By the service's word for it. */
+/** The states by their names in the service. */
 const STATES = new Map<unknown, KnowledgeDocument["state"]>([
   ["queued", "waiting"],
   ["processing", "waiting"],
@@ -73,7 +73,7 @@ export function marketItem(row: JsonRecord): KnowledgeMarketItem {
     id: firstText(row["id"]),
     name: firstText(row["name"], row["id"]),
     description: firstText(row["description"]),
-    // Old rows hold whole pictures.
+    // Old rows contain the picture as a data URL.
     cover: cover.startsWith("https://") ? cover : "",
     owner: firstText(row["owner_name"]),
     docs: countOf(row["doc_count"]),

@@ -1,4 +1,4 @@
-// What a page needs to join the shared text of a file.
+// Creates tickets with which a page can join the shared text of a file.
 
 import { isRecord } from "#common/json.ts"
 import type { CollaborationTicket } from "#common/latex/records.ts"
@@ -28,7 +28,7 @@ export async function collaborationTicket(
   return { url, token, userID, fileID }
 }
 
-/** The page sends the token there, so the address has to pass the rule of every other service. */
+/** Returns the server's address. It gets the token, so it has to fulfil the same security rules as other services. */
 export function collaborationURL() {
   const url = process.env["RZ_HOCUSPOCUS_URL"]?.trim()
   if (url) endpoint(url.replace(/^ws/i, "http"))

@@ -1,4 +1,4 @@
-// A project as a PDF or a ZIP file, at a place that the user picks.
+// Exports a project as a PDF or ZIP file.
 
 import type { BrowserWindow, SaveDialogOptions, SaveDialogReturnValue } from "electron"
 import type { LatexExportFormat } from "#common/latex/records.ts"
@@ -21,7 +21,7 @@ interface Scope extends Pick<SignedIn, "adoption"> {
 
 const CAPABILITIES = { pdf: "latex.pdf", zip: "latex.download" } as const
 const MAX_NAME_LENGTH = 100
-/** File systems allow 255, with the extension. */
+/** File systems allow 255 bytes including the extension. */
 const MAX_NAME_BYTES = 250
 
 export async function exportProject(scope: Scope, projectID: string, format: LatexExportFormat) {

@@ -58,7 +58,7 @@ async function openBridge(title = "论文") {
   return { cloud, bridge, id, session, folder, user, servePdf, [Symbol.asyncDispose]: cloud[Symbol.asyncDispose] }
 }
 
-test("a file is made, saved, renamed, deleted and restored", async () => {
+test("a file can be created, saved, renamed, deleted and restored", async () => {
   await using desk = await openBridge()
   const { bridge, id } = desk
   valueOf(await bridge["quorvel.latex.createFile"](page, id, "章节\\一.tex"))
@@ -83,7 +83,7 @@ test("a file is made, saved, renamed, deleted and restored", async () => {
   })
 })
 
-test("what a page must not ask for never reaches the cloud", async () => {
+test("invalid requests of a page are not sent to the cloud", async () => {
   await using desk = await openBridge()
   const { bridge, id } = desk
   const answers = await Promise.all([
@@ -110,7 +110,7 @@ test.each([
   ["ws://127.0.0.1:9", true],
   ["ws://collab.test", false],
   ["", false]
-])("the token is handed out for %j: %s", async (url, isGiven) => {
+])("a page gets the token for the collaboration server %j: %s", async (url, isGiven) => {
   await using desk = await openBridge()
   vi.stubEnv("RZ_HOCUSPOCUS_URL", url)
   const fileID = valueOf(await desk.bridge["quorvel.latex.files"](page, desk.id))[0]!.id
@@ -120,7 +120,7 @@ test.each([
   )
 })
 
-test("the preview is a PDF of at most 32 MiB", async () => {
+test("a preview has to be a PDF of at most 32 MiB", async () => {
   await using desk = await openBridge()
   const sizeOf = async (body: string) => {
     desk.servePdf(() => body)
@@ -148,7 +148,7 @@ test.each([
 })
 
 test.each(["cancelled", "network", "account-changed"])(
-  "an export that ends as %s leaves the old file alone",
+  "an export that ends as %s doesn't change the existing file",
   async (end) => {
     await using desk = await openBridge()
     writeFileSync(join(desk.folder, "论文.pdf"), "旧")

@@ -1,7 +1,8 @@
-// What answers each of the pages' LaTeX operations.
+// The handlers for requests about LaTeX projects.
 
+import * as z from "zod/mini"
 import type { Arguments } from "#common/bridge.ts"
-import type { LATEX_REQUESTS } from "#common/bridge/latex.ts"
+import type { LATEX_REQUESTS, ProjectCommand } from "#common/bridge/latex.ts"
 import type { CapabilityName } from "#common/cloud/capabilities.ts"
 import { isRecord } from "#common/json.ts"
 import { latexTransferPath } from "#common/latex/path.ts"
@@ -15,7 +16,6 @@ import { type AccountRules, asAccount, clientErrorCode, failure, type SignedIn }
 import { collaborationTicket } from "#desktop/workbench/latex/collaboration.ts"
 import { exportProject, type SaveDialog } from "#desktop/workbench/latex/export.ts"
 import { compiledPdf } from "#desktop/workbench/latex/pdf.ts"
-import { projectCommand } from "#desktop/workbench/latex/project-command.ts"
 import { translateLocal } from "#desktop/workbench/local-words.ts"
 import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
 
@@ -34,10 +34,10 @@ interface Scope extends LatexRuntime, Pick<Caller, "window"> {
 
 type Rules = (runtime: LatexRuntime) => AccountRules
 
-/** A sign-in service that can't be reached is told as what it is, not as "login". */
+/** Reports the real error if the sign-in can't be confirmed, instead of "login". */
 const explained: Rules = () => ({ unconfirmed: clientErrorCode })
 const unexplained: Rules = () => ({ failed: () => "unavailable" })
-/** For the account that was signed in at the click, not for one that the sign-in check finds. */
+/** Fails if the account changes while the sign-in is confirmed. */
 const pinned: Rules = ({ adoption }) => ({ expected: adoption.current() ?? { userID: "" } })
 
 export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDialog) {
@@ -55,7 +55,7 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
       return asAccount(runtime, ({ userID }) => work(scopeOf(userID), ...values), rules?.(runtime))
     }
 
-  /** An operation that is one capability of a project, with its further parameters. */
+  /** A handler that calls a capability with the project's id and further parameters. */
   const named = <Values extends unknown[] = []>(name: CapabilityName, more?: (...values: Values) => object) =>
     serve(
       ({ call }, project_id: string, ...values: Values) => call(name, { project_id, ...more?.(...values) }),
@@ -157,13 +157,13 @@ async function select({ client }: Scope, ...[selection, sessionID, accountID]: A
   return (await client.latexSelection(sessionID, selection, accountID)) ?? null
 }
 
-/** A compile's record, with what it says to the user in the language of the pages. */
+/** Translates the error message of a compile job. */
 function translated(record: unknown) {
   if (!isRecord(record) || typeof record["error_message"] !== "string") return record
   return { ...record, error_message: translateLocal(record["error_message"]) }
 }
 
-/** An <img> can't resolve the local services' name. */
+/** Replaces the local services' placeholder name by their real address, which an <img> needs. */
 function reachable(file: unknown) {
   if (!isRecord(file)) return file
   const address = localAddress(textOf(file["storage_url"]) ?? "")
@@ -174,4 +174,29 @@ function newPath(typed: string) {
   const path = latexTransferPath(typed)
   if (!path) throw new Error("项目或文件路径不合法")
   return path
+}
+
+/** Only the properties that choose the capability. Its own schema checks the others. */
+const Command = z.object({
+  product: z.enum(["writing", "latex"]),
+  action: z.enum(["create", "rename", "document"])
+})
+
+/** Converts a command of the documents page to a capability call. */
+function projectCommand(command: ProjectCommand): { name: CapabilityName; parameters: object } {
+  const { product, action } = Command.parse(command)
+  const { projectID: project_id, title, engine } = command
+
+  if (action === "create") {
+    if (product === "writing") return { name: "writing.project_create", parameters: { name: title } }
+    if (!engine) throw new Error("请先选择 LaTeX 编译引擎")
+    return { name: "latex.create", parameters: { title, engine } }
+  }
+  if (!project_id) throw new Error("Project ID is required")
+  if (action === "rename") {
+    if (product === "writing") return { name: "writing.project_rename", parameters: { project_id, name: title } }
+    return { name: "latex.project_rename", parameters: { project_id, title } }
+  }
+  if (product !== "writing") throw new Error("Unsupported project action")
+  return { name: "writing.document_create", parameters: { project_id, title } }
 }

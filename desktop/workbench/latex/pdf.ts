@@ -1,11 +1,11 @@
-// The newest PDF of a project, whole, for the page to draw.
+// Downloads the newest PDF of a project.
 
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { bytesOf } from "#desktop/cloud/request/stream.ts"
 
 const MAX_BYTES = 32 * 1024 * 1024
 
-/** Nothing for a project that was never compiled. */
+/** Returns undefined if the project was never compiled. */
 export async function compiledPdf(client: QuorvelClient, projectID: string) {
   const preview = await client.latexPreview(projectID)
   if (!preview) return undefined
@@ -14,7 +14,7 @@ export async function compiledPdf(client: QuorvelClient, projectID: string) {
 
   const pdf = await bytesOf(response, MAX_BYTES, "PDF preview exceeds limit")
   if (!isPdf(pdf)) throw new Error("Invalid PDF")
-  // A copy: a small buffer is a view of Node's pool, all of which would travel to the page.
+  // Copied, because a small buffer is a view of Node's shared pool, which would be sent to the page as a whole.
   return { bytes: new Uint8Array(pdf), jobID }
 }
 

@@ -1,4 +1,4 @@
-// Who is signed in, signing in, and signing out.
+// Signing in and out, and finding out who is signed in.
 
 import type { BrowserWindow } from "electron"
 import type { DesktopAccount } from "#common/bridge/account.ts"
@@ -11,10 +11,13 @@ import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 import { hostedSignIn } from "#desktop/workbench/sign-in/hosted.ts"
 import { sessionAccount } from "#desktop/workbench/sign-in/session.ts"
 
-/** How long a window stays covered while her session is being refreshed. */
+/** How long a window waits while the session is refreshed. */
 const REFRESH_WAIT_MS = 1000
 
-/** Her files and conversations are on this computer, so a sign-in service that is slow or away does not lock her out. */
+/**
+ * Returns the signed-in account. If the sign-in service is slow or offline, the saved account is enough, because files
+ * and conversations are on this computer.
+ */
 export async function signedInAccount(runtime: DesktopRuntime) {
   const local = await localAccount(runtime)
   if (local) return local
@@ -25,15 +28,15 @@ export async function signedInAccount(runtime: DesktopRuntime) {
   return (await vouchedAccount(runtime)) ?? confirmed
 }
 
-/** Settles when the data that is open is known to be that of the user in the cookies, if need be by a switch. */
+/** Makes sure that the open data belongs to the user in the cookies. Switches accounts if necessary. */
 export async function confirmOpenAccount(runtime: DesktopRuntime) {
   if (!(await localAccount(runtime)) && !(await vouchedAccount(runtime))) await runtime.sync.ensure()
 }
 
-/** The local services have one user, so a start need not wait for the cookies to learn who she is. */
+/** With the local services there is only one user, so the cookies don't have to be read. */
 const localAccount = async (runtime: DesktopRuntime) => runtime.local && openAccount(runtime)
 
-/** The saved account, if the cookies name the same user and her data is open. */
+/** Returns the saved account if it matches the cookies and its data is open. */
 async function vouchedAccount(runtime: DesktopRuntime) {
   const shared = await runtime.sync.sharedSession()
   const open = await openAccount(runtime)
@@ -45,7 +48,7 @@ async function openAccount({ client, accounts, adoption }: DesktopRuntime): Prom
   return saved && accounts.isOpen(saved) ? { ...saved, name: adoption.current()?.name ?? "" } : undefined
 }
 
-/** `reload` tells that the asking page is about to be loaded again, for the account. */
+/** `reload` tells the page that it will be reloaded for the new account. */
 export async function login(
   runtime: DesktopRuntime,
   parent: BrowserWindow
@@ -74,7 +77,7 @@ export async function logout(runtime: DesktopRuntime): Promise<DesktopResult<nul
 
 async function signIn(runtime: DesktopRuntime, parent: BrowserWindow) {
   const { sync, cookies, local } = runtime
-  // The cookies may be there already, after a switch that has failed.
+  // After a failed account switch, the cookies are already there.
   const present = await sync.ensureAnew().catch(logFailure("auth", "the earlier sign-in is of no use"))
   if (present) return present
 
@@ -90,7 +93,7 @@ async function askUser({ cookies, partition, products, client }: DesktopRuntime,
   const { authOrigin, urls } = products
   if (!authOrigin) throw new Error("The address of the sign-in pages is not set")
   const { authURL } = client.config
-  // A session that could not be refreshed would close the window before she has seen it.
+  // Ignores a session that could not be refreshed. It would close the sign-in window at once.
   const useless = (await cookies.read())?.refresh_token
   const hasSession = async () => ![undefined, useless].includes((await cookies.read())?.refresh_token)
   const related = [...Object.values(urls), ...(authURL ? [authURL] : [])]

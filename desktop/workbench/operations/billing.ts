@@ -1,4 +1,4 @@
-// What the account has, and what it has spent.
+// The balance and the costs of the account.
 
 import type { AccountScope } from "#common/bridge/account.ts"
 import type { BillingTurn } from "#common/cloud/billing.ts"

@@ -8,12 +8,12 @@ const after = (delayMs: number, value?: unknown) => () => new Promise((resolve) 
 const failing = (error: Error) => () => Promise.reject(error)
 
 test.each([
-  ["both are in time", after(4000, {}), after(5000), undefined, "answered"],
+  ["both steps are fast enough", after(4000, {}), after(5000), undefined, "answered"],
   ["nobody is signed in", after(0, null), after(0), "login", "not sent"],
   ["the sign-in is too slow", after(11_000, {}), after(0), "timeout", "not sent"],
   ["both together are too slow", after(6000, {}), after(6000), "timeout", "cancelled"],
-  ["the refresh finds no network", failing(new QuorvelError("network", "")), after(0), "network", "not sent"],
-  ["the answer makes no sense", after(0, {}), failing(new Error("no JSON")), "service", "answered"]
+  ["there is no network for the refresh", failing(new QuorvelError("network", "")), after(0), "network", "not sent"],
+  ["the response is invalid", after(0, {}), failing(new Error("no JSON")), "service", "answered"]
 ])("the connection check when %s", async (_, restore, probe, code, fate) => {
   vi.useFakeTimers()
   let sent: AbortSignal | undefined

@@ -1,4 +1,4 @@
-// Whether the services can be reached as the signed-in account, and what the gateway's models cost.
+// Checks the connection to the services, and reads the prices of the gateway's models.
 
 import type { DesktopFailure } from "#common/bridge/result.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
@@ -20,7 +20,8 @@ export function checkConnection({ sync, client }: DesktopRuntime) {
 
   return checkDesktopConnection(sync.ensure, (signal) =>
     probe(signal).catch(async (error: unknown) => {
-      // Else a refused token would stay until it expires: for days, with the local services.
+      // Refreshes a refused token. Otherwise it would be used until it expires, which takes days with the local
+      // services.
       const isRefused = error instanceof QuorvelError && error.status === UNAUTHORIZED
       if (!isRefused || !(await sync.forceRefresh())) throw error
       return probe(signal)
@@ -28,7 +29,7 @@ export function checkConnection({ sync, client }: DesktopRuntime) {
   )
 }
 
-/** One limit covers the sign-in and the probe. Never rejects. */
+/** Confirms the sign-in and sends the probe, with a common time limit. Never rejects. */
 export async function checkDesktopConnection(
   restore: () => Promise<unknown>,
   probe: (signal: AbortSignal) => Promise<unknown>
@@ -40,7 +41,7 @@ export async function checkDesktopConnection(
     await withinDeadline(probe(limit.signal), limit.signal)
     return { ok: true }
   } catch (error) {
-    // The client has named every failure of the network.
+    // The client converts all network errors to `QuorvelError`.
     return failure(error instanceof QuorvelError ? error.code : "service", error)
   } finally {
     clearTimeout(timer)

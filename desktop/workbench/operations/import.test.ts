@@ -30,7 +30,7 @@ async function start() {
   return { cloud, state, dialog, window, run: () => action(window, "latex-folder") }
 }
 
-test("a window runs one import at a time, and is asked with the first twelve files in the order of their names", async () => {
+test("a window runs one import at a time, and its confirmation lists the first twelve files, sorted by name", async () => {
   const { dialog, window, run } = await start()
   const [first, second] = await Promise.all([run(), run()])
   expect([first, second]).toMatchObject([{ status: "complete", documents: [{ kind: "latex" }] }, { status: "busy" }])
@@ -49,7 +49,7 @@ test.for([
   ["showOpenDialog", "close", "cancelled"],
   ["showMessageBox", "switch", "account-changed"],
   ["showMessageBox", "close", "complete"]
-] as const)("nothing is sent when %s is open during a %s", async ([open, event, status]) => {
+] as const)("nothing is imported if, during %s, there is a %s", async ([open, event, status]) => {
   const { cloud, state, dialog, run } = await start()
   const answer = { ...(await dialog.showOpenDialog()), response: 0 }
   dialog[open].mockImplementation(async () => {

@@ -1,4 +1,4 @@
-// Lets the user choose documents or a LaTeX folder, and imports them for the account that asked.
+// Lets the user choose documents or a LaTeX folder, and imports them. Stops if the account changes.
 
 import type { MessageBoxOptions, OpenDialogOptions, OpenDialogReturnValue } from "electron"
 import { documentImportFormats, type DocumentImportMode, type DocumentImportResult } from "#common/cloud/import.ts"

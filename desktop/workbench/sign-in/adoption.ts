@@ -1,4 +1,5 @@
-// Makes a session the desktop's: saved for the cloud client, with its account's storage and agent server open.
+// Switches the desktop to the account of a session: saves the session, and opens the account's storage and agent
+// server.
 
 import type { AccountScope, DesktopAccount } from "#common/bridge/account.ts"
 import { write } from "#desktop/shell/log/log.ts"
@@ -7,35 +8,35 @@ import { sessionAccount, type SharedSession } from "#desktop/workbench/sign-in/s
 
 export type AccountAdoption = ReturnType<typeof createAccountAdoption>
 
-/** The shell's side of an account. Null is the signed-out one. */
+/** The storage and agent server of an account. Null stands for being signed out. */
 export interface AccountSwitch {
-  /** Whether the storage and the agent server are this account's now. */
+  /** Whether the open storage and agent server belong to this account. */
   isOpen(identity: AccountScope | null): boolean
-  /** Stops the agent server, swaps the storage, runs `apply` and starts the server again. */
+  /** Stops the agent server, switches the storage, runs `apply`, and starts the server again. */
   changeAccount(identity: AccountScope | null, apply: () => Promise<void>): Promise<void>
 }
 
 interface AdoptionInput {
   accounts: AccountSwitch
-  /** The saved session, which the cloud client and the agent's plugin read. */
+  /** Saves the session for the cloud client and the agent's plugin. */
   client: {
     backend: string
     adopt(session: { account: string; userID: string; access: string; refresh: string }): Promise<unknown>
     logout(): Promise<unknown>
   }
   profileName: SignInService["profileName"]
-  /** The account or its name has changed. */
+  /** Called when the account or its name has changed. */
   broadcast: (account: DesktopAccount | null) => void
 }
 
-/** A switch loads the pages again, and they ask who is signed in: without a pause, one that fails would never end. */
+/** Prevents an endless loop: a failed switch reloads the pages, which ask for the account and so retry the switch. */
 const SWITCH_RETRY_MS = 60_000
 
 export function createAccountAdoption({ accounts, client, profileName, broadcast }: AdoptionInput) {
   let current: DesktopAccount | null = null
   let generation = 0
   let failedSwitch: { userID: string | undefined; error: unknown; retryAt: number } | undefined
-  /** The profile is read once for each access token. */
+  /** The access token for which the profile was read. */
   let profileToken: string | undefined
 
   async function adopt(session: SharedSession) {
@@ -60,7 +61,7 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     const userID = identity?.userID
     if (failedSwitch && failedSwitch.userID === userID && Date.now() < failedSwitch.retryAt) throw failedSwitch.error
 
-    // However far the switch gets, nothing runs as the earlier account until a sync has confirmed it again.
+    // Even if the switch fails, the last account is not used again before a sync has confirmed it.
     const previous = current
     current = null
     generation++
@@ -95,9 +96,9 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     adopt,
     signedOut,
     current: () => current,
-    /** Grows with every switch, also when the same user comes back. */
+    /** Increases with each switch, even if the same user signs in again. */
     generation: () => generation,
-    /** What the user asks for herself is tried at once. */
+    /** Allows an immediate retry when the user signs in or out. */
     forgetFailure: () => void (failedSwitch = undefined)
   }
 }

@@ -9,11 +9,11 @@ test.each([
   ["http://auth.example.test/", false],
   ["blob:https://auth.example.test/1", false],
   ["file:///etc/passwd", false]
-])("%s may be shown: %s", (address, expected) => {
+])("%s is allowed in the sign-in window: %s", (address, expected) => {
   expect(isWithinSignIn(address, ["https://auth.example.test/auth/v1"])).toBe(expected)
 })
 
-test("only the QR page gets the self-redirect switch, and only once", () => {
+test("self_redirect is only set for the QR page, and only if it isn't set yet", () => {
   const changed = wechatSelfRedirect(`${WECHAT_ORIGIN}/connect/qrconnect?appid=1&self_redirect=false#wechat_redirect`)
   expect(changed).toBe(`${WECHAT_ORIGIN}/connect/qrconnect?appid=1&self_redirect=true#wechat_redirect`)
   for (const address of [`${changed}`, `${WECHAT_ORIGIN}/other`, "https://evil.test/connect/qrconnect", ""])

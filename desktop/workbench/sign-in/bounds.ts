@@ -1,4 +1,4 @@
-// Where the window of the hosted sign-in may go.
+// The allowed addresses of the sign-in window.
 
 export const WECHAT_ORIGIN = "https://open.weixin.qq.com"
 
@@ -8,7 +8,7 @@ export function isWithinSignIn(address: string, allowed: readonly string[]) {
   return [WECHAT_ORIGIN, ...allowed].some((other) => URL.parse(other)?.origin === url.origin)
 }
 
-/** With this switch the QR page redirects within its own frame. Nothing for an address that needs no change. */
+/** Makes the QR page redirect within its own frame. Returns undefined if the address needs no change. */
 export function wechatSelfRedirect(address: string) {
   const url = URL.parse(address)
   if (url?.origin !== WECHAT_ORIGIN || url.pathname !== "/connect/qrconnect") return undefined

@@ -10,9 +10,9 @@ const isLegacy = ({ name }: Cookie) => /^N(\.\d)?$/.test(name)
 test.each([
   ["emojis", "😀".repeat(1000)],
   ["emojis after a letter", `a${"😀".repeat(1000)}`],
-  ["an emoji on the border of units", `${"a".repeat(2857)}${"😀".repeat(50)}`],
+  ["an emoji at the limit of a cookie", `${"a".repeat(2857)}${"😀".repeat(50)}`],
   ["Chinese", "论".repeat(2000)]
-])("a name of %s fits into cookies that a browser takes, and comes back from either copy", (_, name) => {
+])("a user name of %s fits into the cookies' size limit, and is read from both copies", (_, name) => {
   const cookies = cookiesOf(named(name))
   for (const { value } of cookies) {
     expect(value.length).toBeLessThanOrEqual(3900)
@@ -22,7 +22,7 @@ test.each([
     expect(readSharedSession(copy, "N")).toMatchObject(named(name))
 })
 
-test("only what the products need is written, and what still doesn't fit is refused", () => {
+test("only properties that the products need are written, and a session that is still too large is refused", () => {
   const user = { id: "u", identities: [{}], factors: [], user_metadata: { avatar: "x", name: "林" } }
   const cookies = cookiesOf(session("r", { user, provider_token: "secret" }))
   expect(cookies.map(({ name }) => name)).toEqual(["N.rev.0", "N.meta", "N"])
@@ -37,11 +37,11 @@ test("only what the products need is written, and what still doesn't fit is refu
 test.each([
   ["both expire together", 100, {}, "versioned"],
   ["the legacy copy expires later", 101, {}, "legacy"],
-  ["no pieces are named", 1, { chunks: 0 }, "legacy"],
+  ["the number of pieces is 0", 1, { chunks: 0 }, "legacy"],
   ["a piece is missing", 1, { chunks: 2 }, "legacy"],
-  ["the revision is no text", 1, { revision: 7 }, "legacy"],
+  ["the revision is not a string", 1, { revision: 7 }, "legacy"],
   ["the pieces have another hash", 1, { hash: "0" }, "legacy"]
-])("of two copies when %s", (_, expires_at, change, winner) => {
+])("if %s, the session is read from the right copy", (_, expires_at, change, winner) => {
   const [piece, meta] = cookiesOf(session("versioned", { expires_at: 100 }))
   const cookies = [
     piece!,
@@ -51,7 +51,7 @@ test.each([
   expect(readSharedSession(cookies, "N")?.refresh_token).toBe(winner)
 })
 
-test("what a session lacks is taken from its token's claims", () => {
+test("properties that a session lacks are read from the claims of its token", () => {
   const access_token = `h.${Buffer.from('{"sub":"7","phone":"139","exp":5}').toString("base64url")}.s`
   expect(sessionAccount(session("r", { access_token }))).toEqual({ userID: "7", account: "139", expiresAt: 5 })
   expect(sessionAccount(session("r", { user: { id: "8" } }))).toEqual({ userID: "8", account: "8", expiresAt: 0 })

@@ -1,8 +1,8 @@
-// How a session is laid out in cookies. The web products read and write the same format.
+// The format of a session in cookies, which the web products use too.
 //
 //   NAME.REVISION.0 …   the pieces of the session's JSON
-//   NAME.meta           which revision counts, how many pieces it has, and their hash
-//   NAME or NAME.0 …    a second copy, for products that know no revisions
+//   NAME.meta           the current revision, the number of its pieces, and their hash
+//   NAME or NAME.0 …    a second copy, for products that don't support revisions
 
 import { hash } from "node:crypto"
 import { isRecord, parseJson } from "#common/json.ts"
@@ -14,10 +14,10 @@ export interface Cookie {
   value: string
 }
 
-/** In UTF-16 units. */
+/** The maximum length of a piece, in UTF-16 code units. */
 const COOKIE_CHUNK_SIZE = 3000
 const COOKIE_MAX_CHUNKS = 8
-/** Browsers refuse a cookie of more than 4,096 bytes with its name, and one Chinese character is encoded in nine. */
+/** Browsers allow 4,096 bytes for a cookie with its name. A Chinese character takes nine bytes when it is encoded. */
 const MAX_ENCODED_BYTES = 3900
 
 export function readSharedSession(cookies: readonly Cookie[], name: string) {
@@ -29,7 +29,7 @@ export function readSharedSession(cookies: readonly Cookie[], name: string) {
   return legacy && (!versioned || expiry(legacy) > expiry(versioned)) ? legacy : versioned
 }
 
-/** In the order of writing: a revision's pieces are in place before the meta cookie names it. */
+/** Returns the cookies in the order in which they must be written: the pieces of a revision before its meta cookie. */
 export function sharedSessionCookies(session: SharedSession, name: string, revision: string, writtenAt: number) {
   const text = JSON.stringify(slimSession(session))
   const pieces = cut(text)
@@ -42,7 +42,7 @@ export function sharedSessionCookies(session: SharedSession, name: string, revis
   ]
 }
 
-/** Some writers don't encode. */
+/** Returns the value unchanged if it can't be decoded, because some products don't encode cookies. */
 export function decodeCookie(value: string) {
   try {
     return decodeURIComponent(value)
@@ -63,14 +63,14 @@ function versionedText(jar: ReadonlyMap<string, string>, name: string) {
 
 const legacyText = (jar: ReadonlyMap<string, string>, name: string) => jar.get(name) ?? piecesOf(jar, name).join("")
 
-/** Up to the first one that is missing. */
+/** Returns the pieces up to the first missing one. */
 function piecesOf(jar: ReadonlyMap<string, string>, prefix: string) {
   const pieces = Array.from({ length: COOKIE_MAX_CHUNKS }, (_, index) => jar.get(`${prefix}.${index}`))
   const missing = pieces.indexOf(undefined)
   return missing < 0 ? pieces : pieces.slice(0, missing)
 }
 
-/** Between code points: half an emoji can't be encoded. */
+/** Splits a text between code points, because half a surrogate pair can't be encoded. */
 function cut(text: string) {
   const pieces: string[] = []
   let [piece, bytes] = ["", 0]

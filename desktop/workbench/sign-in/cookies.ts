@@ -1,4 +1,4 @@
-// The shared session in the cookies of the products' partition.
+// Reads and writes the session in the cookies, which the desktop shares with the web products.
 
 import { randomInt } from "node:crypto"
 import {
@@ -9,7 +9,7 @@ import {
 } from "#desktop/workbench/sign-in/cookie-format.ts"
 import type { SharedSession } from "#desktop/workbench/sign-in/session.ts"
 
-/** What is needed of Electron's `Cookies`. */
+/** The part of Electron's `Cookies` that is used here. */
 export interface CookieStore {
   get(filter: { url: string }): Promise<Cookie[]>
   set(details: Electron.CookiesSetDetails): Promise<void>
@@ -44,7 +44,7 @@ export function createSharedCookies(store: CookieStore, settings: CookieSettings
 
   return {
     holdsSession,
-    /** A jar that can't be read rejects: that is not the same as being signed out. */
+    /** Returns undefined if the user is signed out. Rejects if the cookies can't be read. */
     read: async () => readSharedSession(await store.get({ url }), cookieName),
 
     async write(session: SharedSession) {
@@ -55,7 +55,7 @@ export function createSharedCookies(store: CookieStore, settings: CookieSettings
     },
 
     clear: () => removeAll(isShared),
-    /** Left to itself, the browser writes them to disk every half minute. */
+    /** Writes the cookies to disk. Otherwise, this happens only every 30 seconds. */
     flush: () => store.flushStore(),
 
     lease: {

@@ -1,4 +1,4 @@
-// Signing in to a cloud: its own pages, in a window without a bridge, until they have written the shared cookies.
+// Signs in to a cloud: shows its sign-in pages in a window until they have written the shared cookies.
 
 import { BrowserWindow, type Session, type WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
@@ -10,17 +10,17 @@ import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/work
 interface HostedSignIn {
   partition: Session
   authOrigin: string
-  /** The other addresses that the pages may pass through: the sign-in service's and the products'. */
+  /** Other allowed addresses, of the sign-in service and the products. */
   related: readonly string[]
   parent: BrowserWindow
-  /** Whether the cookies hold a whole session. */
+  /** Whether the cookies contain a complete session. */
   hasSession: () => Promise<boolean>
 }
 
-/** Chromium's code for a load that was replaced or refused, not one that failed. */
+/** Chromium's error code for an aborted load, for example by another navigation. It is not a failure. */
 const ABORTED = -3
 
-/** True once the cookies are there, false when the user has closed the window. Rejects when the pages can't be shown. */
+/** Returns false if the user has closed the window. Rejects if the pages can't be loaded. */
 export async function hostedSignIn({ partition, authOrigin, related, parent, hasSession }: HostedSignIn) {
   if (await hasSession()) return true
   if (parent.isDestroyed()) return false
@@ -33,7 +33,7 @@ export async function hostedSignIn({ partition, authOrigin, related, parent, has
     webPreferences: { session: partition, contextIsolation: true, nodeIntegration: false, sandbox: true }
   })
   const outcome = Promise.withResolvers<boolean>()
-  // Whatever has happened, the cookies are asked first: a page may write them and at once close itself or leave.
+  // Checks the cookies first in all cases: a page can write them and close itself or navigate right afterwards.
   const settle = (otherwise?: () => void) =>
     void hasSession().then((found) => (found ? outcome.resolve(true) : otherwise?.()), outcome.reject)
   const fail = (reason: string) => settle(() => outcome.reject(new Error(`The sign-in page failed: ${reason}`)))
@@ -48,7 +48,7 @@ export async function hostedSignIn({ partition, authOrigin, related, parent, has
   window.once("closed", () => settle(() => outcome.resolve(false)))
   parent.once("closed", close)
   partition.cookies.on("changed", look)
-  // As a rule for requests, because the QR page mostly stands in a frame.
+  // Changes requests instead of navigations, because the QR page is usually in a frame.
   partition.webRequest.onBeforeRequest({ urls: [`${WECHAT_ORIGIN}/*`] }, ({ url }, answer) => {
     const redirectURL = wechatSelfRedirect(url)
     answer(redirectURL ? { redirectURL } : {})
@@ -67,7 +67,7 @@ export async function hostedSignIn({ partition, authOrigin, related, parent, has
   }
 }
 
-/** The window has no address bar, so she could not tell a stranger's password form from the real one. */
+/** Blocks other sites. The window has no address bar, so the user couldn't recognize a fake password form. */
 function keepInBounds(page: WebContents, allowed: readonly string[]) {
   page.setWindowOpenHandler(({ url }) => {
     if (isWithinSignIn(url, allowed)) load(page, url)
@@ -86,13 +86,16 @@ function keepInBounds(page: WebContents, allowed: readonly string[]) {
   })
 }
 
-/** A page from the web may not have a file of this computer opened. */
+/** Opens web addresses in the user's browser, but no others: a web page must not open local files. */
 function leave(url: string) {
   if (isWebAddress(url)) void openOutside(url)
   else write("sign-in", "blocked navigation", { scheme: URL.parse(url)?.protocol }, "warn")
 }
 
-/** The error itself names the address, whose query may hold a token. "did-fail-load" ends the sign-in. */
+/**
+ * Loads a page. The error is not logged, because it contains the address, which can have a token. "did-fail-load"
+ * handles the failure.
+ */
 function load(page: WebContents, url: string) {
   page.loadURL(url).catch(() => write("sign-in", "page not loaded", { origin: new URL(url).origin }, "warn"))
 }

@@ -1,4 +1,5 @@
-// A refresh token can be spent once. Whoever wants to spend it, desktop or web product, first takes a lease in a cookie.
+// A lock for refreshing the session, because a refresh token can be used only once. The desktop and the web products
+// share it as a lease in a cookie.
 
 import { randomInt } from "node:crypto"
 import { parseJson } from "#common/json.ts"
@@ -33,7 +34,10 @@ export async function withRefreshLock<Value>(cookie: LeaseCookie, work: () => Pr
   }
 }
 
-/** Cookies have no compare-and-set: of two claimants at once, the one who wrote last finds its name after a pause. */
+/**
+ * Cookies have no compare-and-set, so this writes the lease and checks after a pause whether another client replaced
+ * it.
+ */
 async function claim(cookie: LeaseCookie, owner: string) {
   if ((await readLease(cookie)).expiresAt > Date.now()) return false
   await take(cookie, owner)

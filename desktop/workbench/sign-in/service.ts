@@ -1,4 +1,4 @@
-// The two things that the desktop asks of the sign-in service.
+// The requests to the sign-in service.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
@@ -15,7 +15,7 @@ interface SignInServiceSettings {
 
 const REFRESH_TIMEOUT_MS = 20_000
 const PROFILE_TIMEOUT_MS = 10_000
-/** Only these sign the user out. Any other failure may pass. */
+/** Only these errors sign the user out. All others may be temporary. */
 const LOST_SESSION_CODES: readonly unknown[] = [
   "refresh_token_not_found",
   "refresh_token_already_used",
@@ -26,13 +26,13 @@ const LOST_SESSION_CODES: readonly unknown[] = [
 
 export function createSignInService({ authURL, publicKey, send }: SignInServiceSettings) {
   return {
-    /** Spends the token. Answers nothing when the service knows the session no more. */
+    /** Refreshes the session. The token is then invalid. Returns undefined if the session has ended. */
     async refresh(refresh_token: string): Promise<SharedSession | undefined> {
       if (!authURL || !publicKey) throw new Error("Auth refresh is not configured")
       const headers = { apikey: publicKey, "Content-Type": "application/json" }
       const body = JSON.stringify({ refresh_token })
       const response = await send(tokenURL(authURL), { method: "POST", headers, body }, REFRESH_TIMEOUT_MS)
-      // The parser's own error would quote the text, and with it the tokens.
+      // `response.json()` would throw an error that quotes the text, and so the tokens.
       const answer = parseJson(await response.text())
       if (!response.ok) {
         if (LOST_SESSION_CODES.includes(failureCode(answer))) return undefined
@@ -43,7 +43,7 @@ export function createSignInService({ authURL, publicKey, send }: SignInServiceS
       return { ...session, expires_at: expiryOf(session) }
     },
 
-    /** Nothing when there is no service to ask. */
+    /** Returns undefined if no sign-in service is configured. */
     async profileName(userID: string, accessToken: string) {
       if (!authURL || !publicKey) return undefined
       const url = `${accountBase(authURL)}/rest/v1/profiles?select=name&id=eq.${encodeURIComponent(userID)}`

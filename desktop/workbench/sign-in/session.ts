@@ -1,4 +1,4 @@
-// The sign-in service's session, as the desktop and the web products share it.
+// The session of the sign-in service, which the desktop and the web products share.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
@@ -8,7 +8,7 @@ export interface SharedSession extends JsonRecord {
   refresh_token: string
 }
 
-/** Nothing unless the value holds both tokens. */
+/** Returns undefined unless the value has both tokens. */
 export function asSession(value: unknown): SharedSession | undefined {
   if (!isRecord(value)) return undefined
   const { access_token, refresh_token } = value
@@ -30,7 +30,7 @@ export function sessionAccount(session: SharedSession) {
 export const expiryOf = (session: SharedSession) =>
   Number(session["expires_at"]) || Number(claimsOf(session.access_token)["exp"]) || 0
 
-/** What fits into cookies: a user's record also holds all that her identity providers know of her. */
+/** Removes properties that nobody needs, because the full user record is too large for cookies. */
 export function slimSession(session: SharedSession) {
   const { access_token, token_type, expires_in, expires_at, refresh_token, user } = session
   return {
@@ -55,7 +55,7 @@ function slimUser(user: JsonRecord) {
   }
 }
 
-/** The signature is not checked: the services do that, and the claims only say whose folder to open. */
+/** The signature isn't verified, because the claims are used only to choose the user's folder. Services verify it. */
 const claimsOf = (token: string) => recordOf(parseJson(Buffer.from(token.split(".")[1] ?? "", "base64url").toString()))
 
 const isFilled = (value: unknown): value is string => typeof value === "string" && value !== ""

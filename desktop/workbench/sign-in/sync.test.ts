@@ -17,13 +17,13 @@ const sessionOf = (id: string, refresh_token: string, secondsLeft = 3600) => ({
 const refusal = (status: number, body: object) => () => Response.json(body, { status })
 const alreadyUsed = refusal(400, { error_code: "refresh_token_already_used" })
 
-/** Lets the time pass that the work waits for. */
+/** Advances the fake timers until the work has settled. */
 async function finish<Value>(work: Promise<Value>) {
   await Promise.allSettled([work, vi.runAllTimersAsync()])
   return work
 }
 
-/** A desktop that has started with the storage of `open`, and a service whose refresh tokens count up from "r1". */
+/** A desktop with the open storage of user `open`, and a fake service whose refresh tokens are "r1", "r2" … */
 function setUp(open: string | null, inCookies?: ReturnType<typeof sessionOf>) {
   const jar = new Map<string, string>()
   const state = {
@@ -78,7 +78,7 @@ function setUp(open: string | null, inCookies?: ReturnType<typeof sessionOf>) {
     }
   })
   const sync = createSignInSync({ cookies, adoption, refresh: service.refresh })
-  /** As a web product that knows no revisions would. */
+  /** Writes a session like a web product without support for revisions. */
   const put = (session: object) => void jar.set("N", JSON.stringify(session))
   if (inCookies) put(inCookies)
   const outcome = async () => ({ ...state, cookies: (await cookies.read())?.refresh_token })
@@ -103,7 +103,7 @@ test.each([
   expect(await desk.outcome()).toMatchObject({ switches, spent: [], saved: user ? "r1" : undefined })
 })
 
-test("pages hear of an account, of its name and of its loss once each, and never get the name of another", async () => {
+test("pages are notified once of an account, its name and its sign-out, and never get the name of another user", async () => {
   const desk = setUp("A", sessionOf("A", "r1"))
   for (const change of [() => {}, () => {}, () => desk.put(sessionOf("B", "r5")), () => desk.jar.clear(), () => {}]) {
     change()
@@ -113,7 +113,7 @@ test("pages hear of an account, of its name and of its loss once each, and never
   expect(told.map((account) => account && account.userID + account.name)).toEqual(["A", "AA老师", "B", "BB老师", null])
 })
 
-test("with ten minutes left the session is refreshed once, and only the new revision stays", async () => {
+test("ten minutes before its end the session is refreshed once, and cookies of old revisions are removed", async () => {
   const desk = setUp("A", sessionOf("A", "r1", 600))
   desk.jar.set("N.old.0", "x").set("other", "x")
   await finish(Promise.all([desk.sync.ensure(), desk.sync.ensureAnew()]))
@@ -134,9 +134,9 @@ test.each<[string, (desk: Desk) => Response | void, string | null | Error, strin
   ["the service fails", refusal(500, {}), new Error("Auth refresh unavailable"), "r1"],
   ["the answer lacks a token", refusal(200, { access_token: "a" }), new Error("Invalid refresh"), "r1"],
   ["the network is gone", fail("offline"), new Error("offline"), "r1"],
-  ["a product was quicker", (desk) => (desk.put(sessionOf("A", "r9")), alreadyUsed()), "A", "r9"],
+  ["a web product refreshes first", (desk) => (desk.put(sessionOf("A", "r9")), alreadyUsed()), "A", "r9"],
   ["another user signs in", (desk) => desk.put(sessionOf("B", "r9")), "B", "r9"],
-  ["she signs out in a product", (desk) => desk.jar.clear(), null, undefined]
+  ["the user signs out in a web product", (desk) => desk.jar.clear(), null, undefined]
 ])("a refresh during which %s", async (_, happen, expected, cookies) => {
   const desk = setUp("A", sessionOf("A", "r1", 0))
   desk.onRefresh = () => happen(desk)
@@ -154,7 +154,7 @@ test.each<[string, (desk: Desk) => void]>([
   ["the last cookie can't be written", (desk) => (desk.onWrite = (name) => void (name === "N" && fail("disk")()))],
   ["the cookies can't be read", (desk) => (desk.onRead = fail("disk"))],
   ["the session can't be saved", (desk) => (desk.onSave = fail("locked"))]
-])("a token is spent once though after the answer %s", async (_, harm) => {
+])("a refresh token is not used again if, after the refresh, %s", async (_, harm) => {
   const desk = setUp("A", sessionOf("A", "r1", 0))
   desk.onRefresh = () => void harm(desk)
   await Promise.allSettled([desk.ensure()])
@@ -164,7 +164,7 @@ test.each<[string, (desk: Desk) => void]>([
   expect(await desk.outcome()).toMatchObject({ spent: ["r1"], saved: "r2", cookies: "r2", switches: [] })
 })
 
-test("cookies that can't be read sign nobody out", async () => {
+test("the user stays signed in if the cookies can't be read", async () => {
   const desk = setUp("A", sessionOf("A", "r1"))
   await desk.ensure()
   desk.onRead = fail("disk")
@@ -172,14 +172,14 @@ test("cookies that can't be read sign nobody out", async () => {
   expect(desk.adoption.current()).toMatchObject({ userID: "A" })
 })
 
-test("a product's lease is waited for, and its refresh taken over; one that never ends is given up on", async () => {
+test("the desktop waits for the lease of a web product, with a time limit, and uses its refreshed session", async () => {
   const desk = setUp("A", sessionOf("A", "r1", 0))
   const lease = (forMs: number) =>
     desk.jar.set("N.refresh-lock", JSON.stringify({ owner: "web", expiresAt: Date.now() + forMs }))
   lease(31_000)
   await expect(desk.ensure()).rejects.toThrow("Refresh lock timeout")
 
-  // This product claims the lease in the same moment as the desktop, and writes last.
+  // The web product claims the lease at the same time as the desktop, and writes last.
   desk.jar.delete("N.refresh-lock")
   setTimeout(() => lease(10_000), 10)
   setTimeout(() => desk.put(sessionOf("A", "r9")), 5000)
@@ -187,7 +187,7 @@ test("a product's lease is waited for, and its refresh taken over; one that neve
   expect(await desk.outcome()).toMatchObject({ spent: [], saved: "r9" })
 })
 
-test("the lease is held through a slow refresh", async () => {
+test("the lease is renewed during a slow refresh", async () => {
   const desk = setUp("A", sessionOf("A", "r1", 0))
   desk.onRefresh = async () => {
     await new Promise((resolve) => setTimeout(resolve, 19_000))
@@ -196,7 +196,7 @@ test("the lease is held through a slow refresh", async () => {
   expect(await desk.ensure()).toMatchObject({ userID: "A" })
 })
 
-test("a sign-out overtakes a refresh, and whoever asks before the cookies are gone does not sign her in again", async () => {
+test("a sign-out cancels a running refresh, and a call before the cookies are cleared doesn't sign in again", async () => {
   const desk = setUp("A", sessionOf("A", "r1", 0))
   const serverStarted = Promise.withResolvers<void>()
   desk.onRefresh = () => new Promise((resolve) => setTimeout(resolve, 1000))
@@ -209,7 +209,7 @@ test("a sign-out overtakes a refresh, and whoever asks before the cookies are go
   expect(await desk.outcome()).toMatchObject({ switches: [null], saved: undefined, cookies: undefined })
 })
 
-test("after a sign-out whose server did not start, her own storage is opened again", async () => {
+test("if the server doesn't start after a sign-out, the user's storage is opened again", async () => {
   const desk = setUp("A", sessionOf("A", "r1"))
   await desk.ensure()
   desk.onServerStart = fail("no server")
@@ -220,7 +220,7 @@ test("after a sign-out whose server did not start, her own storage is opened aga
   expect(await desk.outcome()).toMatchObject({ switches: [null, "A"], open: "A", saved: "r1" })
 })
 
-test("a switch that has failed is tried again after a minute, not for every page that asks", async () => {
+test("a failed account switch is retried after a minute, not for each request of a page", async () => {
   const desk = setUp(null, sessionOf("A", "r1"))
   desk.onServerStart = fail("no server")
   for (const _ of [1, 2]) await expect(desk.ensure()).rejects.toThrow("no server")
@@ -230,7 +230,7 @@ test("a switch that has failed is tried again after a minute, not for every page
   expect(await desk.outcome()).toMatchObject({ switches: ["A", "A"], open: "A" })
 })
 
-test("a switch that asks for the sign-in fails at once, but a timer that it has started may ask", async () => {
+test("a call from within an account switch fails at once instead of blocking, but a timer that it started can call", async () => {
   const desk = setUp(null, sessionOf("A", "r1"))
   const later = Promise.withResolvers<unknown>()
   desk.onServerStart = async () => {
@@ -242,7 +242,7 @@ test("a switch that asks for the sign-in fails at once, but a timer that it has 
   expect(await later.promise).toMatchObject({ userID: "A" })
 })
 
-test("hearing of its own cookies does not make the desktop refresh a short-lived session again", async () => {
+test("cookie events of its own refresh don't make the desktop refresh a short-lived session again", async () => {
   const desk = setUp("A", sessionOf("A", "r1", 0))
   desk.onRefresh = () => Response.json(sessionOf("A", "r2", 60))
   await desk.ensure()

@@ -1,8 +1,8 @@
-// Keeps the desktop's account in step with the session in the cookies, and refreshes that session before it expires.
+// Synchronizes the desktop's account with the session in the cookies, and refreshes the session before it expires.
 
 import { AsyncLocalStorage } from "node:async_hooks"
 import type { DesktopAccount } from "#common/bridge/account.ts"
-import { logFailure } from "#desktop/shell/log/log.ts"
+import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { AccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
 import type { SharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
 import { withRefreshLock } from "#desktop/workbench/sign-in/lease.ts"
@@ -15,24 +15,27 @@ interface SyncInput {
   cookies: SharedCookies
   adoption: Pick<AccountAdoption, "adopt" | "signedOut">
   refresh: SignInService["refresh"]
-  /** What has to be in the cookies before they are first read. Never rejects. */
+  /** The cookies are not read before this has settled. Must not reject. */
   prepared?: Promise<unknown> | undefined
 }
 
 type Rule = (session: SharedSession) => boolean
 
 const REFRESH_MARGIN_SECONDS = 600
+const CHECK_INTERVAL_MS = 60_000
+/** A session consists of several cookies, each of which triggers an event. */
+const COOKIE_DEBOUNCE_MS = 500
 
 export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncInput) {
   const withinRun = new AsyncLocalStorage<{ isOver: boolean }>()
   let pending: Promise<DesktopAccount | null> | undefined
-  /** From its request to its end. A sync that it has overtaken drops its result. */
+  /** Set during a sign-out. A sync that is running then drops its result. */
   let signingOut: Promise<unknown> | undefined
-  /** A refreshed session that the cookies don't hold yet. It stands in for those with one of these refresh tokens. */
+  /** A refreshed session that couldn't be written to the cookies yet. It replaces sessions with one of these tokens. */
   let unwritten: { session: SharedSession; replaces: string[] } | undefined
   let lastAdopted: SharedSession | undefined
 
-  /** Answers who is signed in, and rejects when that can't be confirmed. All callers share one run. */
+  /** Returns the signed-in account, or rejects if it can't be confirmed. Concurrent callers share one run. */
   const ensure = () => run(isExpiring)
 
   async function run(needsRefresh: Rule): Promise<DesktopAccount | null> {
@@ -49,9 +52,9 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
     return account
   }
 
-  /** Runs under the lease. */
+  /** Refreshes the session. Must be called with the lock. */
   async function renew(needsRefresh: Rule) {
-    // Whoever held the lease before may have refreshed the session.
+    // Another client may have refreshed the session before this one got the lock.
     const session = await sharedSession()
     if (!session || !needsRefresh(session) || signingOut) return follow(session)
 
@@ -59,7 +62,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
     const fresh = await refresh(spent)
     if (!fresh) return follow(await dropLost(spent))
 
-    // The old token is worthless now, so nothing that can fail comes before this line.
+    // The old token is invalid now, so nothing that can fail may come before this line.
     unwritten = { session: fresh, replaces: [...(unwritten?.replaces ?? []), spent, fresh.refresh_token] }
     try {
       return await follow(await sharedSession())
@@ -68,7 +71,10 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
     }
   }
 
-  /** A lease lapses while the computer sleeps, so a product may have stored a newer session during the request. */
+  /**
+   * Clears the cookies after the service has refused their token. Keeps a newer session: the lease expires while the
+   * computer sleeps, so a web product may have written one.
+   */
   async function dropLost(refused: string) {
     const session = await sharedSession()
     if (session?.refresh_token !== refused) return session
@@ -95,12 +101,15 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
     await prepared
     const stored = await cookies.read()
     if (stored && unwritten?.replaces.includes(stored.refresh_token)) return unwritten.session
-    // Somebody else has signed out or in, or has refreshed the session.
+    // The cookies were changed by a web product.
     unwritten = undefined
     return stored
   }
 
-  /** What a run starts, such as a timer, keeps its mark; once the run is over, it may call `ensure` like anybody. */
+  /**
+   * Marks the async context of a run, so that a call to `ensure` from within it fails instead of waiting for itself.
+   * Timers keep the context, but can call `ensure` after the run has ended.
+   */
   function marked<Value>(work: () => Promise<Value>) {
     const mark = { isOver: false }
     return withinRun.run(mark, work).finally(() => (mark.isOver = true))
@@ -113,21 +122,27 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
     sharedSession,
     settled,
 
-    /** For whoever has just written the cookies: a sync that is under way has read the earlier ones. */
+    /**
+     * Starts a new run even if one is pending. Needed after cookies were written, which the pending run may not have
+     * read.
+     */
     ensureAnew: () => settled().then(ensure),
 
-    /** For a token that a service has refused before its time: it was revoked, or this computer's clock is behind. */
+    /** Refreshes a session that is still valid by its expiry date, after a service has refused its token. */
     forceRefresh: () => settled().then(() => run(() => true)),
 
-    /** The desktop hears of its own writes too, and a sync for each could refresh a short-lived session without end. */
+    /**
+     * Called when cookies have changed. Ignores changes by the desktop itself, which could otherwise refresh a
+     * short-lived session in a loop.
+     */
     async followCookies() {
-      // After a crash, a token that a product has spent must not come back from disk.
+      // After a crash, a used refresh token must not be read from disk.
       await Promise.all([settled(), cookies.flush().catch(logFailure("auth", "failed to flush the cookies"))])
       const session = await sharedSession()
       if (!session || !lastAdopted || fingerprint(session) !== fingerprint(lastAdopted)) await ensure()
     },
 
-    /** `clear` empties the products' partition. Whoever asks meanwhile is answered afterwards. */
+    /** Signs out. `clear` deletes the data of the web products. Other calls wait until the end. */
     signOut(clear: () => Promise<void>) {
       const done = marked(async () => {
         await settled()
@@ -144,3 +159,31 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
 const isExpiring = (session: SharedSession) => expiryOf(session) - Date.now() / 1000 <= REFRESH_MARGIN_SECONDS
 const fingerprint = (session: SharedSession) => [session.access_token, session.refresh_token, expiryOf(session)].join()
 const failedToWrite = logFailure("auth", "failed to store the refreshed session; the next sync tries again")
+
+interface WatchInput {
+  sync: Pick<SignInSync, "ensure" | "followCookies">
+  /** Whether the user is signing in or out. */
+  isBusy: () => boolean
+}
+
+/** Checks the sign-in in the background, every minute and when its cookies change. `check` runs at once. */
+export function watchSignIn({ sync, isBusy }: WatchInput) {
+  const inBackground = (work: () => Promise<unknown>) => () => {
+    if (!isBusy()) work().catch((error: unknown) => write("auth", "sign-in not confirmed", { error }, "warn"))
+  }
+  const check = inBackground(sync.ensure)
+  const interval = setInterval(check, CHECK_INTERVAL_MS).unref()
+  let debounce: NodeJS.Timeout | undefined
+
+  return {
+    check,
+    cookiesChanged() {
+      clearTimeout(debounce)
+      debounce = setTimeout(inBackground(sync.followCookies), COOKIE_DEBOUNCE_MS)
+    },
+    stop() {
+      clearInterval(interval)
+      clearTimeout(debounce)
+    }
+  }
+}

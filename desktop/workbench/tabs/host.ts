@@ -1,4 +1,4 @@
-// Lays the pages of the writing and the review product over the tabs of the app's own page.
+// Shows pages of the writing and the review product in tabs of the app's page.
 
 import type { BrowserWindow } from "electron"
 import type { TABS_REQUESTS } from "#common/bridge/tabs.ts"
@@ -15,13 +15,13 @@ import { createWindowTabs, type WindowTabs } from "#desktop/workbench/tabs/windo
 import { createWritingSelectionRelay } from "#desktop/workbench/writing-page/selection/relay.ts"
 import { createWritingSelection } from "#desktop/workbench/writing-page/selection/tracker.ts"
 
-/** How long a window, a quit or a change of account waits for unsaved text. */
+/** How long closing a window, quitting or switching accounts waits for unsaved changes. */
 const LEAVE_LIMIT_MS = 10_000
 
 export function workspaceTabs(started: Promise<DesktopRuntime>) {
   const windows = new Map<BrowserWindow, WindowTabs>()
 
-  /** Nothing when the cloud does not answer as it should. */
+  /** Returns undefined if the request fails. */
   async function ask<Value>(work: (client: QuorvelClient, userID: string) => Promise<Value>) {
     const runtime = await started
     const answer = await asAccount(runtime, ({ userID }) => work(runtime.client, userID))
@@ -40,7 +40,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     load: writingDocument,
     select: async (documentID) => (await ask((client) => client.writingSelection(documentID))) !== undefined
   })
-  /** Which has last shown a document. */
+  /** The window that has shown a document last. */
   let current: BrowserWindow | undefined
   const relay = createWritingSelectionRelay<BrowserWindow>({
     load: writingDocument,
@@ -59,7 +59,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
       },
       emit: (event) => push(window, "quorvel.workspaceTabs.subscribe", event),
       onDocument(documentID) {
-        // Another window may still show a document.
+        // Ignores a window that stops showing a document if another one still shows one.
         if (!documentID && current !== window) return
         current = window
         selection.update(documentID)
@@ -87,7 +87,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
         await Promise.all([...windows.values()].map((tabs) => tabs.save(LEAVE_LIMIT_MS)))
         await Promise.all([...windows.values()].map((tabs) => tabs.end()))
       }),
-    () => "told of with the start of the agent server"
+    () => "reported when the agent server starts"
   )
 
   return {

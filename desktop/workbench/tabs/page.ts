@@ -1,18 +1,25 @@
-// A product's page as it runs in a tab.
+// The page of a web product in a tab.
 
 import { join } from "node:path"
-import { type Session, WebContentsView } from "electron"
+import { type Session, type WebContents, WebContentsView } from "electron"
 import type { NativeTabState, TabLabels } from "#common/bridge/tabs.ts"
 import type { ProductSettings } from "#common/product.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
-import { keepInProduct } from "#desktop/workbench/tabs/guard.ts"
 import { createSaving } from "#desktop/workbench/tabs/saving.ts"
-import { addressOf, type CheckedTab, isProductPage, isTargetID, targetOf } from "#desktop/workbench/tabs/target.ts"
+import {
+  addressOf,
+  type CheckedTab,
+  isProductPage,
+  isTargetID,
+  type NativeModule,
+  targetOf
+} from "#desktop/workbench/tabs/target.ts"
 import { ABORTED, EMBEDDED } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles } from "#desktop/workbench/view/inject.ts"
+import { productNavigation } from "#desktop/workbench/view/navigation.ts"
 import { evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
 import { adaptWritingPage, refreshWritingPage } from "#desktop/workbench/writing-page/adapt.ts"
 
@@ -23,22 +30,22 @@ export interface TabPageInput {
   partition: Session
   labels: TabLabels
   onChange(change: Partial<NativeTabState>): void
-  /** The page asks for another target of its product. */
+  /** Called when the page wants to open another document or project. */
   onOpen(targetID: string, title?: string): void
-  /** The page has moved within its product. */
+  /** Called after a navigation within the product. */
   onArrive(targetID: string | undefined): void
-  /** Answers whether the conversation has taken the instruction. */
+  /** Resolves with true if the conversation has accepted the instruction. */
   onInstruction(documentID: string, instruction: unknown): Promise<boolean>
-  /** `isAsked` is false for a page that has closed itself. */
+  /** `isAsked` is false if the page has closed itself. */
   onGone(isAsked: boolean): void
 }
 
-/** The error itself names the address, whose query may hold a token. */
+/** Logs a failure without the error, which contains the address and can have a token. */
 const failed = (doing: string) => () => write("tabs", `failed to ${doing} a product's page`, undefined, "warn")
 const MAX_TITLE_LENGTH = 200
 const SAVE_LIMIT_MS = 300_000
 const READ_LIMIT_MS = 1000
-/** What can be edited, as plain text. A field within another is read with it. */
+/** Reads the text of all editable elements. Nested ones are skipped, because their text is part of the outer one. */
 const EDITED_TEXT = `Array.from(
   document.querySelectorAll(":read-write:not(:read-write *, input)"),
   (field) => field.value ?? field.innerText
@@ -59,7 +66,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   const saving = createSaving(page)
   let isClosing = false
 
-  /** On its way through the sign-in pages it speaks for no product. */
+  /** Whether the page shows its product. False on the sign-in pages, whose messages are ignored. */
   const isAtHome = () => isProductPage(products.urls, module, page.getURL())
   const shownTarget = () => targetOf(products.urls, module, page.getURL())
   const documentID = () => (module === "writing" ? shownTarget() : undefined)
@@ -99,7 +106,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     input.onChange(next)
   }
 
-  /** Hidden until it has a document again, it leaves the region to the app's own text and button. */
+  /** Hides the view until it has a document again, so that the app's error message is visible. */
   function fail() {
     saving.end()
     view.setVisible(false)
@@ -109,13 +116,13 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   function arrive() {
     if (!isAtHome()) return
     const targetID = shownTarget()
-    // A writing tab keeps its document while the product shows its list of them.
+    // A writing tab keeps its document while the product shows the list of documents.
     const hasMoved = targetID !== state.targetID && (targetID || module === "review")
     if (hasMoved) change({ targetID, title: undefined })
     input.onArrive(targetID)
   }
 
-  /** Style sheets and scripts go with the document, so this runs after every load. */
+  /** Must be called after each load, because style sheets and scripts are lost with the document. */
   async function adapt() {
     if (!isAtHome()) return
     arrive()
@@ -125,7 +132,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     await insertStyles(page, "writing-tab")
   }
 
-  /** A failure reaches the tab by the page's events. */
+  /** Errors are handled by the "did-fail-load" event. */
   function load() {
     change({ loading: true, failed: false, dirty: false })
     page.loadURL(addressOf(products.urls, { module, targetID: state.targetID })).catch(failed("load"))
@@ -135,30 +142,30 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     module,
     view,
     state: state as Readonly<NativeTabState>,
-    /** New ones reach the page with its next document. */
+    /** Changes take effect when the page loads its next document. */
     labels: input.labels,
     documentID,
     change,
 
     load,
 
-    /** For a page that comes into view again. */
+    /** Updates the canvas of a page that becomes visible again. */
     catchUp() {
       const shown = documentID()
       if (shown && !state.loading && !state.failed) refreshWritingPage(page, shown, true).catch(failed("refresh"))
     },
 
     async refresh() {
-      // What is on its way is new.
+      // A page that is loading will be up to date.
       if (page.isDestroyed() || state.loading) return
-      // What stands in the page now is the browser's own words.
+      // After a failure, the page shows Chromium's error page, so reloading it would not help.
       if (state.failed) return load()
       const needsReload =
         module === "review" || !state.targetID || (await refreshWritingPage(page, state.targetID)) === "legacy"
       if (needsReload && !state.dirty) page.reload()
     },
 
-    /** True when the page has saved everything. What she has typed while it did is saved after it. */
+    /** Resolves with true if everything is saved. Saves a second time if the user has typed meanwhile. */
     async save(limitMs = SAVE_LIMIT_MS) {
       const end = Date.now() + limitMs
       return (await saving.save(limitMs)) && (!state.dirty || saving.save(end - Date.now()))
@@ -166,7 +173,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
 
     name: () => state.title || page.getTitle(),
 
-    /** Her text as it stands, or nothing when the page answers no more. */
+    /** Returns the user's text as it is in the page, or an empty string if the page doesn't respond. */
     async readText() {
       if (page.isDestroyed() || page.isCrashed()) return ""
       const reading = evaluateInWorld<string>(page, "writing", EDITED_TEXT)
@@ -174,10 +181,10 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
       return isRead ? await reading : ""
     },
 
-    /** Whoever waits for it is told that nothing was saved. */
+    /** Cancels waiting for the page. Pending calls of `save` get false. */
     stopSaving: saving.end,
 
-    /** False when the page objects, which it can't when its changes are discarded. */
+    /** Resolves with false if the page prevents closing. It can't do so with `discard`. */
     async close(discard: boolean) {
       if (page.isDestroyed()) return true
       const outcome = Promise.withResolvers<boolean>()
@@ -188,4 +195,34 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     }
   }
   return self
+}
+
+interface Guarded {
+  products: ProductSettings
+  module: NativeModule
+  shown: () => string | undefined
+  onOpen: (targetID: string) => void
+}
+
+/** Restricts the page to its document or project. Others open in new tabs, and all other sites are blocked. */
+function keepInProduct(page: WebContents, { products, module, shown, onOpen }: Guarded) {
+  const isAllowed = (address: string) => productNavigation(address, products) === "embed"
+  const otherTarget = (address: string) => {
+    const targetID = targetOf(products.urls, module, address)
+    return targetID === shown() ? undefined : targetID
+  }
+
+  page.on("will-navigate", (event) => {
+    const targetID = otherTarget(event.url)
+    if (targetID || !isAllowed(event.url)) event.preventDefault()
+    if (targetID) onOpen(targetID)
+  })
+  page.on("will-redirect", (event) => {
+    if (event.isMainFrame && !isAllowed(event.url)) event.preventDefault()
+  })
+  page.setWindowOpenHandler(({ url }) => {
+    const targetID = targetOf(products.urls, module, url)
+    if (targetID) onOpen(targetID)
+    return { action: "deny" }
+  })
 }

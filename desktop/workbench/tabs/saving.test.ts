@@ -7,18 +7,21 @@ import { createSaving } from "#desktop/workbench/tabs/saving.ts"
 test.each([
   ["hangs", "", 10_000],
   ["takes its time", FROM_PAGE.saving, 300_000]
-])("a page that %s is given up when nothing more can come of it", async (_, answer, limitMs) => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const ipc = new EventEmitter()
-  const send = (_channel: string, requestID: string) => queueMicrotask(() => ipc.emit(answer, {}, requestID))
-  const page = Object.assign(new EventEmitter(), { ipc, send, isDestroyed: () => false, isCrashed: () => false })
-  const settled = vi.fn()
-  void createSaving(page as unknown as WebContents)
-    .save(300_000)
-    .then(settled)
-  await vi.advanceTimersByTimeAsync(limitMs - 1)
-  expect(settled).not.toHaveBeenCalled()
-  await vi.advanceTimersByTimeAsync(1)
-  expect(settled).toHaveBeenCalledExactlyOnceWith(false)
-})
+])(
+  "saving fails after a time limit, which is longer for a slow page than for one that hangs: it %s",
+  async (_, answer, limitMs) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const ipc = new EventEmitter()
+    const send = (_channel: string, requestID: string) => queueMicrotask(() => ipc.emit(answer, {}, requestID))
+    const page = Object.assign(new EventEmitter(), { ipc, send, isDestroyed: () => false, isCrashed: () => false })
+    const settled = vi.fn()
+    void createSaving(page as unknown as WebContents)
+      .save(300_000)
+      .then(settled)
+    await vi.advanceTimersByTimeAsync(limitMs - 1)
+    expect(settled).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(settled).toHaveBeenCalledExactlyOnceWith(false)
+  }
+)

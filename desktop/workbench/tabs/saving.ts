@@ -1,11 +1,11 @@
-// Asks a product's page to save, and waits no longer than the page lives.
+// Asks the page of a web product to save, and stops waiting if the page ends or hangs.
 
 import { randomUUID } from "node:crypto"
 import type { WebContents } from "electron"
 import { within } from "#desktop/shell/within.ts"
 import { FROM_PAGE, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
 
-/** Electron notices that a page hangs only when the user clicks or types there. */
+/** Needed because Electron detects that a page hangs only after the user clicks or types in it. */
 const SILENCE_LIMIT_MS = 10_000
 
 export function createSaving(page: WebContents) {
@@ -30,13 +30,13 @@ export function createSaving(page: WebContents) {
   page.ipc.on(FROM_PAGE.saved, (_, requestID: unknown, isSaved: unknown) => {
     if (asked && asked.requestID === requestID) settle(isSaved === true)
   })
-  // With its document gone, hung or replaced, nobody is left to answer.
+  // In these cases, the document can't answer any more.
   page.on("did-navigate", end).on("unresponsive", end).on("render-process-gone", end).once("destroyed", end)
 
   return {
-    /** For a document that has been replaced by an error, and for a user who won't wait. */
+    /** Cancels the request, for example if the user doesn't want to wait. */
     end,
-    /** True when the page has saved everything. A page without a handler answers false at once. */
+    /** Resolves with true if the page has saved everything, and with false if it has no handler. */
     async save(limitMs: number) {
       if (page.isDestroyed() || page.isCrashed()) return false
       const { answer } = (asked ??= ask())

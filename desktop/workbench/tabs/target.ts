@@ -1,4 +1,4 @@
-// Which document or project a product's page shows, as its address says.
+// Converts between addresses of web products and the documents or projects that they show.
 
 import type { NativeTab, TabLabels, WorkspaceModule } from "#common/bridge/tabs.ts"
 import type { ProductURLs } from "#common/product.ts"
@@ -12,7 +12,7 @@ export interface TabTarget {
   targetID: string | undefined
 }
 
-/** As a page of the app names it. */
+/** A validated tab from the app's page. */
 export interface CheckedTab extends TabTarget {
   id: string
   title: string | undefined
@@ -47,7 +47,7 @@ export function addressOf(urls: ProductURLs, { module, targetID }: TabTarget) {
   return url.href
 }
 
-/** False for the sign-in page, through which a product may lead. */
+/** False for the sign-in page, to which a product can redirect. */
 export const isProductPage = (urls: ProductURLs, module: NativeModule, address: string) =>
   URL.parse(address)?.origin === new URL(urls[PRODUCTS[module]]).origin
 

@@ -1,4 +1,4 @@
-// The product pages behind one window's tabs. The page of the app names them by the ids of its tabs.
+// The product pages in the tabs of a window. The app's page refers to them by the ids of its tabs.
 
 import type { BrowserWindow } from "electron"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
@@ -12,29 +12,32 @@ import { registerWritingThemeView } from "#desktop/workbench/writing-page/theme.
 export type WindowTabs = ReturnType<typeof createWindowTabs>
 
 interface WindowTabsInput {
-  /** What a new page needs. Rejects when nobody is signed in. */
+  /** Returns the settings for a new page. Rejects if nobody is signed in. */
   prepare(): Promise<Pick<TabPageInput, "products" | "partition">>
   emit(event: WorkspaceTabEvent): void
-  /** The writing document that the user has before her, if there is one. */
+  /** Called with the visible writing document, or undefined if there is none. */
   onDocument(documentID: string | undefined): void
-  /** A page has moved to this target. Answers its title, if that can be learnt. */
+  /** Returns the title of a document or project, if it is available. */
   titleOf(target: TabTarget & { targetID: string }): Promise<string | undefined>
-  /** Answers whether the conversation has taken the instruction. */
+  /** Resolves with true if the conversation has accepted the instruction. */
   onInstruction(tabID: string, documentID: string, instruction: unknown): Promise<boolean>
-  /** Gets the text of a page that has to close and could not save it. */
+  /** Called with the text of a page that has to be closed, but could not save. */
   onUnsaved(title: string, text: string): Promise<void>
 }
 
-/** A page that asks for hundreds of tabs at once would freeze the app's own. */
+/** The minimum time between new tabs. A page that opens hundreds of them would block the app's page. */
 const OPEN_PAUSE_MS = 500
 
 export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) {
   const stage = stageOf(window)
-  /** A page that several conversations show has a tab, and so an id, in each. */
+  /** By tab id. A page that is open in several conversations has several ids. */
   const pages = new Map<string, TabPage>()
-  /** Left when the app's page was loaded again. A new tab for the same target takes one over, with its unsaved text. */
+  /**
+   * Pages that were open when the app's page was reloaded. A new tab for the same target reuses them with unsaved
+   * changes.
+   */
   const orphans = new Set<TabPage>()
-  /** The tab that has asked for the region last. */
+  /** The tab that was activated last. */
   let currentID = ""
   let openedAt = 0
 
@@ -50,7 +53,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
       input.emit({ tabID: tab.id, patch: known.state })
       return activate(tab.id, bounds)
     }
-    // The page of the tab before must not pass for this one's.
+    // Hides the last tab's page while the new one is prepared.
     stage.hide("tab")
     const claim = claimFor(tab.id, bounds)
     const prepared = await input.prepare()
@@ -151,13 +154,13 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     },
     hide: () => stage.hide("tab"),
     refresh: async (id: string) => pages.get(id)?.refresh(),
-    /** Whether the user has this document before her, in this tab. */
+    /** Whether this document is visible in this tab. */
     isCurrent(id: string, documentID: string) {
       const page = id === currentID ? pages.get(id) : undefined
       return page !== undefined && isShown(page) && !page.state.failed && page.documentID() === documentID
     },
 
-    /** For pages that have to close. Nothing when no text is unsaved. */
+    /** Saves all pages before they are closed. Returns undefined if there are no unsaved changes. */
     save(limitMs: number) {
       const unsaved = all().filter((page) => page.state.dirty)
       const leave = async (page: TabPage) => {
@@ -165,7 +168,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
       }
       return unsaved.length > 0 ? Promise.all(unsaved.map(leave)) : undefined
     },
-    /** Without another word to the pages. A tab that is being opened gets none. */
+    /** Closes all pages without saving, and cancels opening new ones. */
     end() {
       stage.hide("tab")
       return Promise.all(all().map((page) => page.close(true)))

@@ -1,7 +1,7 @@
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 
-/** From the page's pixels to the window's, cut to what the window shows. */
+/** Converts CSS pixels of the page to pixels of the window, and limits the region to the window. */
 export function productBounds(region: unknown, width: number, height: number, zoom = 1): PageBounds {
   const wanted = checkedBounds(region)
   const x = within(width, wanted.x * zoom)
@@ -9,7 +9,7 @@ export function productBounds(region: unknown, width: number, height: number, zo
   return { x, y, width: within(width - x, wanted.width * zoom), height: within(height - y, wanted.height * zoom) }
 }
 
-/** What a page has sent. */
+/** Validates a region from a page. */
 export function checkedBounds(region: unknown): PageBounds {
   const { x, y, width, height } = recordOf(region)
   if (!isFinite(x) || !isFinite(y) || !isFinite(width) || !isFinite(height)) throw new Error("Invalid bounds")

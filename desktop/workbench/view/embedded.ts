@@ -1,4 +1,4 @@
-/** How strangers' pages are embedded: without the program's means, and with a zoom of their own. */
+/** The web preferences for embedded web pages: sandboxed, and with their own zoom. */
 export const EMBEDDED = {
   sandbox: true,
   contextIsolation: true,
@@ -7,5 +7,5 @@ export const EMBEDDED = {
   zoomMode: "isolated"
 } as const
 
-/** Chromium's code for a load that was replaced or refused, not one that failed. */
+/** Chromium's error code for an aborted load, for example by another navigation. It is not a failure. */
 export const ABORTED = -3

@@ -1,4 +1,4 @@
-// Brings the scripts and style sheets of the folder "injected" into the pages of the web products.
+// Runs the scripts of the folder "injected" in web pages, and adds its style sheets.
 
 import { readFileSync } from "node:fs"
 import type { WebContents } from "electron"
@@ -18,15 +18,15 @@ export function runInWorld<Script extends Name>(
   return evaluateInWorld(page, world, injectedCode(name, ...values))
 }
 
-/** One expression, which leaves no global behind. */
+/** Returns the script and its call as one expression, without global variables. */
 export function injectedCode<Script extends Name>(name: Script, ...values: Parameters<InjectedScripts[Script]>) {
   return `(() => {${builtText(`${name}.js`)}\nreturn run(...${JSON.stringify(values)})})()`
 }
 
-/** Lasts as long as the document, so it is called after every finished load. */
+/** Must be called after each load, because the styles are lost with the document. */
 export const insertStyles = (page: WebContents, name: StyleSheet) => page.insertCSS(builtText(`${name}.css`))
 
-/** The build lays these texts beside the bundle in which this file ends up. */
+/** In the build, these files are in a folder beside the bundle. */
 function builtText(name: string) {
   const text = texts.get(name) ?? readFileSync(new URL(`injected/${name}`, import.meta.url), "utf8")
   texts.set(name, text)

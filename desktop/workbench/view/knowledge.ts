@@ -1,4 +1,4 @@
-// The chat product's knowledge pages, which have to be made ready before they are fit to be shown.
+// The knowledge pages of the chat product, which have to be prepared before they can be shown.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { WebContents } from "electron"
@@ -15,17 +15,17 @@ export function knowledgeSource(address: string): KnowledgeSource | undefined {
   return /^\/journal(\/|$)/.test(pathname) ? "journal" : undefined
 }
 
-/** A knowledge page ends itself by going to the product's root. */
+/** A knowledge page requests to be closed by navigating to "/". */
 export function closesKnowledgeSource(requested: string, next: string) {
   const url = URL.parse(next)
   return url?.pathname === "/" && url.origin === URL.parse(requested)?.origin && !!knowledgeSource(requested)
 }
 
-/** False when the page does not get ready in time, or is no longer `wanted`. */
+/** Returns false after a time limit, or if the page is no longer wanted. */
 export async function waitKnowledge(page: WebContents, source: KnowledgeSource, isWanted: () => boolean) {
   const end = Date.now() + READY_LIMIT_MS
   while (isWanted() && Date.now() < end) {
-    // The page may be on its way to another document, or hang.
+    // The script fails if the page navigates, and gets no result if the page hangs.
     const isReady = runInWorld(page, "knowledge", "knowledge-ready", source).catch(() => false)
     if ((await within(end - Date.now(), isReady)) && (await isReady)) return true
     await sleep(CHECK_INTERVAL_MS)

@@ -1,4 +1,4 @@
-// The writing product's list of documents or LaTeX projects. It is never kept: what hides it ends its page.
+// Shows the writing product's list of documents or LaTeX projects. Its page is closed when it is hidden.
 
 import { type BrowserWindow, WebContentsView } from "electron"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
@@ -24,7 +24,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     if (isBusy() || (product !== "writing" && product !== "latex")) return
     const address = managerAddress(home, product, asked)
     const selected = (at: string) => JSON.stringify(managerSelection(home, at, product))
-    // Until it has loaded, a page has no address of its own.
+    // While the page is loading for the first time, `getURL` returns an empty string.
     const shown = current?.product === product && (current.view.webContents.getURL() || current.address)
     if (shown && selected(shown) === selected(address)) return stage.resize("manager", bounds)
 
@@ -36,7 +36,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
       if (isViewAlive(view)) view.webContents.close()
     })
     await view.webContents.loadURL(address).catch((error: unknown) => {
-      // The failure of a view that has been replaced meanwhile concerns nobody.
+      // Ignores the error if the view was replaced meanwhile.
       if (current?.view !== view) return
       stage.hide("manager")
       throw error

@@ -1,6 +1,6 @@
 import type { ProductSettings } from "#common/product.ts"
 
-/** Whether an address opens within a product's view, in the user's own browser, or nowhere. */
+/** Decides whether an address opens in the view, in the user's browser, or not at all. */
 export function productNavigation(address: string, { urls, authOrigin }: Pick<ProductSettings, "urls" | "authOrigin">) {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return "deny"

@@ -1,4 +1,4 @@
-// What answers each of the pages' operations on the views that lie over them.
+// The handlers for requests about the native views above the app's page.
 
 import type { BrowserWindow } from "electron"
 import type { VIEWS_REQUESTS } from "#common/bridge/views.ts"
@@ -45,7 +45,7 @@ export function viewOperations(started: Promise<DesktopRuntime>, writing: Writin
   }
   started.then(
     (runtime) => runtime.beforeSwitch.add(closeViews),
-    () => "told of with the start of the agent server"
+    () => "reported when the agent server starts"
   )
 
   return {

@@ -1,4 +1,4 @@
-// The page of one web product in a window. It is made when the product is first shown, and keeps its history.
+// The page of a web product in a window. It is kept while it is hidden.
 
 import { type Session, WebContentsView } from "electron"
 import type { ProductViewState } from "#common/bridge/views.ts"
@@ -18,7 +18,7 @@ interface ProductPageInput {
   products: ProductSettings
   partition: Session
   onState(state: ProductViewState): void
-  /** The page has a document on which something may be drawn. */
+  /** Called when the page has loaded, so that scripts can change it. */
   onReady(): void
 }
 
@@ -31,7 +31,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   })
   const page = view.webContents
   let state: ProductViewState = { id, loading: true, failed: false, canGoBack: false }
-  /** What the app has last asked for. The user may have gone on from there. */
+  /** The address that the app has requested last. The user may have navigated since. */
   let requested = ""
 
   const source = () => (id === "chat" ? knowledgeSource(requested) : undefined)
@@ -43,7 +43,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     onState(state)
   }
 
-  /** Hidden until it has a document again, it leaves the region to the app's own text and button. */
+  /** Hides the view until it has a document again, so that the app's error message is visible. */
   function fail() {
     view.setVisible(false)
     update({ loading: false, failed: true })
@@ -52,11 +52,14 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   function load(address: string) {
     requested = address
     if (source()) view.setVisible(false)
-    // "did-fail-load" tells of what has failed.
+    // Errors are handled by the "did-fail-load" event.
     page.loadURL(address).catch(() => {})
   }
 
-  /** For a page that was shown before: it comes back as the user has left it. Answers whether it is loaded anew. */
+  /**
+   * Shows the page again as the user has left it, or loads it if another address is requested. Returns whether it
+   * loads.
+   */
   function reopen(address: string) {
     update({ closeRequested: false })
     const isDue = address !== requested || state.failed
@@ -71,7 +74,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
 
   const requestClose = () => update({ loading: false, closeRequested: true })
 
-  /** The next time, the page is asked for anew. */
+  /** Closes a knowledge page. It will be loaded again when it is shown the next time. */
   function endSource() {
     requested = ""
     view.setVisible(false)
@@ -114,14 +117,14 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     if (isMainFrame && code !== ABORTED) fail()
   })
   page.on("render-process-gone", fail)
-  // The page has closed itself. Its place is asked for anew.
+  // The page has closed itself. The app can then request a new one.
   page.once("destroyed", () => onState({ ...state, loading: false, failed: true }))
   page.on("did-finish-load", () => void adapt().catch(logFailure("view", "failed to adapt a product's page")))
 
-  /** Style sheets and scripts go with the document, so this runs after every load. */
+  /** Must be called after each load, because style sheets and scripts are lost with the document. */
   async function adapt() {
     const { origin, pathname } = new URL(page.getURL())
-    // On its way through the sign-in pages it is another's.
+    // The page may be a sign-in page, which must not be changed.
     if (origin !== new URL(products.urls[id]).origin) return
     if (id === "lambrek") return layOutWritingView(page)
     if (id === "orrinford") return void (await insertStyles(page, "review"))
@@ -132,7 +135,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     if (pathname === "/subscription/requests") await runInWorld(page, "knowledge", "knowledge-close")
     if (pathname !== "/scholar/roundtable") return
     await runInWorld(page, "knowledge", "roundtable-notice")
-    // The notice moves the header, below which the discussion is drawn.
+    // The notice moves the header, so the roundtable has to be positioned again.
     onReady()
   }
 

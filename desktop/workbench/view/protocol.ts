@@ -1,23 +1,23 @@
-// The browser's debugging protocol on a page. By it scripts run at once: `executeJavaScript` waits until the page has
-// stopped loading, which one with a font or a counter that hangs never does.
+// Runs scripts through the DevTools protocol, because Electron's `executeJavaScript` waits until the page has stopped
+// loading. Some pages never do, for example if the request for a font hangs.
 
 import type { WebContents } from "electron"
 
-/** An isolated world: it shares the page's document, and not its globals. */
+/** The name of an isolated world, which shares the DOM with the page, but not the global variables. */
 export type World = "research" | "knowledge" | "scholar" | "writing"
 
-/** How the browser says that the document has gone in which a script was to run. */
+/** Chromium's error messages if the document was replaced while a script was running. */
 const DOCUMENT_GONE = /navigated or closed|Cannot find context|context was destroyed|frame .*not found|No frame/i
 const MAX_TRIES = 3
 
-/** Attached for as long as the page lives, as its worlds go with the session. */
+/** The protocol stays attached, because the isolated worlds are lost when it is detached. */
 export function protocolOf(page: WebContents) {
   const { debugger: protocol } = page
   if (!protocol.isAttached()) protocol.attach("1.3")
   return protocol
 }
 
-/** The value of an expression, in the document that the page has by then. */
+/** Evaluates an expression. Retries if the page navigates meanwhile. */
 export async function evaluateInWorld<Value>(page: WebContents, world: World, expression: string): Promise<Value> {
   for (let tries = 1; ; tries++) {
     try {
@@ -31,7 +31,7 @@ export async function evaluateInWorld<Value>(page: WebContents, world: World, ex
 async function evaluate(page: WebContents, worldName: World, expression: string) {
   const protocol = protocolOf(page)
   const { frameTree } = await protocol.sendCommand("Page.getFrameTree")
-  // One of this name that the document has already is given again.
+  // Returns the existing world if there is one with this name.
   const world = { frameId: frameTree.frame.id, worldName }
   const { executionContextId: contextId } = await protocol.sendCommand("Page.createIsolatedWorld", world)
   const asked = { expression, contextId, awaitPromise: true, returnByValue: true }

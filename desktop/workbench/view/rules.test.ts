@@ -28,7 +28,7 @@ test.each([
   ["/scholar", "https://c.test/", false],
   ["/journal", "https://sign-in.test/", false],
   ["/journal", "https://c.test/journal/a", false]
-])("the page %s ends by going to %s: %s", (path, next, ends) => {
+])("the page %s is closed by navigating to %s: %s", (path, next, ends) => {
   expect(closesKnowledgeSource(`https://c.test${path}`, next)).toBe(ends)
 })
 
@@ -43,7 +43,7 @@ test.each([
   expect(managerSelection(WRITING, new URL(path, urls.chat).href, product)).toEqual({})
 })
 
-test("a roundtable's state is cut to what a page can show, and what is no state is refused", () => {
+test("the texts and lists of a roundtable's state are limited, and an invalid state is refused", () => {
   const said = Array.from({ length: 40 }, (_, turn) => ({ message_id: `m${turn}`, text: "问", before_turn: turn }))
   const speakers = [
     { turn: 1, name: 7, live: "yes" },

@@ -1,4 +1,4 @@
-// A roundtable that the agent runs, drawn over the chat product's page for as long as it runs.
+// Validates the state of a roundtable, which is shown in the chat product's page while the agent runs it.
 
 import { isRecord, isUUID, type JsonRecord } from "#common/json.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
@@ -8,7 +8,7 @@ const STATUSES = ["pending", "running", "completed", "failed", "interrupted"] as
 const MAX_INTERJECTIONS = 32
 const MAX_SPEAKERS = 16
 
-/** Nothing for a value that is no roundtable's state. */
+/** Returns undefined if the value is not a roundtable's state. */
 export function readScholarPreview(value: unknown): ScholarPreview | undefined {
   if (!isRecord(value)) return undefined
   const { conversation_id, run_id, topic, answer } = value

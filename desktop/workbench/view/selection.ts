@@ -1,4 +1,4 @@
-// What the project manager has selected stands in the address of its page.
+// Converts between the selection in the project manager and the address of its page.
 
 import type { ManagerProduct, ManagerSelection } from "#common/bridge/views.ts"
 import { isUUID } from "#common/json.ts"
@@ -14,7 +14,7 @@ export function managerAddress(home: string, product: ManagerProduct, asked: unk
   return url.href
 }
 
-/** What the manager's page has selected, as its address says. */
+/** Reads the selection from an address. */
 export function managerSelection(home: string, address: string, product: ManagerProduct): ManagerSelection {
   const url = URL.parse(address)
   if (url?.origin !== new URL(home).origin || url.pathname !== PATHS[product]) return {}

@@ -6,7 +6,7 @@ import { stageOf } from "#desktop/workbench/view/stage.ts"
 
 const REGION: PageBounds = { x: 10, y: 20, width: 100, height: 50 }
 
-/** As much of a window as the stage touches. */
+/** A fake window with the members that the stage uses. */
 function open(zoom = 1) {
   const children: WebContentsView[] = []
   const webContents = Object.assign(new EventEmitter(), { getZoomFactor: () => zoom })
@@ -47,7 +47,7 @@ function createView(picture = Promise.resolve("data:,")) {
   return view as unknown as WebContentsView
 }
 
-test("a view that comes late takes the newest bounds, and none that was given away meanwhile", () => {
+test("a late view gets the latest bounds, and is not shown if another view has claimed the region", () => {
   const { stage, children } = open(1.5)
   const [chat, tab] = [createView(), createView()]
   const claim = stage.claim("product", REGION)
@@ -69,7 +69,7 @@ test("a view that comes late takes the newest bounds, and none that was given aw
   expect([chat, tab, browser].map(({ webContents }) => webContents.getZoomFactor())).toEqual([1.5, 1.5, 1])
 })
 
-test("what the page draws comes to light once its picture stands in, and the view comes back last", async () => {
+test("a covered view is replaced by its picture, and comes back after the cover is gone", async () => {
   const { stage, children, webContents } = open(2)
   const [view, next] = [createView(), createView()]
   stage.show("product", view, REGION)
@@ -80,7 +80,7 @@ test("what the page draws comes to light once its picture stands in, and the vie
   await stage.occlude(true, preview?.id)
   expect(children).toEqual([])
 
-  // From the menu another page was chosen.
+  // The user has opened another page from the menu.
   stage.show("tab", next, REGION)
   expect(children).toEqual([])
   await stage.occlude(false)
@@ -95,7 +95,7 @@ test("what the page draws comes to light once its picture stands in, and the vie
   expect(children).toEqual([view])
 })
 
-test("a view without a picture, and a page that never says it is ready, hide nothing for long", async () => {
+test("a covered view is hidden after a second, even without a picture or an answer of the page", async () => {
   vi.useFakeTimers()
   try {
     const { stage, children } = open()

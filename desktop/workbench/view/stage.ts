@@ -1,4 +1,5 @@
-// Which native view lies over a window's page. The page has one region for them all, so there is one view at a time.
+// Places a native view above the app's page. There is one region for all of them, so only one view is visible at a
+// time.
 
 import { randomUUID } from "node:crypto"
 import type { BrowserWindow, WebContents, WebContentsView } from "electron"
@@ -10,23 +11,26 @@ import { checkedBounds, productBounds } from "#desktop/workbench/view/bounds.ts"
 type Stage = ReturnType<typeof createStage>
 type ViewKind = "product" | "tab" | "manager" | "browser"
 
-/** The region, held for a view that is still to come. Ended by a newer claim, a hide of its kind and a new page. */
+/**
+ * Reserves the region for a view that is still being created. Ends with a newer claim, with `hide` for the same kind,
+ * and when the app's page reloads.
+ */
 export interface Claim {
   isCurrent(): boolean
-  /** False when the claim has ended. The page is told so, and asks again if it still wants the view. */
+  /** Returns false if the claim has ended. The app's page gets this result, and can try again. */
   place(view: WebContentsView, onLeave?: () => void): boolean
 }
 
 interface Region {
   kind: ViewKind
-  /** In the page's pixels. */
+  /** In CSS pixels of the app's page. */
   bounds: PageBounds
 }
 
-/** Of the sheet whose lower corners the region shares. */
+/** The radius of the panel behind the view. */
 const CORNER_RADIUS = 12
 const stages = new WeakMap<BrowserWindow, Stage>()
-/** The view goes once the page has drawn the picture. If it never says so, its menu must still come to light. */
+/** The view is hidden when the page has drawn its picture, or after this time, because it covers a menu. */
 const PICTURE_LIMIT_MS = 1000
 
 export function stageOf(window: BrowserWindow) {
@@ -35,17 +39,17 @@ export function stageOf(window: BrowserWindow) {
   return stage
 }
 
-/** Electron takes the page from a view when it is destroyed, which its types don't say. */
+/** Electron sets `webContents` to undefined when the page is destroyed, which its types don't include. */
 export const isViewAlive = ({ webContents }: { webContents: WebContents | undefined }) =>
   webContents?.isDestroyed() === false
 
 function createStage(window: BrowserWindow) {
   let claimed: Region | undefined
   let placed: { region: Region; view: WebContentsView; onLeave: (() => void) | undefined } | undefined
-  /** While something of the page is drawn over the region. */
+  /** Set while a menu or dialog of the page covers the region. */
   let cover: { id: string; view: WebContentsView | undefined } | undefined
 
-  /** Until the new view comes, one of the same kind stays. */
+  /** A view of the same kind stays visible until the new one is placed. */
   function claim(kind: ViewKind, bounds: PageBounds): Claim {
     const region: Region = { kind, bounds: checkedBounds(bounds) }
     const isCurrent = () => claimed === region && !window.isDestroyed()
@@ -89,7 +93,7 @@ function createStage(window: BrowserWindow) {
     const zoom = window.webContents.getZoomFactor()
     placed.view.setBounds(productBounds(placed.region.bounds, width, height, zoom))
     placed.view.setBorderRadius(Math.round(CORNER_RADIUS * zoom))
-    // The user makes the whole window larger to read. Only the research browser has a zoom of its own.
+    // Views have the same zoom as the window, except the research browser, which has its own.
     const { webContents } = placed.view
     if (placed.region.kind !== "browser" && webContents.getZoomFactor() !== zoom) webContents.setZoomFactor(zoom)
   }
@@ -103,11 +107,13 @@ function createStage(window: BrowserWindow) {
     if (!window.isDestroyed() && isAttached(view)) window.contentView.removeChildView(view)
   }
 
-  /** The window's keyboard is with its page or with the view. */
+  /** Whether the view has the keyboard focus. */
   const hasKeyboard = () =>
     placed !== undefined && !window.isDestroyed() && window.isFocused() && !window.webContents.isFocused()
 
-  /** With a view that has the keyboard, Electron takes it from the whole window. */
+  /**
+   * Moves the focus to the app's page if the view had it. Otherwise, removing the view leaves the window without focus.
+   */
   function passKeyboard(takeAway: () => void) {
     const isDue = hasKeyboard()
     takeAway()
@@ -139,7 +145,7 @@ function createStage(window: BrowserWindow) {
     return { id, frames: [] }
   }
 
-  /** Takes the view away from what the page has drawn below it. */
+  /** Removes the view, so that the menu or dialog below it is visible. */
   function uncover(id: string) {
     const view = cover?.id === id && cover.view
     if (view && isAttached(view)) passKeyboard(() => detach(view))
@@ -151,7 +157,7 @@ function createStage(window: BrowserWindow) {
     return { x: x / zoom, y: y / zoom, width: width / zoom, height: height / zoom }
   }
 
-  /** The next page knows of no view, and has nothing drawn over one. */
+  /** Called when the app's page reloads or ends. The new page doesn't know about the views. */
   function reset() {
     claimed = cover = undefined
     clear()
@@ -166,23 +172,25 @@ function createStage(window: BrowserWindow) {
 
   return {
     claim,
-    /** A claim for a view that is there. Answers whether it was placed. */
+    /** Shows an existing view. Returns whether it was placed. */
     show: (kind: ViewKind, view: WebContentsView, bounds: PageBounds, onLeave?: () => void) =>
       claim(kind, bounds).place(view, onLeave),
-    /** Takes the view away if it is of that kind. The page in it lives on. */
+    /** Removes the view if it has this kind. Its page is not closed. */
     hide,
-    /** Moves the view, or the claim for one, if it is of that kind. */
+    /** Changes the bounds of the view or the claim if it has this kind. */
     resize,
-    /** Whether the region is this view's. There its owner shows and hides it with `setVisible`, as its page loads or fails. */
+    /**
+     * Whether this view is placed in the region. It can still be hidden with `setVisible`, for example after an error.
+     */
     holds: (view: WebContentsView) => placed?.view === view,
-    /** While something of the page is drawn over the region. */
+    /** Whether a menu or dialog of the page covers the region. */
     isCovered: () => cover !== undefined,
-    /** Whether the user is in the view. */
+    /** Whether the view has the keyboard focus. */
     hasKeyboard,
-    /** Gives the view the keyboard. */
+    /** Moves the keyboard focus to the view. */
     focus,
     occlude,
-    /** After the window has closed, when the pages in its views have to end. */
+    /** Registers a listener that closes the pages of the views when the window is closed. */
     onClose: (listener: () => void) => void window.once("closed", listener)
   }
 }

@@ -1,4 +1,4 @@
-// The web products in one window: which of them is shown, and what the agent's roundtable draws over it.
+// The pages of the web products in a window, and the roundtable of the agent that is shown in one of them.
 
 import type { BrowserWindow } from "electron"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
@@ -30,7 +30,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
   const { products, partition, adoption, client } = runtime
   const stage = stageOf(window)
   const pages = new Map<ProductID, ProductPage>()
-  /** The roundtable that was last reported, with the address of the page on which it is drawn. */
+  /** The last reported roundtable, with the address of the page that shows it. */
   let scholar: { address: string; userID: string | undefined; preview: ScholarPreview } | undefined
 
   const alive = (id: ProductID) => {
@@ -43,7 +43,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
     const { id } = recordOf(location)
     if (runtime.isBusy() || !isProductID(id)) throw new Error("Invalid product")
     const address = productURL(products.urls, location)
-    // Until the sign-in is confirmed, another product must not pass for this one.
+    // Hides another product while the sign-in is confirmed.
     if (shown() !== alive(id)) stage.hide("product")
     const claim = stage.claim("product", bounds)
     if (!(await signedInAccount(runtime))) throw new Error("Login required")
@@ -90,7 +90,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
     await drawScholar()
   }
 
-  /** On its own page alone, and only once that has loaded. What is over is taken from whatever page it was drawn on. */
+  /** Shows the roundtable if its page is loaded. One that has ended is removed from any page. */
   async function drawScholar() {
     const chat = alive("chat")
     if (!scholar || !chat) return

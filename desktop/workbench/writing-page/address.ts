@@ -1,10 +1,10 @@
-// What the address of a writing page says about it.
+// Reads the addresses of writing pages.
 
 import { isUUID } from "#common/json.ts"
 
 /**
- * Whether the page is one that the desktop adapts: a document, the product's list of them, or its LaTeX page. One that
- * was `admitted` before may have dropped "embed=1" on its way.
+ * Whether the desktop adapts this page: a document, the list of documents, or the LaTeX page. The address must have
+ * "embed=1", which the product can drop later, so an `admitted` page doesn't need it.
  */
 export function isLambrekEmbeddedSurface(address: string, writingURL: string, admitted = false) {
   const url = URL.parse(address)

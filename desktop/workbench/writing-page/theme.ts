@@ -1,4 +1,4 @@
-// Keeps the writing product's pages in the colours of the window that shows them.
+// Applies the colours of a window to its pages of the writing product.
 
 import type { BrowserWindow, WebContents } from "electron"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -7,7 +7,7 @@ import { injectedCode } from "#desktop/workbench/view/inject.ts"
 
 interface WindowTheme {
   mode?: ColorMode
-  /** With the product's address: a page may pass through others. */
+  /** The pages with the product's address. They are skipped while they show another site. */
   pages: Map<WebContents, string>
 }
 
@@ -20,7 +20,7 @@ export function setWritingTheme(window: BrowserWindow, mode: ColorMode) {
   for (const page of theme.pages.keys()) apply(theme, page)
 }
 
-/** For as long as the page lives. */
+/** Applies the colours to the page until it is closed. */
 export function registerWritingThemeView(window: BrowserWindow, page: WebContents, writingURL: string) {
   const theme = themeOf(window)
   if (theme.pages.has(page)) return
@@ -33,7 +33,7 @@ export function registerWritingThemeView(window: BrowserWindow, page: WebContent
 function apply({ mode, pages }: WindowTheme, page: WebContents) {
   const origin = new URL(pages.get(page) ?? "").origin
   if (!mode || page.isDestroyed() || URL.parse(page.getURL())?.origin !== origin) return
-  // It may have gone elsewhere by the time the script runs.
+  // The script checks the origin again, because the page may navigate before it runs.
   const script = `location.origin === ${JSON.stringify(origin)} && ${injectedCode("writing-theme", mode)}`
   page.mainFrame.executeJavaScript(script).catch(logFailure("view", "failed to set a writing page's colours"))
 }

@@ -7,12 +7,12 @@ test.each([
   [[false, true], 0],
   [[true, false], 1],
   [[false, false, true, false], 1]
-])("of calls at once, %j, the last decides whether the toolbar is hidden", async (calls, hidden) => {
+])("after the concurrent calls %j, the toolbar is as the last one has requested", async (calls, hidden) => {
   const rules = new Set<string>()
   const page = {
     async insertCSS() {
       const rule = `rule ${Math.random()}`
-      // A later one may be there sooner.
+      // Calls can finish in another order.
       await sleep(Math.random() * 10)
       rules.add(rule)
       return rule

@@ -1,4 +1,5 @@
-// The writing product in a panel of its own: its editor fills the panel, and its toolbar comes when it is asked for.
+// The layout of the writing product in its own panel: the editor fills the panel, and the toolbar can be shown and
+// hidden.
 
 import type { WebContents } from "electron"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -6,10 +7,10 @@ import { insertStyles } from "#desktop/workbench/view/inject.ts"
 
 const HIDDEN_TOOLBAR = ".lambrek-editor-toolbar { display: none !important }"
 
-/** What was last asked for, and the rule that it has put into the page. */
+/** The last request for each page, and the key of its CSS rule. */
 const toolbars = new WeakMap<WebContents, { isShown: boolean; rule?: string }>()
 
-/** After every load. */
+/** Must be called after each load. */
 export async function layOutWritingView(page: WebContents) {
   if (!page.getURL().includes("embed=1")) return
   await insertStyles(page, "writing-view").catch(logFailure("view", "failed to lay out a writing page"))
@@ -20,7 +21,7 @@ export async function showWritingToolbar(page: WebContents, isShown: boolean) {
   const former = toolbars.get(page)
   const request: { isShown: boolean; rule?: string } = { isShown }
   toolbars.set(page, request)
-  // The document that had the rule may have gone.
+  // Fails if the document with the rule was replaced.
   if (former?.rule) await page.removeInsertedCSS(former.rule).catch(() => {})
   if (isShown || toolbars.get(page) !== request) return
   const rule = await page.insertCSS(HIDDEN_TOOLBAR)

@@ -1,4 +1,4 @@
-// Writing documents as files: uploaded as new ones, and exported.
+// Uploads and exports files of writing documents.
 
 import type { WritingFileFormat, WritingUpload } from "#common/bridge/writing.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
@@ -13,7 +13,7 @@ interface Scope {
 interface UploadKind {
   route: string
   maxBytes: number
-  /** By extension. */
+  /** Allowed file extensions and their media types. */
   mediaTypes: Readonly<Record<string, string>>
 }
 

@@ -52,13 +52,13 @@ test.each<[WritingCommand, string]>([
   ],
   [{ op: "restoreVersion", documentID: "D", versionID: "7" }, "POST /writing/documents/D/versions/7/restore"],
   [{ op: "createDocument", title: "一", content: {} }, "POST /writing/documents"]
-])("%j asks for %s", async (command, route) => {
+])("%j sends the request %s", async (command, route) => {
   await using desk = await openBridge()
   await desk.execute(command)
   expect(desk.routes()).toEqual([route])
 })
 
-test("an id that would lead to another route, or a command that there isn't, never reaches the cloud", async () => {
+test("unknown commands, and ids that would change the route, are not sent to the cloud", async () => {
   await using desk = await openBridge()
   const { execute, operations, page } = desk
   const ids = ["..", ".", "", undefined, 7, "\ud800"] as string[]
@@ -80,13 +80,13 @@ test.each([
   [403, "permission"],
   [404, "missing"],
   [500, "unavailable"]
-])("a refusal with the status %i is told as %s", async (status, code) => {
+])("the status %i is reported as %s", async (status, code) => {
   await using desk = await openBridge()
   desk.cloud.answer("PATCH", "/writing/documents/{id}", () => new Response(null, { status }))
   expect(await desk.execute({ op: "patch", documentID: D, patch: { title: "二" } })).toEqual(refused(code))
 })
 
-test("of the documents chosen at once for a conversation, only the last reaches the cloud", async () => {
+test("if several documents are selected at once for a conversation, only the last one is sent to the cloud", async () => {
   await using desk = await openBridge()
   const writing = serveWriting(desk.cloud)
   const ids = ["一", "二", "三"].map((title) => writing.addDocument(title).id)
@@ -99,7 +99,7 @@ test("of the documents chosen at once for a conversation, only the last reaches 
 
   expect(await select(desk.page, ids[0], SESSION, "user-2")).toEqual(refused("login"))
   expect(await select(desk.page, D, SESSION, "user-1")).toEqual(refused("missing"))
-  // The account's document is another matter, and stays none.
+  // The account's own selection hasn't changed.
   expect([await desk.client.wordSelection(SESSION), await desk.client.writingSelection()]).toEqual([
     undefined,
     undefined
@@ -108,7 +108,7 @@ test("of the documents chosen at once for a conversation, only the last reaches 
   expect([await desk.client.wordSelection(SESSION), await desk.client.writingSelection()]).toEqual([undefined, ids[0]])
 })
 
-test("a project that is shared with its owner stands among her own, in the role that she was given", async () => {
+test("a project in both lists is returned once, with the role of the shared one", async () => {
   await using desk = await openBridge()
   const lists = {
     projects: [{ id: "a", name: "甲" }, { id: "b" }],
@@ -125,7 +125,7 @@ test("a project that is shared with its owner stands among her own, in the role 
   })
 })
 
-test("an answer that lacks what the pages draw is a failure, and not an empty one", async () => {
+test("a response without the expected list is an error, not an empty list", async () => {
   await using desk = await openBridge()
   for (const path of ["/writing/documents", "/writing/documents/{id}", "/writing/projects"])
     desk.cloud.answer("GET", path, () => ({ message: "维护中" }))
@@ -160,7 +160,7 @@ test.each<[Partial<WritingUpload>, number, string | undefined]>([
   expect([answer.ok || answer.code, forms]).toEqual(sent ? [true, [sent]] : ["invalid", []])
 })
 
-test("a page gets a ticket for a shared text, and nothing when there is no server for it", async () => {
+test("a page gets a ticket for a shared text, or null if no server is configured", async () => {
   await using desk = await openBridge()
   vi.stubEnv("RZ_HOCUSPOCUS_URL", "")
   expect(await desk.operations["quorvel.word.collaboration"](desk.page, D)).toEqual({ ok: true, value: null })
@@ -177,7 +177,7 @@ test("a page gets a ticket for a shared text, and nothing when there is no serve
   })
 })
 
-test("what was meant for one account is not done for the next", async () => {
+test("a request for one account is not executed for another one", async () => {
   await using desk = await openBridge()
   const expired = () => {
     throw new Error("expired")

@@ -1,7 +1,7 @@
 import type { DesktopFailureCode } from "#common/bridge/result.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 
-/** An operation on writing documents that was not carried out. */
+/** An error with a code for the page, thrown by operations on writing documents. */
 export class WritingRefusal extends Error {
   readonly code: DesktopFailureCode
 

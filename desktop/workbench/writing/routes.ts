@@ -1,4 +1,4 @@
-// From what a page asks of the writing service to the request that does it.
+// Converts commands of a page to requests to the writing service.
 
 import type { WritingInput, WritingOperation } from "#common/bridge/writing.ts"
 import { isSegment } from "#desktop/cloud/capability/parameters.ts"
@@ -11,7 +11,7 @@ export interface WritingRequest {
   timeoutMs?: number
 }
 
-/** These are more than one request, or none. */
+/** Commands that need several requests or none. */
 type Composed = "capabilities" | "projects" | "adoptSessionProject"
 
 const EVIDENCE_TIERS = ["session", "internal", "external", "kb"]
@@ -76,7 +76,7 @@ export const writingRoutes: {
   adoptReferences: (given) => post(document(given, "imports", "adopt-references"), { references: given.references })
 }
 
-/** Every part is one segment, whatever it holds: a user types some of them, and ".." would name another route. */
+/** Builds a path, and encodes each part as one segment. Rejects "..", which would lead to another route. */
 export const writingPath = (...parts: string[]) =>
   ["/writing", ...parts.map((part) => encodeURIComponent(requireSegment(part)))].join("/")
 

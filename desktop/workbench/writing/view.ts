@@ -1,5 +1,5 @@
-// Follows the writing product's view of each window: which document it shows, and when it asks to be closed. Its pages
-// in tabs are followed by the tabs.
+// Watches the writing product's view in each window: which document it shows, and whether it requests to be closed.
+// Pages in tabs are handled by `tabs/`.
 
 import type { BrowserWindow, WebContents } from "electron"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
@@ -17,7 +17,7 @@ export type WritingViews = ReturnType<typeof createWritingViews>
 
 interface Followed {
   page?: WebContents
-  /** Whether the page is one that the app adapts, and not on its way through the sign-in. */
+  /** Whether the app adapts the page. False for the sign-in pages. */
   isSurface?: () => boolean
   labels?: SidebarLabels
   state?: WritingSelectionState
@@ -25,12 +25,12 @@ interface Followed {
 
 const MAX_LABEL_LENGTH = 100
 
-/** What it does is no page's request, so no page's token has to hold. */
+/** The caller for operations that no page has requested, so there is no page token to check. */
 const SELF = { folder: () => "" }
 
 export function createWritingViews(operations: ReturnType<typeof writingOperations>) {
   const windows = new WeakMap<BrowserWindow, Followed>()
-  /** Whose page has moved last. */
+  /** The window whose page has navigated last. */
   let current: BrowserWindow | undefined
 
   function followedIn(window: BrowserWindow) {
@@ -61,12 +61,12 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
     void adaptWritingPage(page, labels).catch(logFailure("lambrek-layout", "workspace adaptation failed"))
 
   return {
-    /** For a page of the writing product when it has been made. `close` is for a page that asks for it. */
+    /** Watches a new page of the writing product. `close` is called when the page requests it. */
     follow(window: BrowserWindow, page: WebContents, { urls, close }: { urls: ProductURLs; close: () => void }) {
       const followed = followedIn(window)
       followed.page = page
       followed.isSurface = () => isLambrekEmbeddedSurface(page.getURL(), urls.lambrek, isAdmitted)
-      /** Once it has been a page that the app embeds, it may drop the mark from its address. */
+      /** Whether the page had "embed=1" in its address before. The product can drop it later. */
       let isAdmitted = false
       let shownURL: string | undefined
 
@@ -102,7 +102,7 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
       })
     },
 
-    /** Takes the labels for the controls in the window's page, and answers what was last told of it. */
+    /** Sets the labels for the buttons in the window's page, and returns the last state. */
     configure(window: BrowserWindow, labels: SidebarLabels) {
       const followed = followedIn(window)
       followed.labels = checkedLabels(labels)
@@ -110,7 +110,7 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
       return followed.state
     },
 
-    /** The user may have moved to another document inside the page since it was asked to show this one. */
+    /** Loads the requested document again if the user has opened another one in the page. */
     reconcile(window: BrowserWindow, urls: ProductURLs, location: ProductLocation) {
       const { page } = followedIn(window)
       if (location.id !== "lambrek" || !page || page.isLoadingMainFrame()) return

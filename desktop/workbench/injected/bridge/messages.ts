@@ -1,20 +1,20 @@
-// What a product's page in a tab and the main process say to each other.
+// The IPC channels between the main process and the page of a web product in a tab.
 
 export const TO_PAGE = {
-  /** With the id of the request, which "saved" answers. */
+  /** Asks the page to save. It answers with `saving` and `saved`, and the id of the request. */
   save: "workspace-product-save",
   labels: "workspace-product-input-labels"
 } as const
 
 export const FROM_PAGE = {
-  /** At once, so that a page which hangs is told from one that takes its time. */
+  /** Sent as soon as saving begins, to distinguish a slow page from one that hangs. */
   saving: "workspace-product-saving",
   saved: "workspace-product-saved",
   state: "workspace-product-state",
   open: "workspace-product-open",
-  /** Answers whether the conversation has taken the instruction. */
+  /** An instruction for the agent. The reply tells whether the conversation has accepted it. */
   selectionInput: "workspace-product-selection-input"
 } as const
 
-/** The target's id follows. */
+/** The prefix of the process argument with the target's id. */
 export const TARGET_ARGUMENT = "--workspace-target="

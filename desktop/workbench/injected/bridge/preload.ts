@@ -1,4 +1,4 @@
-// Runs in every product page of a tab before the page itself, in a world of its own.
+// The preload script for pages of web products in tabs. It runs in an isolated world.
 
 import { contextBridge, ipcRenderer } from "electron"
 import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
@@ -9,11 +9,14 @@ const argument = process.argv.find((argument) => argument.startsWith(TARGET_ARGU
 
 contextBridge.exposeInMainWorld("qvWorkspace", {
   targetID: argument?.slice(TARGET_ARGUMENT.length) || null,
-  /** Asks for another target of the product in a tab of its own. */
+  /** Opens another document or project of the product in a new tab. */
   open: (targetID: string, title?: string) => ipcRenderer.send(FROM_PAGE.open, { targetID, title }),
-  /** What has changed of { dirty, title }. */
+  /** Reports changes of `dirty` and `title`. */
   report: (state: unknown) => ipcRenderer.send(FROM_PAGE.state, state),
-  /** The handler saves, and answers true when everything is saved. Answers the function that removes it. */
+  /**
+   * Registers a handler that saves, and returns true if everything is saved. Returns a function that removes the
+   * handler.
+   */
   onSave(handler: () => unknown) {
     const save = async () => handler()
     savers.add(save)
@@ -21,7 +24,7 @@ contextBridge.exposeInMainWorld("qvWorkspace", {
   }
 })
 
-// Whatever was unsaved has gone with the document before.
+// This is a new document, so there are no unsaved changes.
 ipcRenderer.send(FROM_PAGE.state, { dirty: false })
 
 ipcRenderer.on(TO_PAGE.save, async (_, requestID: string) => {

@@ -1,19 +1,19 @@
-// Takes what the user types into a writing page's selection toolbar, and hands it to the desktop's agent.
+// Sends instructions from the selection toolbar of a writing page to the desktop's agent.
 
 import { ipcRenderer } from "electron"
 import type { TabLabels } from "#common/bridge/tabs.ts"
 import { FROM_PAGE, TO_PAGE } from "#desktop/workbench/injected/bridge/messages.ts"
 
 const TOOLBAR = ".lambrek-selection-toolbar"
-/** The chips that convert the text or comment on it are the product's own. */
+/** The chips with instructions for the agent. Those that convert or comment on the text are handled by the product. */
 const CHIP = `${TOOLBAR}__chip:not(${TOOLBAR}__chip--convert, ${TOOLBAR}__chip--comment)`
 const STATUS = "data-qv-selection-status"
-/** What browsers give for keys that an input method takes. */
+/** The key code of browsers for keys that an input method (IME) handles. */
 const COMPOSING_KEY = 229
 
 export function installWritingSelectionInput() {
   let labels: Partial<TabLabels> = {}
-  /** The product's last selection, as JSON. */
+  /** The last selection, as JSON. */
   let selected: string | undefined
   let isSending = false
 
@@ -42,7 +42,7 @@ export function installWritingSelectionInput() {
     else if (button.matches(CHIP)) take(event, toolbar, button.textContent)
   }
 
-  /** What is not for the agent is left to the product. */
+  /** Sends an instruction, and stops the event. If there is nothing to send, the product handles the event. */
   function take(event: Event, toolbar: Element, text: string) {
     const instruction = text.trim()
     if (!labels.inputFailed || !selected || !instruction) return
@@ -62,7 +62,7 @@ export function installWritingSelectionInput() {
     toolbar.ariaBusy = null
     if (!isAccepted) return tellFailure(toolbar)
 
-    // She may have gone on to another selection, or to her next instruction.
+    // Closes the toolbar, unless the user has already selected other text or typed the next instruction.
     const typed = inputOf(toolbar)?.value.trim()
     if (selected === selection && (!typed || typed === instruction))
       toolbar.querySelector<HTMLElement>(`${TOOLBAR}__close-btn`)?.click()

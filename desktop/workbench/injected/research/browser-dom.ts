@@ -1,5 +1,5 @@
-// Reads a page as a model can use it: its text in the order in which it is drawn, and in it, in square brackets, all that
-// can be acted on, each with the name by which the agent can call it.
+// Converts a page to text for the agent. Elements that can be clicked or filled in appear in square brackets, with the
+// ref by which the agent can use them.
 
 import type { PageReading, ReadingAsked } from "#desktop/workbench/injected/research/contract.ts"
 import {
@@ -26,19 +26,18 @@ import {
   withAncestors
 } from "#desktop/workbench/injected/research/dom.ts"
 import { findRef, knownRefs } from "#desktop/workbench/injected/research/refs.ts"
-import { createText } from "#desktop/workbench/injected/research/text.ts"
 import { isFarAbove, isHidden } from "#desktop/workbench/injected/research/visible.ts"
 
 const MAX_LENGTH = 10_000
 const MAX_ELEMENTS = 10_000
 const MAX_LABEL = 240
-/** What holds more than this has lines of its own. */
+/** Longer elements get their own lines. */
 const SHORT = 200
-/** Smaller frames only count visitors. */
+/** Smaller frames are invisible to users, for example for statistics. */
 const LEAST_FRAME = 50
 const SILENT = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
 
-/** Nothing when the element with which it is to begin has gone. */
+/** Returns undefined if the element to begin with no longer exists. */
 export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading | undefined {
   const known = knownRefs()
   const earlier = known?.url === location.href ? known : undefined
@@ -46,7 +45,7 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
   const start = rest?.node.deref() ?? (from ? findRef(from)?.node : isAgain ? earlier?.start?.deref() : undefined)
   if (from && !start) return undefined
 
-  // Those of the part before stay within reach.
+  // Refs of earlier parts of the page stay valid.
   const kept = rest || isAgain ? [...(earlier?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
   const nodes = new Map(kept)
   const names = known?.names ?? new WeakMap<Element, string>()
@@ -56,7 +55,7 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
   let isCutAbove = false
   let end: { node: Node; offset: number } | undefined
   let seen = 0
-  /** How many controls and short cells lie around the present place: within them a line goes on. */
+  /** The number of controls and short table cells around the current node. Within them, no new line begins. */
   let depth = 0
 
   function visit(node: Node, isPointed: boolean) {
@@ -112,7 +111,7 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
     const content = isField(element) ? "" : rawText(element)
     nodes.set(ref, { node: new WeakRef(element), label: name || labelsOf(element) || shorten(content, MAX_LABEL) })
     text.write(`[${ref} ${kind} `)
-    // A whole card that can be clicked.
+    // A large clickable element, such as a card, isn't put into brackets with all its text.
     if (kind === POINTED && content.length > SHORT) {
       text.closeBracket()
       text.write(" ")
@@ -127,7 +126,7 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
     text.closeBracket()
   }
 
-  /** An element keeps its name, and no other ever gets it. */
+  /** Returns the ref of an element, which is permanent and never used for another one. */
   function nameFor(element: Element) {
     const name = names.get(element) ?? `e${++count}`
     names.set(element, name)
@@ -167,7 +166,9 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
   }
 }
 
-/** Names of authors often have only a margin between them. */
+/**
+ * Whether the element is separated from its neighbours without a blank. Many sites put only a margin between authors.
+ */
 const standsApart = ({ display, marginLeft, marginRight, paddingLeft, paddingRight }: CSSStyleDeclaration) =>
   display.startsWith("inline-") || [marginLeft, marginRight, paddingLeft, paddingRight].some((width) => width !== "0px")
 
@@ -185,4 +186,36 @@ function strangeFrame(element: Element) {
   const { width, height } = boxOf(element)
   const isSeen = width >= LEAST_FRAME && height >= LEAST_FRAME
   return isSeen ? `（内嵌页面，属于另一个网站，没有读取：${attribute(element, "src") ?? ""}）` : ""
+}
+
+/** Builds the text line by line, without superfluous blanks. */
+function createText(maxLength: number) {
+  const lines: string[] = []
+  let line = ""
+  let length = 0
+
+  return {
+    room: () => Math.max(maxLength - length, 0),
+    length: () => length,
+    lines: () => lines,
+    write(text: string) {
+      const tidied = text.replace(/\s+/g, " ")
+      const added = line === "" || line.endsWith(" ") ? tidied.trimStart() : tidied
+      line += added
+      length += added.length
+    },
+    closeBracket() {
+      line = `${line.trimEnd()}]`
+    },
+    endCell() {
+      if (line.trim()) line = `${line.trimEnd()} | `
+    },
+    endLine() {
+      // Keeps the prefix of a heading or list item until its text follows.
+      if (/^(#+|-) *$/.test(line)) return
+      const finished = line.replace(/[\s|]+$/, "")
+      if (finished) lines.push(finished)
+      line = ""
+    }
+  }
 }

@@ -1,71 +1,71 @@
-// What the scripts for the research browser are asked, and what they answer.
+// The parameters and results of the scripts for the research browser.
 
 import type { VerificationReading } from "#common/bridge/browser.ts"
 
 export type Direction = "up" | "down" | "left" | "right"
 
 export interface ReadingAsked {
-  /** An element with which to begin, or where the last reading has ended. */
+  /** The ref of the element to begin with, or the one with which the last reading ended. */
   from?: string | undefined
-  /** The highest number that any element has got as its name, so that none names two. */
+  /** The highest ref number in use, so that new refs are unique. */
   count: number
-  /** Reads the same part as the last time, and tells only what is new. */
+  /** Reads the same part of the page as before, and returns only new lines. */
   isAgain?: boolean
 }
 
 export interface PageReading {
   url: string
   title: string
-  /** Of its content, such as "application/pdf". */
+  /** The media type, such as "application/pdf". */
   type: string
   lines: string[]
-  /** The lines are only those that are new. */
+  /** Whether `lines` contains only new lines. */
   isNews: boolean
-  /** So many of the earlier lines are no longer there. */
+  /** The number of earlier lines that no longer exist. */
   goneCount: number
-  /** Something was left out that was scrolled away upwards. */
+  /** Whether content far above the viewport was left out. */
   isCutAbove: boolean
-  /** By which to read on, when there is more. */
+  /** The ref with which to continue reading. Undefined at the end of the page. */
   rest?: string | undefined
   count: number
 }
 
 export interface AcademicHints {
-  /** As the page tells it to search engines: "title", "authors", "journal", "doi" … */
+  /** Bibliographic metadata: "title", "authors", "journal", "doi" … */
   paper?: Record<string, string | string[]>
   files: { label: string; url: string }[]
   verification: VerificationReading
 }
 
-/** Why nothing was done. */
+/** The reason why an action was not executed. */
 export interface Fault {
   fault: "gone" | "disabled" | "hidden" | "covered" | "file" | "no field" | "no select" | "no option"
-  /** What lies over the element. */
+  /** The element that covers the target. */
   by?: string
   options?: string[]
 }
 
 export interface Filled {
-  /** What stands in the field now. */
+  /** The current value of the field. */
   value: string
   isTaken: boolean
-  /** The Enter key was pressed. */
+  /** Whether the Enter key was pressed. */
   isSubmitted: boolean
 }
 
-/** The page or the application that an action works on, as it is now. Smart approval judges by it. */
+/** The current state of the page or application on which an action will work. Smart approval decides by it. */
 export interface ApprovalSurface {
   kind: "browser" | "computer"
-  /** Another text when anything has changed that matters to the action. */
+  /** Changes whenever something changes that is relevant for the action. */
   identity: string
   title: string
   text: string
   target?: SurfaceTarget | undefined
   dialogs?: string | undefined
-  /** The target's form asks for a password or a file. */
+  /** Whether the target's form has a password or file field. */
   sensitiveForm?: boolean
   risky?: boolean
-  /** A data address. */
+  /** A data URL. */
   image?: string
 }
 

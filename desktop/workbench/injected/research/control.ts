@@ -1,9 +1,9 @@
-// What of a page can be acted on, and how it is told to the agent.
+// Finds out which elements of a page can be clicked or filled in, and describes them for the agent.
 
 import { attribute, matches, shownText, tagOf, tidy } from "#desktop/workbench/injected/research/dom.ts"
 import { isVisible } from "#desktop/workbench/injected/research/visible.ts"
 
-/** The mouse turns into a hand over it; nothing else tells that it can be clicked. */
+/** The description of elements that are clickable only according to their cursor or a click handler. */
 export const POINTED = "可点击"
 
 const ROLES: Record<string, string> = {
@@ -49,7 +49,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
 export const typeOf = (element: Element) => (attribute(element, "type") ?? "").toLowerCase()
 
-/** Nothing for what is there to be read. */
+/** Returns undefined for an element that can't be used. */
 export function kindOf(element: Element, isPointed: boolean): string | undefined {
   const tag = tagOf(element)
   const role = ROLES[attribute(element, "role") ?? ""]
@@ -57,7 +57,7 @@ export function kindOf(element: Element, isPointed: boolean): string | undefined
   if (role) return role
   if (tag === "a" && attribute(element, "href") !== null) return "链接"
   if (attribute(element, "contenteditable") !== null && (element as HTMLElement).isContentEditable) return "输入框"
-  // Sites draw their own boxes over the real ones, which can't be seen then.
+  // Many sites hide the real checkbox, and style its label instead.
   const box = hiddenBox(element)
   if (box) return INPUTS[typeOf(box)]
   if (tag === "label") return undefined
@@ -71,7 +71,7 @@ function hiddenBox(element: Element) {
 
 export const isField = (element: Element): element is Field => /^(input|textarea|select)$/.test(tagOf(element))
 
-/** What is not written on it. */
+/** Returns the value and the states of an element. */
 export function stateOf(element: Element) {
   const states = STATES.filter(([selector]) => matches(hiddenBox(element) ?? element, selector)).map(
     ([, state]) => state
@@ -81,7 +81,7 @@ export function stateOf(element: Element) {
     : states
 }
 
-/** A password stays in the page. */
+/** Returns the value of a field, but never a password. */
 export function valueOf(field: Field) {
   if (tagOf(field) === "select") {
     const chosen = [...(field as HTMLSelectElement).selectedOptions]
@@ -97,21 +97,21 @@ function optionsOf(field: Field) {
   return [`可选：${names.slice(0, OPTIONS_SHOWN).join(" | ")}${more}`]
 }
 
-/** For what has no text of its own. */
+/** Returns the name of an element from its attributes, for elements without text. */
 export function nameOf(element: Element) {
   const names = ["aria-label", "title", "placeholder", "alt"].map((name) => attribute(element, name)?.trim())
   const button = /^(submit|button|reset)$/.test(typeOf(element)) ? (element as HTMLInputElement).value : ""
   return shorten([button, ...names].find(Boolean) ?? "")
 }
 
-/** Of an icon without any name, how the site's author calls it. */
+/** Describes an icon without a name by its id and CSS classes. */
 export function hintOf(element: Element) {
   const parts = [element, ...Element.prototype.querySelectorAll.call(element, "[class]")].slice(0, 3)
   const names = parts.flatMap((part) => [attribute(part, "name"), attribute(part, "id"), attribute(part, "class")])
   return isField(element) ? "" : `（图标 ${shorten(names.filter(Boolean).join(" "), 40)}）`
 }
 
-/** The text beside a field that is meant for it. */
+/** Returns the text of a field's labels. */
 export const labelsOf = (element: Element) =>
   isField(element) ? shorten([...(element.labels ?? [])].map(shownText).join(" ")) : ""
 

@@ -1,5 +1,5 @@
-// Members of a page's nodes, read from where they are defined: a field with the name "childNodes" takes the place of its
-// form's own member, and pictures and forms do the same on the document. That holds in every world.
+// Safe access to DOM nodes. Properties are read from the prototypes because of DOM clobbering: an input with the name
+// "childNodes" replaces this property of its form, also in an isolated world.
 
 export const member = <Of extends object, Name extends keyof Of>(
   type: { prototype: Of },
@@ -21,7 +21,7 @@ export const boxOf = (element: Element) => getBoundingClientRect.call(element)
 
 export const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
 export const rawText = (node: Node) => member(Node, node, "textContent") ?? ""
-/** As it is drawn, which only elements of HTML tell. */
+/** Returns the rendered text. Elements that are not HTML don't have `innerText`. */
 export const shownText = (element: Element) =>
   tidy("innerText" in element ? member(HTMLElement, element as HTMLElement, "innerText") : rawText(element))
 
@@ -29,11 +29,11 @@ export const documentOf = (node: Node) => member(Node, node, "ownerDocument") ??
 export const rootOf = (page: Document) => member(Document, page, "documentElement")
 export const findAll = (selector: string) => member(Document, document, "querySelectorAll").call(document, selector)
 
-/** Of a frame. Nothing for a page of another site. */
+/** Returns the document of a frame, or null for another element or a cross-origin frame. */
 export const innerDocument = (element: Element) =>
   /^i?frame$/.test(tagOf(element)) ? member(HTMLIFrameElement, element as HTMLIFrameElement, "contentDocument") : null
 
-/** As they are drawn: a component's own in place of what it was given, which it shows in its slots. */
+/** Returns the children as they are rendered: with the content of frames and shadow roots, and the nodes in slots. */
 export function childrenOf(element: Element): Iterable<Node> {
   const inner = innerDocument(element)
   if (inner) return [rootOf(inner)]
@@ -43,7 +43,7 @@ export function childrenOf(element: Element): Iterable<Node> {
   return given.length > 0 ? given : member(Node, element, "childNodes")
 }
 
-/** The element around this one, also that of the component or the frame in which it lies. */
+/** Returns the parent as it is rendered. It can be a slot, the host of a shadow root, or a frame. */
 function parentOf(node: Node): Element | null {
   const slot = isElement(node) ? member(Element, node, "assignedSlot") : null
   const parent = slot ?? member(Node, node, "parentNode")
@@ -59,10 +59,10 @@ export function withAncestors(node: Node) {
   return line
 }
 
-/** A removed frame keeps its document, so its elements still count as connected. */
+/** Whether a node is still in the page. `isConnected` doesn't work, because it stays true in a removed frame. */
 export const isInPage = (node: Node) => withAncestors(node).at(-1) === rootOf(document)
 
-/** Where the viewport of its document begins, in that of the page. */
+/** Returns the position of a node's frame in the viewport of the page. */
 export function originOf(node: Node): { x: number; y: number } {
   const frame = frameOf(documentOf(node))
   if (!frame) return { x: 0, y: 0 }
@@ -70,7 +70,7 @@ export function originOf(node: Node): { x: number; y: number } {
   return { x: outer.x + box.x + frame.clientLeft, y: outer.y + box.y + frame.clientTop }
 }
 
-/** What lies uppermost at a point of the viewport, also within frames and components. */
+/** Returns the topmost element at a point of the viewport, also inside frames and shadow roots. */
 export function elementAt(x: number, y: number, root: Document | ShadowRoot = document): Element | null {
   const find = isShadow(root) ? root.elementFromPoint : member(Document, root, "elementFromPoint")
   const found = find.call(root, x, y)

@@ -1,18 +1,19 @@
-// By what names the agent knows the elements of this page. Each script is a text of its own, so they share a global.
+// The refs by which the agent identifies elements. They are kept in a global variable, because each script is evaluated
+// separately.
 
 import { isInPage } from "#desktop/workbench/injected/research/dom.ts"
 
 interface ResearchRefs {
-  /** Of the page that was read. */
+  /** The address of the page that was read. */
   url: string
-  /** Those of the last reading. They must not keep what the page has removed. */
+  /** The elements of the last reading. Weak references let removed elements be garbage-collected. */
   nodes: Map<string, { node: WeakRef<Element>; label: string }>
-  /** An element keeps its name as long as its document lives. */
+  /** The ref of each element, which never changes. */
   names: WeakMap<Element, string>
-  /** What the last reading said, and with what it began. */
+  /** The text of the last reading. */
   lines: Set<string>
   start?: WeakRef<Node> | undefined
-  /** Where it ended before the page did. */
+  /** Where the last reading was cut off. */
   rest?: { ref: string; node: WeakRef<Node>; offset: number } | undefined
 }
 
@@ -20,10 +21,10 @@ declare global {
   var researchRefs: ResearchRefs | undefined
 }
 
-/** An element with this id would be a global too, though no own one. */
+/** `hasOwn` ignores an element with this id, which browsers also make a global variable. */
 export const knownRefs = () => (Object.hasOwn(globalThis, "researchRefs") ? globalThis.researchRefs : undefined)
 
-/** Nothing for a name from another page or an older reading, and for an element that has gone. */
+/** Finds an element by its ref. Returns undefined if the ref is from another page, or the element was removed. */
 export function findRef(ref: string) {
   const refs = knownRefs()
   const known = refs?.url === location.href ? refs.nodes.get(ref) : undefined

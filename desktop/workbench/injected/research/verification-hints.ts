@@ -1,5 +1,5 @@
-// Finds what looks like a check for human visitors. The panel asks every few seconds, so the cheap test comes first: boxes
-// and styles are read only of the few elements that speak of such a check.
+// Detects CAPTCHAs. The panel runs this every few seconds, so the cheap text comparison comes first, and layout and
+// styles are read only for matching elements.
 
 import type { VerificationReading } from "#common/bridge/browser.ts"
 import {
@@ -56,7 +56,7 @@ function describe(element: Element, isDialog: boolean) {
   return isDialog ? `${text} ${rawText(element).slice(0, MAX_TEXT)}` : text
 }
 
-/** And not below something else. */
+/** Whether the element is visible in the viewport and not covered. */
 function isOnScreen(element: Element) {
   if (rectsOf(element).length === 0) return false
   const { left, top, right, bottom, width, height } = boxOf(element)

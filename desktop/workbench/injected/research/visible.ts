@@ -1,4 +1,5 @@
-// Whether an element can be seen. Everything around it counts, so a walk from above asks for each element only once.
+// Checks whether an element is visible. `isHidden` checks only the element itself, which is enough when its ancestors
+// were checked before.
 
 import {
   attribute,
@@ -10,10 +11,10 @@ import {
 } from "#desktop/workbench/injected/research/dom.ts"
 
 const LEAST_OPACITY = 0.05
-/** What was scrolled away further than this is left out, so that the agent reads on from where the page stands. */
+/** Content that is further above the viewport is skipped, so that the agent reads from the current position. */
 const SCREENS_ABOVE = 2
 
-/** Hides it with all that it holds. */
+/** Whether the element hides itself and its content. */
 export const isHidden = (element: Element, style = getComputedStyle(element)) =>
   style.display === "none" ||
   style.visibility !== "visible" ||

@@ -1,11 +1,12 @@
-// Keeps the panel of the writing assistant in the window, next to its button, until the user has moved it.
+// Places the panel of the writing assistant beside its button, and keeps it within the window after the user has moved
+// it.
 
 import { besideButton, BUTTON_SIZE, type Point, withinWindow } from "#desktop/workbench/injected/writing/position.ts"
 
 const BUTTON = ".lambrek-writing-dock__fab"
 const PANEL = ".lambrek-writing-dock"
 const HANDLES = `${PANEL}__header, ${PANEL}__rs`
-/** Where the product remembers the place of its button. */
+/** The key under which the product stores the position of its button. */
 const STORAGE_KEY = "lambrek.dockPosition"
 
 export function installWritingDock() {
@@ -26,7 +27,7 @@ export function installWritingDock() {
   function place() {
     frame = 0
     follow()
-    // The page has placed it itself.
+    // The page has already positioned the panel.
     if (!panel || panel.hasAttribute("data-writing-dock-anchored")) return
     const size = { width: panel.offsetWidth, height: panel.offsetHeight }
     const window = { width: innerWidth, height: innerHeight }
@@ -39,7 +40,7 @@ export function installWritingDock() {
     changes.takeRecords()
   }
 
-  /** The product shows the button or the panel, and makes each anew. */
+  /** Finds the current elements. The product creates them again each time it switches between button and panel. */
   function follow() {
     const shownButton = document.querySelector<HTMLElement>(BUTTON)
     if (shownButton) button = { x: shownButton.offsetLeft, y: shownButton.offsetTop }

@@ -14,6 +14,6 @@ test.each([
   expect(withinWindow(besideButton(button, panel, window), panel, window)).toEqual(expected)
 })
 
-test("in a window that is narrower than the panel, its left edge is seen", () => {
+test("if the window is narrower than the panel, the panel's left edge stays visible", () => {
   expect(withinWindow({ x: 700, y: 20 }, panel, { width: 200, height: 600 })).toEqual({ x: 8, y: 20 })
 })

@@ -1,4 +1,4 @@
-// Where the panel of the writing assistant opens, which belongs to a small floating button.
+// Calculates the position of the writing assistant's panel, which belongs to a floating button.
 
 export interface Point {
   x: number
@@ -13,7 +13,7 @@ interface Size {
 export const BUTTON_SIZE = 32
 const GAP = 8
 
-/** Beside the button: above it if there is room, and towards the middle of the window. */
+/** Returns a position above the button if there is space, otherwise below it, and towards the middle of the window. */
 export function besideButton(button: Point, panel: Size, window: Size): Point {
   const x = hold(button.x, window.width - BUTTON_SIZE)
   const y = hold(button.y, window.height - BUTTON_SIZE)
@@ -29,5 +29,5 @@ export const withinWindow = (place: Point, panel: Size, window: Size): Point => 
   y: hold(place.y, window.height - panel.height)
 })
 
-/** In a window that is too small, the left and the upper edge are seen. */
+/** Limits a coordinate to the window. If the window is too small, the left and upper edges stay visible. */
 const hold = (value: number, end: number) => Math.max(Math.min(value, end - GAP), GAP)

@@ -1,4 +1,4 @@
-// The desktop's colours for a writing page, by the names that the product has for them.
+// The desktop's colours for a writing page, as the product's CSS variables.
 
 export const writingThemeCss = /* css */ `
 :root[data-qv-color-scheme="light"] {
@@ -25,7 +25,7 @@ export const writingThemeCss = /* css */ `
 }
 `
 
-/** The placement counts on the sizes. With ":root" the rules outrank older ones for the same classes. */
+/** The button's size must match `BUTTON_SIZE`. ":root" gives the rules a higher specificity than the product's own. */
 export const writingDockCss = /* css */ `
 :root .lambrek-writing-dock__fab {
   width: 32px;

@@ -19,7 +19,7 @@ function setUp() {
   return { relay, told, page, requestID }
 }
 
-test("each window has one instruction under way, which only its own page can answer", async () => {
+test("a window has one pending instruction, which only its own page can complete", async () => {
   const { relay, told, page, requestID } = setUp()
   const [first, second] = [{}, {}]
   const sent = relay.submit(first, "t", "d", instruction)
@@ -29,7 +29,7 @@ test("each window has one instruction under way, which only its own page can ans
 
   relay.complete(second, requestID(0), true)
   relay.complete(second, requestID(1), false)
-  // She has gone on to another tab, but the conversation did take it.
+  // The user has switched to another tab, but the conversation has accepted the instruction.
   page.isShown = false
   relay.complete(first, requestID(0), true)
   expect([await sent, await other]).toEqual([true, false])
@@ -37,7 +37,7 @@ test("each window has one instruction under way, which only its own page can ans
   expect(told).toHaveLength(2)
 })
 
-test("an instruction that nobody answers is given up after half a minute", async () => {
+test("an instruction fails after 30 seconds without an answer", async () => {
   vi.useFakeTimers()
   const { relay, told, requestID } = setUp()
   const window = {}

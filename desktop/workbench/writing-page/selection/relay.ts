@@ -1,4 +1,4 @@
-// Carries an instruction from a writing page to the conversation on screen, and the answer back.
+// Sends an instruction from a writing page to the visible conversation, and returns whether it was accepted.
 
 import { randomUUID } from "node:crypto"
 import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
@@ -8,21 +8,21 @@ import { within } from "#desktop/shell/within.ts"
 import { writingSelectionInput } from "#desktop/workbench/writing-page/selection/request.ts"
 
 interface RelayInput<Window> {
-  /** The document's record; nothing when it can't be read. */
+  /** Returns the document's record, or undefined if it can't be read. */
   load(documentID: string): Promise<JsonRecord | undefined>
   emit(window: Window, event: WorkspaceTabEvent): void
-  /** Whether the user has this document before her, in this tab. */
+  /** Whether this document is visible in this tab. */
   isCurrent(window: Window, tabID: string, documentID: string): boolean
 }
 
 const ANSWER_LIMIT_MS = 30_000
 
 export function createWritingSelectionRelay<Window extends object>({ load, emit, isCurrent }: RelayInput<Window>) {
-  /** One for each window. */
+  /** The pending instruction of each window. */
   const pending = new Map<Window, { requestID: string; answer: PromiseWithResolvers<boolean> }>()
 
   return {
-    /** True when the conversation has taken the instruction. */
+    /** Resolves with true if the conversation has accepted the instruction. */
     async submit(window: Window, tabID: string, documentID: string, value: unknown) {
       if (pending.has(window) || !isCurrent(window, tabID, documentID)) return false
       const [requestID, answer] = [randomUUID(), Promise.withResolvers<boolean>()]
@@ -31,7 +31,8 @@ export function createWritingSelectionRelay<Window extends object>({ load, emit,
         const input = writingSelectionInput(value, documentID, textOf((await load(documentID))?.["updated_at"]) ?? "")
         if (!input || !isCurrent(window, tabID, documentID)) return false
         emit(window, { tabID, selectionInput: { requestID, input } })
-        // Also when she has moved on meanwhile: told that it failed, she would send it twice.
+        // Counts as accepted even if the user has switched tabs meanwhile. After an error, the user would send it
+        // again.
         return (await within(ANSWER_LIMIT_MS, answer.promise)) && (await answer.promise)
       } finally {
         pending.delete(window)

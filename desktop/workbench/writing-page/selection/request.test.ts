@@ -14,7 +14,7 @@ const read = (selection: object, instruction: unknown = " 翻译 ") =>
 const blocks = (count: number, more: object = {}) => ({ blocks: Array.from({ length: count }, () => block(more)) })
 const long = { block_text: "a😀".padEnd(4000, "字") }
 
-test("a selection is counted in characters as she sees them, and its lines are joined", () => {
+test("the offsets of a selection count code points, and the texts of its blocks are joined", () => {
   const { text, ...rest } = block()
   const read1 = { ...rest, selected_text: text }
   expect(read(block())).toEqual({
@@ -27,12 +27,12 @@ test("a selection is counted in characters as she sees them, and its lines are j
 
 test.each<[string, object, unknown?]>([
   ["another document's", { ...block(), documentId: "e" }],
-  ["one character further than its text", block({ char_end: 3 })],
+  ["longer than its text", block({ char_end: 3 })],
   ["beyond the end of its block", block({ text: "b", char_start: 2, char_end: 4 })],
   ["empty", block({ text: "", char_end: 1 })],
   ["only blank", block({ block_text: "a  b", text: " " })],
-  ["counted in halves of characters", block({ char_start: 1.5 })],
-  ["without its block's name", block({ block_id: "" })],
+  ["with a fractional offset", block({ char_start: 1.5 })],
+  ["without a block id", block({ block_id: "" })],
   ["of 51 blocks", blocks(51)],
   [
     "longer than 200,000 units in all",
@@ -41,10 +41,10 @@ test.each<[string, object, unknown?]>([
   ["with a blank instruction", block(), "  "],
   ["with too long an instruction", block(), "字".repeat(10_001)],
   ["with no instruction", block(), null]
-])("a selection is refused that is %s", (_, selection, instruction) => {
+])("a selection is refused if it is %s", (_, selection, instruction) => {
   expect(read(selection, instruction)).toBeUndefined()
 })
 
-test("the largest selection is taken", () => {
+test("a selection of the maximum size is accepted", () => {
   expect(read(blocks(50, long), "字".repeat(10_000))?.context.blocks).toHaveLength(50)
 })

@@ -1,4 +1,4 @@
-// Checks what a writing page sends along with an instruction. Its offsets decide what the agent will change.
+// Validates the selection that a writing page sends with an instruction. The agent will change the text at its offsets.
 
 import * as z from "zod/mini"
 import type { WritingSelectionRequest } from "#common/bridge/tabs.ts"
@@ -19,7 +19,7 @@ const Blocks = z
   )
   .check(z.maxLength(50))
 
-/** Nothing for a selection that does not fit its document's text. */
+/** Returns undefined if the request is invalid, or the offsets don't match the text. */
 export function writingSelectionInput(
   value: unknown,
   documentID: string,
@@ -31,7 +31,7 @@ export function writingSelectionInput(
 
   const { documentId, blocks: listed } = recordOf(selection)
   if (documentId !== documentID || !updatedAt) return undefined
-  // A selection within one block is that block itself.
+  // A selection within a single block has no list, but the block's properties.
   const { data: rows } = Blocks.safeParse(Array.isArray(listed) && listed.length > 0 ? listed : [selection])
   if (!rows || rows.reduce((length, row) => length + row.block_text.length, 0) > MAX_TEXT_LENGTH) return undefined
   if (!rows.every(isExact) || rows.every(({ text }) => !text.trim())) return undefined

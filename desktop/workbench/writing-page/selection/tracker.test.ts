@@ -4,7 +4,7 @@ import { createWritingSelection } from "#desktop/workbench/writing-page/selectio
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test("only a document that stays on screen is recorded, once, and one that can't be read leaves none", async () => {
+test("a document is recorded once, if it stays visible, and none is recorded if it can't be read", async () => {
   const select = vi.fn(async (id: string | null) => id !== "无权限")
   const publish = vi.fn()
   const load = async (id: string) => ({ title: `《${id}》`, project_id: "p" })

@@ -1,14 +1,14 @@
-// Keeps the account's record of the writing document that she works on in line with the one on screen. A conversation has
-// a record of its own, so this one need not follow every step: a write reads the document and holds the session's lock.
+// Records the visible writing document as the account's current one. Changes are debounced, because each write reads
+// the document and takes the session's lock. Conversations have their own record.
 
 import type { WritingSelectionState } from "#common/bridge/writing.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 
 interface TrackerInput {
-  /** The document's record; nothing when it can't be read. */
+  /** Returns the document's record, or undefined if it can't be read. */
   load(documentID: string): Promise<JsonRecord | undefined>
-  /** Records the document, or that there is none. Answers whether it did. */
+  /** Records the document, or null for none. Resolves with false if this fails. */
   select(documentID: string | null): Promise<boolean>
   publish?(state: WritingSelectionState): void
 }
@@ -17,7 +17,7 @@ const REST_MS = 300
 
 export function createWritingSelection({ load, select, publish }: TrackerInput) {
   let wanted: string | null = null
-  /** Not known before the first write, and after one that has failed. */
+  /** Undefined before the first write, and after one that has failed. */
   let recorded: string | null | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let written: Promise<unknown> = Promise.resolve()
@@ -26,7 +26,7 @@ export function createWritingSelection({ load, select, publish }: TrackerInput) 
     const documentID = wanted
     if (documentID === recorded) return
     recorded = (await select(documentID)) ? documentID : undefined
-    // The document before must not pass for the one on screen.
+    // Clears the record, which would otherwise still contain the last document.
     if (recorded === undefined && documentID && (await select(null))) recorded = null
     if (!publish) return
     const state = await describe(recorded ?? null)

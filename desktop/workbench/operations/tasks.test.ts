@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import { TASK_EVENTS, type DesktopTaskEvent, type TaskRequest } from "#common/bridge/tasks.ts"
 import { parseJson } from "#common/json.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
-import { taskOperations } from "#desktop/workbench/tasks/operations.ts"
+import { taskOperations } from "#desktop/workbench/operations/tasks.ts"
 import { event, serveAgent } from "#test/cloud/agents.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
@@ -31,7 +31,7 @@ async function start() {
   }
   const page = { isDestroyed: () => false, send }
   const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, webContents: page })
-  // oxlint-disable-next-line typescript/no-explicit-any -- Of a window, these members are all that is used.
+  // oxlint-disable-next-line typescript/no-explicit-any -- Only these members of a window are used.
   const caller = { window } as any
   return {
     cloud,
@@ -42,18 +42,18 @@ async function start() {
     agent: serveAgent(cloud, "/agent/react"),
     start: (task: Partial<TaskRequest> = {}) => ask(caller, { ...TASK, ...task }),
     cancel: () => cancel(caller, TASK.id),
-    /** Until that many events have come. */
+    /** Waits for this number of events. */
     events: (count: number) => vi.waitFor(() => expect(pushed.length).toBeGreaterThanOrEqual(count), 60_000)
   }
 }
 
-/** Cuts "你好" inside its second character. */
+/** Split within the second character of "你好". */
 const [BEFORE, AFTER] = [
   Buffer.from("data: 你好\r\n\r\n").subarray(0, 11),
   Buffer.from("data: 你好\r\n\r\n").subarray(11)
 ]
 
-test("an answer is whole though it is cut inside a character and a line end", async () => {
+test("an answer is decoded correctly if its chunks are split within a character and a line end", async () => {
   const { agent, start: ask, pushed, events, cloud } = await start()
   const answer = ask({ collections: ["kb-1"] })
   await agent.send('event: reasoning\r\ndata: {"delta":"先想想"}\r\n\r\nevent: tool_call\r\ndata: 检索\r\n\r\n')
@@ -79,7 +79,7 @@ test("an answer is whole though it is cut inside a character and a line end", as
   ])
 })
 
-test("nothing more is shown once the sign-in is another one", async () => {
+test("an answer stops if another account signs in", async () => {
   const { agent, start: ask, pushed, events, client } = await start()
   const answer = ask()
   await agent.send("data: 你\n\n")
@@ -95,9 +95,9 @@ test("nothing more is shown once the sign-in is another one", async () => {
 
 test.each<[string, (agent: ReturnType<typeof serveAgent>) => unknown, string]>([
   ["the connection breaks", ({ drop }) => drop(), "无法连接Quorvel服务"],
-  ["the service gives up", ({ send }) => send(event("error", { message: "额度不足" })), "额度不足"],
+  ["the service sends an error", ({ send }) => send(event("error", { message: "额度不足" })), "额度不足"],
   ["the answer ends inside a character", ({ send, end }) => send(BEFORE).then(end), "内容不完整"]
-])("a question fails, and is not asked again, when %s", async (_, happen, message) => {
+])("a question fails, without a retry, if %s", async (_, happen, message) => {
   const { agent, start: ask, pushed, events, cloud } = await start()
   const answer = ask()
   await agent.send("data: 你\n\n")
@@ -111,7 +111,7 @@ test.each<[string, (agent: ReturnType<typeof serveAgent>) => unknown, string]>([
   expect(cloud.seen("POST", "/agent/react")).toHaveLength(1)
 })
 
-test.each(["cancel", "close"])("a task that runs is unique, and ends with a %s", async (how) => {
+test.each(["cancel", "close"])("a running task can't be started twice, and is cancelled by %s", async (how) => {
   const { agent, start: ask, cancel, window, pushed, events } = await start()
   const answer = ask()
   await agent.send("data: 你\n\n")
@@ -124,7 +124,7 @@ test.each(["cancel", "close"])("a task that runs is unique, and ends with a %s",
   expect(window.listenerCount("closed")).toBe(0)
 })
 
-test("a task that was cancelled before it began asks nothing", async () => {
+test("a task that is cancelled at once or is invalid sends no request", async () => {
   const { start: ask, cancel, pushed, cloud, ensure } = await start()
   const answer = ask()
   cancel()

@@ -1,4 +1,4 @@
-// Questions that a window has asked, whose answers are pushed to it as they come.
+// Runs questions of a window, and streams their answers to it.
 
 import type { BrowserWindow } from "electron"
 import type { DesktopTaskEvent, TASK_REQUESTS, TaskRequest } from "#common/bridge/tasks.ts"
@@ -53,7 +53,7 @@ async function answer(
 ) {
   const { signal } = options
   const tell = (event: WithoutID<DesktopTaskEvent>) => push(window, "quorvel.tasks.subscribe", { id, ...event })
-  // Cancelled while the sign-in was confirmed: nothing is asked.
+  // The task may have been cancelled while the sign-in was confirmed.
   signal.throwIfAborted()
   tell({ type: "state", state: "running" })
   try {

@@ -1,4 +1,4 @@
-// What answers each of the pages' operations on manuscript reviews.
+// The handlers for requests about manuscript reviews.
 
 import type { REVIEW_REQUESTS, ReviewSection } from "#common/bridge/review.ts"
 import type { CapabilityName } from "#common/cloud/capabilities.ts"

@@ -4,7 +4,7 @@ import type { BrowserWindow } from "electron"
 import { expect, onTestFinished, test } from "vitest"
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { ReviewSection } from "#common/bridge/review.ts"
-import { reviewOperations } from "#desktop/workbench/review/operations.ts"
+import { reviewOperations } from "#desktop/workbench/operations/review.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { serveReviews } from "#test/cloud/review.ts"
@@ -21,7 +21,7 @@ async function start() {
   return { cloud, user, bridge: reviewOperations(Promise.resolve({ client, sync, adoption }), new EventEmitter()) }
 }
 
-test("a page hears why a review did not begin, and nothing is asked for another account", async () => {
+test("a page gets the reason why a review did not start, and nothing is requested for another account", async () => {
   const { cloud, user, bridge } = await start()
   const review = { documentID: "d", accountID: "user-1", goal: "检查", requestID: randomUUID(), confirmed: true }
   const begin = (more: object) =>
@@ -35,7 +35,7 @@ test("a page hears why a review did not begin, and nothing is asked for another 
   expect(cloud.requests).toEqual([])
 })
 
-test("a section is one of the known ones", async () => {
+test("only known sections can be read", async () => {
   const { cloud, bridge } = await start()
   const read = (section: string) => bridge["quorvel.review.section"](page, "review-1", section as ReviewSection)
   expect(await read("comparison")).toEqual({ ok: true, value: [] })

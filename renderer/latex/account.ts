@@ -1,4 +1,4 @@
 import { createSignal } from "solid-js"
 
-/** Names whoever is signed in, for work that outlives the tab that began it. The workbench keeps it current. */
+/** The id of the signed-in account, for work that continues after its tab has closed. The workbench updates it. */
 export const [windowAccount, setWindowAccount] = createSignal("")

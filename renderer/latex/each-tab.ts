@@ -1,4 +1,4 @@
-/** Stops at the first that refuses. Looks again after each, because tabs may open or close while one is saved. */
+/** Calls `ready` for each tab until one returns false. Rereads the list each time, because tabs may open or close. */
 export async function readyEachTab<Tab extends { id: string }>(
   tabs: () => readonly Tab[],
   ready: (tab: Tab) => false | Promise<boolean>

@@ -4,7 +4,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./notice.css"
 
-/** A line across the tab. */
+/** A message across the whole width of the tab. */
 export function LatexNotice(
   props: ParentProps<{ tone: "error" | "info"; action?: JSX.Element; onDismiss?: () => void }>
 ) {

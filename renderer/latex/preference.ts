@@ -1,4 +1,4 @@
-// How the user likes the LaTeX editor. One value for all tabs, which other windows follow.
+// The editor's settings, shared by all tabs and windows.
 
 import { createSignal } from "solid-js"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
@@ -17,11 +17,11 @@ export function createLatexEditorPreference() {
   return { wordWrap, setWordWrap, fontSize, setFontSize, autoCompile, setAutoCompile }
 }
 
-/** `check` gives the default for what is missing or malformed. */
+/** `check` returns the default for a missing or invalid value. */
 function createStored<Value>(key: string, check: (value: unknown) => Value) {
   const read = () => check(readLocal(key))
   const [value, setValue] = createSignal(read())
-  // A cleared storage names no key.
+  // The key is null when the whole storage was cleared.
   addEventListener("storage", (event) => (event.key ?? key) === key && setValue(read))
 
   function store(next: Value) {

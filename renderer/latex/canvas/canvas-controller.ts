@@ -1,8 +1,8 @@
-// Joins the parts of a LaTeX tab: the project, the agent's proposals, the jumps, and what is handed to the composer.
+// Connects the parts of a LaTeX tab: the project, the agent's proposals, jumps, and requests to the message box.
 
 import { type Accessor, createComputed, createMemo, createSignal, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { createFileList } from "#renderer/latex/canvas/canvas-files.ts"
+import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
 import { createJumps } from "#renderer/latex/canvas/jumps.ts"
 import type { LatexEditorCommands, LatexSourceSelection } from "#renderer/latex/editor/props.ts"
 import type { PdfZoom } from "#renderer/latex/pdf/pdf-controller.ts"
@@ -15,7 +15,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
 export interface CanvasProps extends LatexTabProps {
-  /** Of the conversation that the tab belongs to. Nothing for a draft. */
+  /** The conversation that the tab belongs to. Undefined for a draft. */
   sessionID: string | undefined
   manuscriptReview?: ManuscriptReviewWindow
 }
@@ -44,12 +44,12 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
 
   const fileKey = createMemo(() => {
     const fileID = state.files.find(({ path }) => path === state.path)?.id
-    // What two windows took back would come back twice, so each has only its own undo history.
+    // Each window has its own undo history: two windows undoing the same change would restore the text twice.
     const windowID = platform.platform === "desktop" ? platform.windowID : ""
     return fileID && JSON.stringify([windowID, props.backend, props.accountID, fileID])
   })
 
-  /** The service merges what is typed into a shared text during a decision. */
+  /** During a decision the service can merge typing only into a shared text. Otherwise the editor is locked. */
   const mustRest = () => isDeciding() && !controller.sharedText()
   const canEdit = () => controller.editable() && !props.deleting && !review.preview() && !mustRest()
   const showsOpenText = () => state.version > 0 && !state.loading && !state.asset && !review.preview()
@@ -73,7 +73,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
     if (line) void jumps.toPdf(line)
   }
 
-  /** Choosing a file means to see it, also where a proposed file or the PDF alone stood. */
+  /** Shows the selected file, even if a proposed file or only the PDF was visible. */
   async function showFile(path: string) {
     if (isProjectLocked()) return
     review.leavePreview()
@@ -94,12 +94,12 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
     return Boolean(sendRequest("quorvel:latex-selection", { selection: whole }))
   }
 
-  // The composer may take a request late. By then it must still be about the failure on screen.
+  // The message box may handle a request late. It must then still be about the failure that is shown.
   const fixRequests = createFreshness()
   const fixOccasion = createMemo(() => [props.selectionScope, props.active, compilation.job().generation].join())
   createComputed(on(fixOccasion, fixRequests.invalidate))
 
-  /** True once the agent has been asked to repair the failed compilation. */
+  /** Returns true if the agent was asked to fix the failed compile. */
   async function requestFix() {
     const { lastID: jobID, message, log, errors } = compilation.job()
     const isFresh = fixRequests.hold()
@@ -145,4 +145,34 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
     quote,
     requestFix
   }
+}
+
+const CLOSED_KEY = "quorvel.latex.filesClosed"
+/** Keep in sync with sidebar.css. */
+const NARROW_WIDTH = 520
+/** Below this width, the list doesn't fit beside source and PDF. */
+const WIDTH_FOR_ALL = 1040
+
+/** Decides whether the file list is open. In a narrow tab it covers the text, and its state is not stored. */
+function createFileList(tabWidth: Accessor<number>, isSplit: Accessor<boolean>) {
+  const [isOpen, setOpen] = createSignal(readPreference(CLOSED_KEY) !== "1")
+  const [isOpenOver, setOpenOver] = createSignal(false)
+  // A hidden tab has the width 0, so the last real width is kept.
+  const width = createMemo<number>((before) => tabWidth() || before, Infinity)
+  const liesOver = createMemo(() => width() <= NARROW_WIDTH)
+  createComputed(on(liesOver, () => setOpenOver(false)))
+
+  /** Closes the list to make room for source and PDF, unless the user opens it. The stored preference stays. */
+  const isCrowded = createMemo(() => isSplit() && width() < WIDTH_FOR_ALL)
+  const [givesWay, setGivesWay] = createSignal(false)
+  createComputed(() => setGivesWay(isCrowded()))
+
+  function show(open: boolean) {
+    if (liesOver()) return void setOpenOver(open)
+    setOpen(open)
+    setGivesWay(false)
+    writePreference(CLOSED_KEY, open ? "0" : "1")
+  }
+
+  return { liesOver, isOpen: () => (liesOver() ? isOpenOver() : isOpen() && !givesWay()), show }
 }

@@ -1,4 +1,4 @@
-// Toolbar and file list of a whole tab, on the real local services.
+// Tests the toolbar and the file list of a whole tab, on the real local services.
 
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
@@ -70,10 +70,10 @@ function drop(target: Element, ...names: string[]) {
   target.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
 }
 
-test("a file is found, renamed by keyboard, made the main file, deleted and restored", async () => {
+test("a file can be found, renamed by keyboard, made the main file, deleted and restored", async () => {
   const service = await startLatexProject(FILES)
   const { container } = await openCanvas(service)
-  // Only here: its listeners outlive the test, and a second set of them would move the focus elsewhere.
+  // Called only in this test: its listeners stay, and a second set of them would move the focus elsewhere.
   keepKeyboardPlace(container)
   await field("筛选文件").fill("一.TEX")
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
@@ -126,7 +126,7 @@ test("a file is found, renamed by keyboard, made the main file, deleted and rest
   await expect.element(row("绪论.tex")).toHaveFocus()
 })
 
-test("leaving the name of a new folder creates it, leaving that of a new file does not", async () => {
+test("losing the focus creates a new folder with the typed name, but cancels a new file", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)
   for (const [command, label] of [
@@ -152,7 +152,7 @@ test("leaving the name of a new folder creates it, leaving that of a new file do
   await expect.element(row("附录.tex")).toHaveFocus()
 })
 
-test("a drop goes into the folder under it, replaces nothing, and only what failed is sent again", async () => {
+test("dropped files go into the folder below the pointer, overwrite nothing, and a retry sends only those that failed", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)
   service.latex.uploadFile.mockResolvedValueOnce(REFUSED)
@@ -170,7 +170,7 @@ test("a drop goes into the folder under it, replaces nothing, and only what fail
   ])
 })
 
-test("a drop and a deletion during a compile wait for its end, and say so", async () => {
+test("an upload and a deletion during a compile wait for its end and show a message", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)
   const report = (status: "compiling" | "success") =>
@@ -195,7 +195,7 @@ test("a drop and a deletion during a compile wait for its end, and say so", asyn
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
 })
 
-test("text counts as saved once she rests, not in turn with each word", async () => {
+test("the save status doesn't flicker while the user types", async () => {
   await openCanvas(await startLatexProject(FILES))
   const status = page.getByText("已保存", { exact: true }).element()
   const shown: (string | null)[] = []
@@ -208,9 +208,9 @@ test("text counts as saved once she rests, not in turn with each word", async ()
   await expect.poll(() => shown).toEqual(["未保存", "已保存"])
 })
 
-test("an archive is downloaded only once it holds what was typed, and a failed download says so", async () => {
+test("an archive is downloaded only after the text is saved, and a failed download shows an error", async () => {
   const service = await startLatexProject(FILES)
-  // Without a shared text nothing is stored by itself.
+  // Without a shared text, nothing is saved automatically.
   service.latex.collaboration.mockResolvedValue(REFUSED)
   service.latex.save.mockResolvedValueOnce(REFUSED)
   await openCanvas(service)
@@ -238,7 +238,7 @@ test("an archive is downloaded only once it holds what was typed, and a failed d
   expect(await service.stored()).toBe("正文续")
 })
 
-test("Ctrl+S asks again for the decision on a conflict that was put off", async () => {
+test("Ctrl+S reopens the dialog of a conflict that was postponed", async () => {
   const service = await startLatexProject(FILES)
   service.latex.collaboration.mockResolvedValue(REFUSED)
   await openCanvas(service)
@@ -254,7 +254,7 @@ test("Ctrl+S asks again for the decision on a conflict that was put off", async 
   expect(await service.stored()).toBe("别处")
 })
 
-test("the PDF that can be downloaded after a failed compile is called an earlier one", async () => {
+test("after a failed compile, the menu calls the PDF an earlier version", async () => {
   const service = await startLatexProject(FILES)
   service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
   const failed = { id: "j2", status: "failed", created_at: "T2" } as const
@@ -266,7 +266,7 @@ test("the PDF that can be downloaded after a failed compile is called an earlier
   await expect.poll(() => service.latex.exportProject).toHaveBeenCalledWith(service.id, "pdf")
 })
 
-test("what went wrong is read from its beginning, however little room there is", async () => {
+test("a compile failure is shown from its beginning, even in a small tab", async () => {
   const service = await startLatexProject(FILES)
   const errors = [{ message: "Undefined control sequence. ".repeat(20), file: "main.tex", line: 1 }]
   service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "failed", created_at: "T1" }] })
@@ -277,7 +277,7 @@ test("what went wrong is read from its beginning, however little room there is",
   await expect.element(button("定位错误")).toHaveFocus()
   expect(document.querySelector('[data-slot="report"]')?.scrollTop).toBe(0)
 
-  // In a low tab, the text makes room.
+  // In a low tab, the failure replaces the text.
   await button("源码").click()
   container.style.height = "380px"
   await button("查看编译问题").click()
@@ -285,7 +285,7 @@ test("what went wrong is read from its beginning, however little room there is",
   await expect.element(field("main.tex")).not.toBeInTheDocument()
 })
 
-test("what the PDF lacks is named: chapters that were not found, and characters that a font does not have", async () => {
+test("a notice lists missing chapters, and characters that the font lacks", async () => {
   const service = await startLatexProject(FILES)
   const missing = (character: string, code: string, font: string) =>
     `Missing character: There is no ${character} (${code}) in font ${font}!`
@@ -305,14 +305,14 @@ test("what the PDF lacks is named: chapters that were not found, and characters 
   await expect.element(page.getByText("PDF 有缺字，所用字体里没有：吳 錄 导", { exact: true })).toBeVisible()
 })
 
-test("Ctrl+F searches the source also while the focus is on a button or in the PDF's place", async () => {
+test("Ctrl+F searches the source even if the focus is on a button or only the PDF is shown", async () => {
   await openCanvas(await startLatexProject(FILES))
   await button("PDF 预览").click()
   await userEvent.keyboard("{Control>}f{/Control}正文")
   await expect.element(field("查找")).toHaveValue("正文")
 })
 
-test("the engine of the next compile can be changed, and a refused change shows", async () => {
+test("the LaTeX engine can be changed, and an error appears if that fails", async () => {
   const service = await startLatexProject(FILES)
   await openCanvas(service)
   await button("编译选项").click()
@@ -328,7 +328,7 @@ test("the engine of the next compile can be changed, and a refused change shows"
   expect(await service.request("GET", "")).toMatchObject({ value: { engine: "pdflatex" } })
 })
 
-test("a viewer reads, and is offered nothing that changes the project", async () => {
+test("a viewer can read the project, but has no commands that change it", async () => {
   const service = await startLatexProject(FILES)
   const project = { id: service.id, title: "论文", engine: "xelatex", myRole: "viewer" } as const
   service.latex.project.mockResolvedValue({ ok: true, value: project })
@@ -340,7 +340,7 @@ test("a viewer reads, and is offered nothing that changes the project", async ()
   expect(service.latex.uploadFile).not.toHaveBeenCalled()
 })
 
-test("in a narrow tab the files lie over the text until one is chosen or the text has the focus, and beside it again once there is room", async () => {
+test("in a narrow tab the file list covers the text until the user selects a file or returns to the text", async () => {
   await openCanvas(await startLatexProject(FILES))
   await page.viewport(500, 700)
   await expect.element(row("refs.bib")).not.toBeInTheDocument()
@@ -363,7 +363,7 @@ test("in a narrow tab the files lie over the text until one is chosen or the tex
   await expect.element(row("一.tex")).toBeVisible()
 })
 
-test("the files leave their room to source and PDF side by side, unless she opens them, and come back", async () => {
+test("the file list closes to make room for source and PDF side by side, unless the user opens it", async () => {
   const service = await startLatexProject(FILES)
   service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
   await openCanvas(service)
@@ -382,7 +382,7 @@ test("the files leave their room to source and PDF side by side, unless she open
   expect(width()).toBe(Math.floor(1.25 * fitting))
 })
 
-test("a deleted chapter comes back by undo after a look into other files, at a picture, and after the tab was closed", async () => {
+test("undo restores a deleted chapter after other files were opened and after the tab was closed", async () => {
   const service = await startLatexProject({ ...FILES, "图.png": "\0" })
   const { unmount } = await openCanvas(service)
   async function lookInto(name: string) {
@@ -409,7 +409,7 @@ test("a deleted chapter comes back by undo after a look into other files, at a p
   await undo()
 })
 
-test("she goes on typing while a suggestion is accepted, and neither waits for the running compile", async () => {
+test("the user can type while a suggestion is accepted, and neither waits for the running compile", async () => {
   const service = await startLatexProject(FILES)
   service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "compiling" }] })
   const held = Promise.withResolvers<void>()
@@ -440,7 +440,7 @@ test("she goes on typing while a suggestion is accepted, and neither waits for t
   await expect.element(field("main.tex")).toHaveTextContent("全文abcdef")
 })
 
-test("a file that is no text is previewed where the program can, as elsewhere", async () => {
+test("a binary file is previewed if its format is supported", async () => {
   const service = await startLatexProject({ ...FILES, "剖面.pdf": "", "旧稿.wps": "" })
   const asset = { id: "f", version: 1, storage_url: "https://example.org/f", mime_type: "application/octet-stream" }
   const { read } = service.operations

@@ -1,4 +1,4 @@
-// The whole of a LaTeX tab: toolbar, source beside PDF, and the project's files.
+// The content of a LaTeX tab: the toolbar, source and PDF, and the project's files.
 
 import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
@@ -22,12 +22,12 @@ import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
 import { registerFind } from "#renderer/review/file/find/registry.ts"
 import "./canvas.css"
 
-/** The PDF, or what can be done about a failed compile, which covers it. */
+/** Selects the PDF, or the first button of the compile failure that covers it. */
 const PREVIEW =
   '[data-slot="pdf-layer"]:not([inert]) [data-slot="pdf-scroller"], [data-component="latex-compile-failure"] button'
 const LEAVE_TRASH = '[data-component="latex-sidebar"] header button'
 const HIDE_FILES = '[data-component="latex-sidebar"] header > :last-child button'
-/** In half a tab lower than this, only a strip of the PDF would be seen. */
+/** If the tab is lower than this, half of it would show only a strip of the PDF. */
 const HEIGHT_FOR_BOTH = 400
 const PANES = { source: "first", preview: "second", split: "split" } as const
 
@@ -44,7 +44,7 @@ export function LatexCanvasContent(props: CanvasProps) {
     () => state.projectID,
     () => props.active && state.project !== undefined
   )
-  /** Of the PDF. Kept through the next compile, or the text would jump up and down while she writes. */
+  /** The log of the current PDF. It is kept during the next compile, because changing notices would move the text. */
   const pdfLog = createMemo<string>((last) => {
     const { id, lastID, status, log, logState } = controller.compilation.job()
     if (logState !== "ready") return id || lastID ? last : ""
@@ -54,11 +54,11 @@ export function LatexCanvasContent(props: CanvasProps) {
   const missingText = createMemo(() => missingCharacters(pdfLog()))
   let expandButton: HTMLButtonElement | undefined
 
-  // The source has a search of its own, which hears the keys only while the focus is in it.
+  // The editor has its own search, but its shortcut works only while the editor has the focus.
   const find = { element: () => element()!, isOpen: () => false, open: canvas.find, close() {}, next() {} }
   onMount(() => onCleanup(registerFind(find)))
 
-  /** By its own button, which goes away, or over the text, where the keyboard must not go on beneath it. */
+  /** Moves the focus into the list, because the button disappears, or the list covers the text that had the focus. */
   function openFiles() {
     canvas.files.show(true)
     focusOn(HIDE_FILES)
@@ -79,11 +79,11 @@ export function LatexCanvasContent(props: CanvasProps) {
     const liesOver = canvas.files.liesOver()
     if (liesOver) closeFiles()
     await canvas.showFile(path)
-    // The list has gone, and the text is what she wanted.
+    // The file list has closed, so the focus goes to the text.
     if (liesOver) canvas.editor()?.focus()
   }
 
-  /** What is above a failure's first button is to be read first. */
+  /** `preventScroll` keeps the text above a failure's first button visible. */
   const focusOn = (selector: string) => element()?.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true })
 
   function focusPane() {
@@ -91,7 +91,7 @@ export function LatexCanvasContent(props: CanvasProps) {
     else canvas.editor()?.focus()
   }
 
-  /** The button for it goes away, and the focus with it. */
+  /** Moves the focus to the PDF, because the button for this disappears. */
   function showPreview() {
     setState({ mode: size().height < HEIGHT_FOR_BOTH ? "preview" : "split" })
     focusOn(PREVIEW)
@@ -173,7 +173,7 @@ export function LatexCanvasContent(props: CanvasProps) {
               <SourcePane canvas={canvas} active={props.active} />
               <PreviewPane canvas={canvas} revision={props.revision} active={props.active} />
             </ResizablePanelsV2>
-            {/* Over both panes: "compile first" is said while only the source shows. */}
+            {/* Covers both panes, because messages such as "compile first" appear while only the source is visible. */}
             <p data-slot="jump-status" role="status">
               {canvas.jumps.status()}
             </p>

@@ -9,7 +9,7 @@ const point = { page: 2, x: 100, y: 200 }
 const box = { ...point, width: 300, height: 12 }
 const found = <Value>(value: Value) => ({ ok: true, value }) as const
 
-/** The test gives the answers. "locked.tex" refuses to be opened. */
+/** The test provides the answers. Opening "locked.tex" fails. */
 async function openTab(change: Partial<LatexState>) {
   const { state, setState } = createLatexStore()
   const files = ["main.tex", "ch/一.tex", "locked.tex"].map((path) => ({ id: path, name: path, path }))
@@ -36,7 +36,7 @@ test.for([
   expect([jumps.status(), state.mode, jumps.line()]).toEqual([status, mode, line && expect.objectContaining(line)])
 })
 
-test("of two jumps only the later counts, also when its answer comes first", async () => {
+test("only the later of two jumps takes effect, even if its answer comes first", async () => {
   const { state, jumps, source, pdf } = await openTab({})
   const earlier = jumps.toSource(point, "job")
   pdf.resolve(found(box))
@@ -46,7 +46,7 @@ test("of two jumps only the later counts, also when its answer comes first", asy
   expect([state.path, state.mode, jumps.box()]).toEqual(["main.tex", "split", { ...box, at: 1, url: "blob:1" }])
 })
 
-test("a box is not shown on a newer PDF than it was found in", async () => {
+test("a box is not shown on a newer PDF than the one it was found in", async () => {
   const { setState, jumps, pdf } = await openTab({})
   const jump = jumps.toPdf(3)
   setState({ pdf: "blob:2" })
@@ -55,7 +55,7 @@ test("a box is not shown on a newer PDF than it was found in", async () => {
   expect([jumps.box(), jumps.status()]).toEqual([undefined, ""])
 })
 
-test("a waiting text stays until the answer, a failure only for a while", async () => {
+test("a progress message stays until the answer, an error only for a moment", async () => {
   const { state, jumps, source } = await openTab({ pdf: "" })
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -1,4 +1,4 @@
-// From a point of the PDF to its line of the source, from a line to its box in the PDF, and from an error to its line.
+// Jumps from a point in the PDF to its source line, from a line to its box in the PDF, and from an error to its line.
 
 import { createSignal, onCleanup } from "solid-js"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
@@ -21,17 +21,17 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
   const { t } = useLanguage()
   const { state } = tab
   const status = createStatusLine()
-  // One for all directions: only the last request counts.
+  // Shared by all directions: only the latest request takes effect.
   const requests = createFreshness()
   const [line, setLine] = createSignal<LatexJump>()
   const [box, setBox] = createSignal<PdfBox & { at: number; url: string }>()
   let boxCount = 0
 
   const hasFile = (path: string) => state.files.some((file) => file.path === path && !file.directory)
-  /** The pane that a jump leads to must be seen. */
+  /** Makes the target pane of a jump visible. */
   const splitFrom = (mode: LatexMode) => state.mode === mode && tab.setState({ mode: "split" })
 
-  /** `job` made the PDF that is on screen. */
+  /** `job` is the compile job that created the visible PDF. */
   async function toSource(point: PdfPoint, job: string | undefined) {
     const isWanted = requests.supersede()
     status.hold(t("quorvel.latex.syncLocating"))
@@ -54,7 +54,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     status.hold("")
     splitFrom("preview")
     if (file !== state.path) await tab.openFile(file)
-    // After a refused opening the jump would wait, and move the cursor whenever that file is opened next.
+    // If the file was not opened, a stored jump would move the cursor when it is opened later.
     if (isWanted() && state.path === file) setLine({ path: file, line, at: Date.now() })
   }
 

@@ -6,7 +6,7 @@ import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx
 import { LatexPdfView } from "#renderer/latex/pdf/pdf-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** The compiled PDF, or why there is none. */
+/** The compiled PDF, or the reason why there is none. */
 export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: number | undefined }) {
   const { t } = useLanguage()
   const canvas = untrack(() => props.canvas)
@@ -16,7 +16,7 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
 
   return (
     <div data-slot="preview-pane">
-      {/* It stays laid out under a failure, so that the next good PDF appears at the reader's place and zoom. */}
+      {/* The PDF stays in the layout below a failure, so the next one appears at the same position and zoom. */}
       <Show when={state.projectID}>
         <div data-slot="pdf-layer" hidden={!state.pdf} inert={hasFailed()}>
           <LatexPdfView

@@ -1,20 +1,24 @@
-import { createMemo, Match, Show, Switch, untrack } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createMemo, createSignal, Match, onMount, Show, Switch, untrack } from "solid-js"
+import { createDelayedPending, DelayedLoadingStatus, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
-import { AssetView } from "#renderer/latex/canvas/asset.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import { latexCompileLocations } from "#renderer/latex/failure/locations.ts"
+import { isTextName } from "#renderer/latex/source/actions/extension.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { ArtifactContent } from "#renderer/review/artifact/artifact-content.ts"
+import { ArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
+import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import { Picture } from "#renderer/review/artifact/picture.tsx"
 
-/** The editor on the open file; or a file that the agent proposes, or one that is no text. */
+/** The editor with the open file, a file proposed by the agent, or the preview of a binary file. */
 export function SourcePane(props: { canvas: Canvas; active: boolean }) {
   const { t } = useLanguage()
   const canvas = untrack(() => props.canvas)
   const { controller, review } = canvas
   const { state, setState } = controller
 
-  // A text takes no keys before its first synchronisation, and the writer must know why.
+  // Text can't be edited before its first synchronisation. If that takes long, a message says so.
   const awaitsSync = () => canvas.showsOpenText() && controller.writable() && !controller.editable()
   const isSlow = createDelayedPending(() => state.loading || awaitsSync())
 
@@ -69,5 +73,53 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
         </div>
       </Show>
     </div>
+  )
+}
+
+/** Shows a project file that the editor can't open, such as a figure. */
+interface AssetProps {
+  path: string
+  url: string
+  /** Whether the browser can show the file by its URL. */
+  isImage: boolean
+  read: () => Promise<Uint8Array<ArrayBuffer> | undefined>
+}
+
+/** Reads the file once, when it is opened. */
+function AssetView(props: AssetProps) {
+  const { t } = useLanguage()
+  const [hasFailed, setFailed] = createSignal(false)
+  const [content, setContent] = createSignal<ArtifactContent>()
+
+  onMount(async () => {
+    if (props.isImage) return
+    const bytes = artifactKind(props.path) && (await props.read())
+    if (bytes) setContent({ type: "binary", encoding: "base64", content: bytes.toBase64() })
+    else setFailed(true)
+  })
+
+  return (
+    <figure data-slot="asset">
+      {/* Old Chinese manuscripts are often in GBK, and their macros may depend on it, so they are never converted. */}
+      <figcaption>
+        {t(isTextName(props.path) ? "quorvel.latex.otherEncoding" : "quorvel.latex.assetReadonly")}
+      </figcaption>
+      <Switch fallback={<DelayedLoadingStatus>{t("quorvel.latex.opening")}</DelayedLoadingStatus>}>
+        <Match when={hasFailed()}>
+          <div data-slot="pane-empty">
+            <Icon name="file" size="large" />
+            {t("quorvel.latex.assetNoPreview")}
+          </div>
+        </Match>
+        <Match when={props.isImage}>
+          <Picture src={props.url} alt={props.path} read={props.read} onError={() => setFailed(true)} />
+        </Match>
+        <Match when={content()}>
+          <div data-slot="asset-preview">
+            <ArtifactView nameless path={props.path} content={content()} />
+          </div>
+        </Match>
+      </Switch>
+    </figure>
   )
 }

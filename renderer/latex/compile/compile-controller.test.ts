@@ -77,7 +77,7 @@ function openTab({ latex }: ReturnType<typeof createService>, given: Partial<Com
 }
 
 describe("a compile", () => {
-  test("is submitted once for two tabs, and both fetch its PDF soon after its end", async () => {
+  test("is submitted once for two tabs, and both load its PDF soon after it ends", async () => {
     const service = createService()
     const [one, other] = [openTab(service), openTab(service)]
     expect(await Promise.all([one.compile(), other.compile()])).toEqual([true, false])
@@ -92,7 +92,7 @@ describe("a compile", () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  test("asks a cloud for it every two seconds", async () => {
+  test("in the cloud is polled every two seconds", async () => {
     const service = createService()
     const tab = openTab(service, { backend: "https://cloud.test" })
     await pass(0)
@@ -104,7 +104,7 @@ describe("a compile", () => {
     expect(tab.refreshPDF).toHaveBeenCalledOnce()
   })
 
-  test("of another window shows its PDF here too", async () => {
+  test("in another window updates the PDF here too", async () => {
     const service = createService()
     const tab = openTab(service)
     const other = new BroadcastChannel("quorvel:latex-compile")
@@ -115,7 +115,7 @@ describe("a compile", () => {
     expect(tab.job()).toMatchObject({ id: "", lastID: "j2", status: "success" })
   })
 
-  test("that fails shows the errors of its log, which can be asked for again", async () => {
+  test("that fails shows the errors of its log, and loading the log can be retried", async () => {
     const service = createService()
     const tab = openTab(service)
     service.latex.log.mockRejectedValueOnce(new Error("gone"))
@@ -128,7 +128,7 @@ describe("a compile", () => {
     expect(tab.refreshPDF).not.toHaveBeenCalled()
   })
 
-  test("never gets the late log of the one before it", async () => {
+  test("ignores a log that arrives late from the previous compile", async () => {
     const [service, late] = [createService(), Promise.withResolvers<ReturnType<typeof ok<string>>>()]
     const tab = openTab(service)
     service.latex.log.mockReturnValueOnce(late.promise)
@@ -140,7 +140,7 @@ describe("a compile", () => {
     expect(tab.job()).toMatchObject({ id: "j2", log: "", logState: "idle" })
   })
 
-  test("is dropped quietly when the save fails, aloud when the service refuses, and waits for no lock after a review", async () => {
+  test("shows no failure if saving fails, shows one if the service refuses, and ignores the lock after a review", async () => {
     const service = createService()
     const tab = openTab(service)
     tab.set({ dirty: true })
@@ -157,7 +157,7 @@ describe("a compile", () => {
     expect(service.latex.compile).toHaveBeenLastCalledWith("P", "论文.tex")
   })
 
-  test("follows a review as soon as it can: after the one that runs, and after half-typed pinyin", async () => {
+  test("follows a review as soon as the running compile and an IME composition have ended", async () => {
     const service = createService()
     const tab = openTab(service)
     const started = () => service.latex.compile.mock.calls.length
@@ -176,7 +176,7 @@ describe("a compile", () => {
     expect(started()).toBe(3)
   })
 
-  test("goes on when cancelling is refused, and ends without a failure when it is not", async () => {
+  test("continues if cancelling is refused, and otherwise ends without a failure", async () => {
     const service = createService()
     const tab = openTab(service)
     await tab.compile()
@@ -187,7 +187,7 @@ describe("a compile", () => {
     expect(tab.job()).toMatchObject({ id: "", status: "cancelled", error: "", failure: "" })
   })
 
-  test("is followed to its end after the lid was closed for an hour", async () => {
+  test("is followed to its end after an hour in sleep mode", async () => {
     const service = createService()
     const tab = openTab(service)
     await tab.compile()
@@ -197,7 +197,7 @@ describe("a compile", () => {
     expect(tab.refreshPDF).toHaveBeenCalledOnce()
   })
 
-  test("is followed after its tab has closed, until somebody else signs in", async () => {
+  test("is followed after its tab has closed, until the account changes", async () => {
     const service = createService()
     const [tab, witness] = [openTab(service), openTab(service)]
     await tab.compile()
@@ -216,7 +216,7 @@ describe("a compile", () => {
 })
 
 describe("a job from elsewhere", () => {
-  test("that never ends is given up after five minutes, and not taken up again when the tab returns", async () => {
+  test("is given up after five minutes without an end, and not polled again when the tab returns", async () => {
     const service = createService()
     const tab = openTab(service, { jobID: "lost" })
     await pass(299_000)
@@ -227,7 +227,7 @@ describe("a job from elsewhere", () => {
     expect(tab.job()).toMatchObject({ id: "", status: "unconfirmed", failure: "status" })
   })
 
-  test("that the service has long dropped gives way to its newest one", async () => {
+  test("is replaced by the latest one if the service no longer lists it", async () => {
     const service = createService()
     service.add("failed")
     const tab = openTab(service, { jobID: "dropped" })
@@ -235,7 +235,7 @@ describe("a job from elsewhere", () => {
     expect(tab.job()).toMatchObject({ id: "", lastID: "j1", failure: "compile", log: "log of j1" })
   })
 
-  test("is shown on opening without fetching its PDF, and the next compile still fetches its own", async () => {
+  test("is shown on opening without reloading the PDF, and the next compile still loads its own", async () => {
     const service = createService()
     const tab = openTab(service)
     await tab.compile()
@@ -250,7 +250,7 @@ describe("a job from elsewhere", () => {
     expect(tab.refreshPDF).toHaveBeenCalledTimes(2)
   })
 
-  test("that began during the user's own is followed next, and an old one hides no newer outcome", async () => {
+  test("is followed after the user's own, and an old one doesn't replace a newer result", async () => {
     const service = createService()
     const tab = openTab(service)
     await tab.compile()
@@ -265,7 +265,7 @@ describe("a job from elsewhere", () => {
 })
 
 describe("typing", () => {
-  test("compiles once, 2.5 seconds after the last key, and waits for whatever is in the way", async () => {
+  test("starts one compile, 2.5 seconds after the last key, or when nothing blocks it any more", async () => {
     const service = createService()
     const tab = openTab(service)
     for (const _ of "Qed") {
@@ -286,7 +286,7 @@ describe("typing", () => {
     expect(service.latex.compile).toHaveBeenCalledTimes(2)
   })
 
-  test("lets a change that has waited for one compile finish before the next", async () => {
+  test("starts no compile before a change to the project that waited for the last one has ended", async () => {
     const [service, changed] = [createService(), Promise.withResolvers<void>()]
     const [tab, change] = [openTab(service), vi.fn(() => changed.promise)]
     await tab.compile()
@@ -301,7 +301,7 @@ describe("typing", () => {
     expect(tab.job().id).toBe("j2")
   })
 
-  test("takes back no compile that was asked for during a change, nor does opening another file", async () => {
+  test("doesn't cancel a compile that was requested during a change to the project, nor does opening another file", async () => {
     const [service, changed] = [createService(), Promise.withResolvers<void>()]
     const tab = openTab(service)
     tab.preference.setAutoCompile(false)
@@ -321,14 +321,14 @@ describe("typing", () => {
     ["the user cancels", (tab) => tab.cancel()],
     ["the tab closes", (tab) => tab.close()],
     [
-      "another window switches it off",
+      "another window turns automatic compiles off",
       () => {
         onTestFinished(() => createLatexEditorPreference().setAutoCompile(true))
         localStorage.setItem("quorvel.latex.auto-compile", "false")
         dispatchEvent(new StorageEvent("storage", { key: "quorvel.latex.auto-compile" }))
       }
     ]
-  ])("compiles nothing when %s", async ([, interrupt]) => {
+  ])("starts no compile if %s", async ([, interrupt]) => {
     const service = createService()
     const tab = openTab(service)
     tab.edited()

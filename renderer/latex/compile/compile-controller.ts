@@ -1,4 +1,4 @@
-// Joins a tab to the compile jobs of its project: compiles when asked and after typing, and fetches each new PDF.
+// Connects a tab to its project's compile jobs: compiles on request and after typing, and loads each new PDF.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { LOCAL_BACKEND } from "#common/product.ts"
@@ -21,7 +21,7 @@ export interface CompileProps {
   jobID?: string | undefined
 }
 
-/** What compiling needs of the tab's source. */
+/** The part of the tab's source state that compiling needs. */
 export interface CompileSource {
   state: Readonly<{
     projectID: string
@@ -46,11 +46,11 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const account = untrack(windowAccount)
   const preference = createLatexEditorPreference()
   const [isLocked, setLocked] = createSignal(false)
-  /** The quiet time after the last edit has passed. */
+  /** Whether the debounce time after the last edit has passed. */
   const [isDue, setDue] = createSignal(false)
-  /** She has asked for a compile that has to wait for the end of a change. */
+  /** Whether a requested compile waits for a change to end. */
   const [isAsked, setAsked] = createSignal(false)
-  /** Changes to the project that run, or wait for the end of a compile. */
+  /** The number of project changes that are running or waiting for a compile to end. */
   const [changeCount, setChangeCount] = createSignal(0)
   const [rest, setRest] = createSignal<PromiseWithResolvers<void>>()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -69,7 +69,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   async function compile(mainFile?: string, reviewed = false) {
     const project = jobs()
-    // Whoever asks for a compile is shown the decision that it waits for.
+    // The compile waits for the user's decision on a conflict, so this opens the dialog for it.
     if (state.conflict) void source.save()
     if (!project || isBlocked(reviewed) || project.job.id) return false
     source.setState({ error: "" })
@@ -82,7 +82,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     return project.start(prepare, mainFile)
   }
 
-  /** Later, if the text before the agent's edits is still being compiled, or the user is typing pinyin. */
+  /** Compiles the text with the accepted edits. Postponed while another compile or an IME composition is running. */
   async function compileReviewed(mainFile?: string) {
     if (isRunning() || isBlocked(true)) setAsked(true)
     else await compile(mainFile, true)
@@ -113,7 +113,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     if (source.writable()) await jobs()?.cancel()
   }
 
-  /** Changes the project once no compile reads it. None starts until that is done. */
+  /** Runs a change to the project between two compiles: after the running one, and before the next. */
   async function betweenCompiles<Result>(change: () => Promise<Result>) {
     setChangeCount((count) => count + 1)
     try {
@@ -131,7 +131,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   createEffect(() => job().id || resumeChanges())
   createEffect(on(jobs, (project) => void project?.load()))
-  // Once for an id: a job whose end was never confirmed would be polled again whenever the tab is shown.
+  // The memo adopts each id only once. Otherwise a job that never ends would be polled each time the tab is shown.
   const agentJobID = createMemo(() => props.jobID)
   createEffect(on([jobs, agentJobID], ([project, id]) => id && project?.adopt(id)))
   createEffect(() => source.setState({ job: job().id, log: job().log }))
@@ -143,7 +143,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     if ((isDue() || isAsked()) && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
   })
 
-  // A job that was only found in the list brings nothing new: opening a project fetches its PDF anyway.
+  // A job found in the list has revision 0 and needs no refresh: opening the project has already loaded its PDF.
   const endedID = createMemo(() => (job().revision > 0 && !job().id ? job().lastID : ""))
   const hasNewPDF = () => endedID() !== "" && job().status === "success"
   createEffect(
@@ -164,14 +164,14 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     job,
     preference,
     compile,
-    /** After the agent's edits were accepted, while the canvas is still locked. */
+    /** Call this after edits were accepted, while the canvas is still locked. */
     compileReviewed,
     betweenCompiles,
-    /** A change to the project waits for the end of the running compile. */
+    /** Whether a change to the project waits for the running compile. */
     isAwaited: () => rest() !== undefined,
-    /** A compile waits for the end of a change. */
+    /** Whether a compile waits for a change to end. */
     isPostponed: () => (isDue() || isAsked()) && changeCount() > 0,
-    /** Of the last compile; a success only if this window has seen it end. */
+    /** The result of the last compile. "success" only if this window has followed the job to its end. */
     outcome: () => (job().failure ? "failure" : hasNewPDF() && "success"),
     edited,
     cancel,

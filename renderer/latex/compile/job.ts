@@ -1,32 +1,32 @@
-// The record of a project's latest compile job, and the service's answers that fill it.
+// The state of a project's latest compile job, and the parsers for the service's answers.
 
 import { isRecord } from "#common/json.ts"
 import type { SourcePoint } from "#common/latex/records.ts"
 
-/** The `id` of a job that is being saved for and submitted. */
+/** The `id` of a job that is not submitted yet, because the text is still being saved. */
 export const STARTING = "starting"
-/** With a font for another script, all of them are missing. */
+/** Limits the list: with a font for another script, every character is missing. */
 const MAX_CHARACTERS = 20
 
 export interface LatexCompileJob {
-  /** Empty while no job is in flight. */
+  /** Empty while no job is running. */
   id: string
-  /** The latest job, running or ended. */
+  /** The id of the latest job, running or ended. */
   lastID: string
-  /** "compiling", the service's word for the end, or "unconfirmed" when the end was never heard of. */
+  /** "compiling", a final status of the service, or "unconfirmed" if the end of the job was never reported. */
   status: string
   message: string
-  /** "cancel": the request to cancel was refused. */
+  /** "cancel" means that the request to cancel was refused. */
   error: "" | "compile" | "cancel"
-  /** The job failed, its status is unknown, or it was not submitted, perhaps for want of room on the disk. */
+  /** Why there is no new PDF: the compile failed, its status is unknown, or it could not be submitted. */
   failure: "" | "compile" | "status" | "submit" | "disk-full"
   cancelling: boolean
   log: string
   errors: readonly LatexCompileError[]
   logState: LatexLogState
-  /** New whenever the record turns to another job. */
+  /** Changes whenever this state switches to another job. */
   generation: number
-  /** Counts the jobs that were followed to their end; 0 for one that was only found in the list. */
+  /** Counts the jobs that were followed to their end. 0 for a job that was only found in the list. */
   revision: number
 }
 
@@ -53,14 +53,14 @@ export const emptyLatexCompileJob = (): LatexCompileJob => ({
 
 export const isFinal = (status: string) => ["success", "failed", "cancelled"].includes(status)
 
-/** What the record says of a job that has ended with this status. */
+/** Returns the state of a job that has ended with this status. */
 export const outcomeOf = (status: string): Pick<LatexCompileJob, "status" | "error" | "failure"> => ({
   status,
   error: status === "failed" ? "compile" : "",
   failure: status === "failed" ? "compile" : status === "unconfirmed" ? "status" : ""
 })
 
-/** The newest first. */
+/** Sorted newest first. */
 export function parseLatexJobs(value: unknown) {
   if (!Array.isArray(value)) return undefined
   const rows = value.filter(isRecord).flatMap(({ id, status, error_message, created_at, finished_at }) => {
@@ -79,14 +79,14 @@ export function parseLatexCompileLog(value: unknown) {
   return { text: textOf(log_text), message: textOf(error_message), errors: located }
 }
 
-/** TeX leaves out a chapter whose file it does not find, and says so nowhere but in the log. */
+/** Returns chapters that were skipped because their file is missing. TeX reports them only in the log. */
 export const missingChapters = (log: string) => [
   ...new Set([...log.matchAll(/^No file (.+\.tex)\.\r?$/gm)].map(([, path = ""]) => path))
 ]
 
 /**
- * The same goes for characters that the font does not have. Their number is written as "U+5BFC" or, with TeX's own fonts,
- * as a quotation mark and "5BFC". "nullfont" is for what is not to be seen.
+ * Returns characters that the font lacks, which TeX also reports only in the log. It writes the code point as "U+5BFC",
+ * or with its own fonts as a quotation mark and "5BFC". The font "nullfont" is used for invisible text.
  */
 export function missingCharacters(log: string) {
   const told = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \((?:U\+|")\w+\) in font (?!nullfont)/gmu

@@ -1,4 +1,4 @@
-// The compile jobs of this window: one record and one polling loop for a project, however many tabs show it.
+// The compile jobs of this window. All tabs of a project share one state and one polling loop.
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
@@ -25,16 +25,16 @@ export type CompileBridge = Pick<QuorvelApi["latex"], "compile" | "status" | "lo
 type ProjectJobs = ReturnType<typeof createProjectJobs>
 
 interface JobScope {
-  /** The `windowAccount` for which the project was opened. */
+  /** The value of `windowAccount` when the project was opened. */
   account: string
   projectID: string
-  /** The project is compiled on this computer, and not by a cloud. */
+  /** Whether the project is compiled on this computer instead of in the cloud. */
   isLocal: boolean
 }
 
 const projects = new WeakMap<CompileBridge, Map<string, ProjectJobs>>()
 let lastGeneration = 0
-/** The PDF often stands in a window of its own, which must not wait for a click to show what was compiled here. */
+/** Announces jobs to other windows, so that one that only shows the PDF updates by itself. */
 const otherWindows = new BroadcastChannel("quorvel:latex-compile")
 
 export function latexCompileJobs(bridge: CompileBridge, scope: JobScope) {
@@ -45,7 +45,7 @@ export function latexCompileJobs(bridge: CompileBridge, scope: JobScope) {
   return jobs
 }
 
-/** No operation rejects, and none depends on the tab that called it once the job is submitted. */
+/** No operation rejects. A submitted job is followed even if its tab closes. */
 function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal }: JobScope) {
   const [job, update] = createState(emptyLatexCompileJob())
   const patch = (change: Partial<LatexCompileJob>) => update((draft) => Object.assign(draft, change))
@@ -53,7 +53,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     patch({ ...emptyLatexCompileJob(), revision: job.revision, generation: ++lastGeneration, ...change })
   const list = async () => parseLatexJobs(await valueOf("list the compile jobs", bridge.status(projectID)))
 
-  /** Tells after a wait whether the record is still about the same job. Another account's answer empties it. */
+  /** Returns a test of whether this state is still about the same job. A change of account clears it. */
   function hold() {
     const { generation } = job
     return () => {
@@ -64,7 +64,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     }
   }
 
-  /** True when a job was submitted. When `prepare` answers false, nothing is, and no failure shows. */
+  /** Returns true if a job was submitted. If `prepare` returns false, nothing is submitted and no error is shown. */
   async function start(prepare: () => Promise<boolean>, mainFile?: string) {
     if (job.id) return false
     begin({ id: STARTING })
@@ -107,14 +107,14 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
       const row = rows?.find((row) => row.id === id)
       if (row && isFinal(row.status)) {
         finish(row.status, row.message)
-        // The agent or another window has compiled since, and this outcome no longer describes the project.
+        // The agent or another window has started a newer job, whose result replaces this one.
         const newer = rows?.find(({ time }) => time > row.time)
         return newer && adopt(newer.id)
       }
-      // A closed lid must not make the outcome unknown.
+      // Limits each round, so that time spent in sleep mode doesn't count towards the timeout.
       waitedMs += Math.min(Date.now() - lookedAt, LONGEST_ROUND_MS)
       lookedAt = Date.now()
-      // A tab can name a job so old that the service has dropped it for newer ones.
+      // The tab's job may be so old that the service no longer lists it.
       if (isAdopted && !row && rows?.length && waitedMs > UNLISTED_LIMIT_MS) {
         begin({})
         return load()
@@ -129,7 +129,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     void loadLog()
   }
 
-  /** Takes up the project's running job, or else shows how its newest one ended. */
+  /** Follows the project's running job, or shows the result of the latest one. */
   async function load() {
     const isCurrent = hold()
     const rows = await list()
@@ -172,7 +172,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
   return { job, start, adopt, load, loadLog, cancel }
 }
 
-/** Most compiles take under a second, and the wait for their end should add little to it. */
+/** Most compiles take less than a second, so the first polls follow each other quickly. */
 const localPauseAfter = (waitedMs: number) => Math.min(Math.max(waitedMs / 30, 40), LONGEST_PAUSE_MS)
 
 async function valueOf<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {

@@ -1,4 +1,4 @@
-// What makes CodeMirror an editor: history, cursor, line numbers and keys.
+// The basic editor features: history, cursors, line numbers and key bindings.
 
 import { defaultKeymap, historyKeymap, indentWithTab, simplifySelection } from "@codemirror/commands"
 import { bracketMatching } from "@codemirror/language"
@@ -27,7 +27,7 @@ export const editingBasics = (save: () => void): Extension => [
   bracketMatching(),
   editorTheme,
   tabsThrough(),
-  // CodeMirror would write all of the file into the paper. The conversation beside it takes what is dropped anywhere.
+  // CodeMirror would insert the content of dropped files. Handling the event here leaves them to the conversation.
   EditorView.domEventHandlers({ drop: ({ dataTransfer }) => Boolean(dataTransfer?.files.length) }),
   keymap.of([
     {
@@ -40,14 +40,14 @@ export const editingBasics = (save: () => void): Extension => [
     },
     { key: "Enter", run: breakLine, shift: breakLine },
     ...defaultKeymap.filter(({ run }) => run !== simplifySelection),
-    // A single selection stays, for its button, which Escape and Tab lead to.
+    // `simplifySelection` would also clear a single selection, which Escape and Tab need to reach its quote button.
     { key: "Escape", run: (view) => view.state.selection.ranges.length > 1 && simplifySelection(view) },
     ...historyKeymap,
     indentWithTab
   ])
 ]
 
-/** The browser draws only one cursor. CodeMirror draws any number, but that makes each key a third slower. */
+/** Draws several cursors only when needed: CodeMirror's own drawing makes each key press a third slower. */
 function severalCursors(): Extension {
   const drawing = new Compartment()
   return [
@@ -60,14 +60,14 @@ function severalCursors(): Extension {
   ]
 }
 
-/** Whoever has come with Tab, or pressed Escape, goes on with Tab and leaves the text as it was. Else it indents. */
+/** Tab leaves the editor if the user came with Tab or pressed Escape. Otherwise it indents. */
 function tabsThrough(): Extension {
   const pressedHere = new Set<string>()
   return EditorView.domEventHandlers({
     keydown: ({ key }) => void pressedHere.add(key),
     keyup({ key }, view) {
       const isFromHere = pressedHere.delete(key)
-      // CodeMirror ends this mode at the next other key. After Escape its own would end after two seconds.
+      // Infinity, because CodeMirror would end the mode two seconds after Escape. The next other key still ends it.
       if ((key === "Tab" && !isFromHere) || (key === "Escape" && isFromHere)) view.setTabFocusMode(Infinity)
     },
     mousedown: (_, view) => view.setTabFocusMode(false),
@@ -75,7 +75,7 @@ function tabsThrough(): Extension {
   })
 }
 
-/** Keeps the indentation. CodeMirror's own commands take the CR of an empty line for some. */
+/** Keeps the indentation. CodeMirror's own command would treat the CR of an empty line as indentation. */
 const breakLine: StateCommand = ({ state, dispatch }) => {
   if (state.readOnly) return false
   const change = state.changeByRange(({ from, to }) => {

@@ -42,7 +42,7 @@ async function openEditor(value: string, given: Partial<LatexEditorProps> = {}) 
   }
 }
 
-/** Two replicas that exchange their encoded updates, as through the server. */
+/** Creates two replicas that exchange encoded updates, as they would through the server. */
 function share(text: string) {
   const theirs = new Y.Doc()
   theirs.getText().insert(0, text)
@@ -58,7 +58,7 @@ function join(theirs: Y.Doc) {
 }
 
 describe("the shared text", () => {
-  test("keeps what a colleague adds during a composition, and undo takes only her own, also after a rename", async () => {
+  test("gets a colleague's changes during an IME composition, and undo reverts only the user's own, even after a rename", async () => {
     const { shared, peer } = share("研究\n结论")
     const editor = await openEditor("研究\n结论", { shared })
     editor.select(2)
@@ -76,7 +76,7 @@ describe("the shared text", () => {
     expect(editor.text()).toBe(peer.toString())
   })
 
-  test("is one for two tabs, of which only the typing one reports an input", async () => {
+  test("is shared by two tabs, of which only the one with the change reports an input", async () => {
     const { shared, peer } = share("甲乙丙丁")
     const [first, second] = [await openEditor("甲乙丙丁", { shared }), await openEditor("甲乙丙丁", { shared })]
     first.view().dispatch({
@@ -89,7 +89,7 @@ describe("the shared text", () => {
     expect([first.onInput.mock.calls.length, second.onInput.mock.calls.length]).toEqual([1, 0])
   })
 
-  test("leaves the cursor behind a word that is replaced before it", async () => {
+  test("keeps the cursor in place when a word before it is replaced", async () => {
     const { shared, peer } = share("绿地降温作用")
     const editor = await openEditor("绿地降温作用", { shared })
     editor.select(4)
@@ -102,7 +102,7 @@ describe("the shared text", () => {
     expect([editor.text(), peer.toString()]).toEqual(Array(2).fill("绿地冷岛效应的作"))
   })
 
-  test("never gets half a surrogate pair", async () => {
+  test("never contains half a surrogate pair", async () => {
     const { shared, peer } = share("a𝑥b𠀀")
     const editor = await openEditor("a𝑥b𠀀", { shared })
     editor.select(1, 3)
@@ -113,7 +113,7 @@ describe("the shared text", () => {
     expect(peer.toString()).toBe("a𝑦b𠐁")
   })
 
-  test("is left alone once the editor shows a draft instead", async () => {
+  test("stays unchanged while the editor shows a draft", async () => {
     const { shared, peer } = share("新稿")
     const editor = await openEditor("新稿", { shared })
     editor.set({ shared: undefined, value: "旧稿" })
@@ -125,7 +125,7 @@ describe("the shared text", () => {
   })
 })
 
-test("a CR LF file keeps its line ends, each of which is one step for the cursor", async () => {
+test("a file with CR LF keeps its line endings, and the cursor treats each as one character", async () => {
   const original = "  甲\r\n\r\n乙\r\n丙"
   const { shared, peer } = share(original)
   const editor = await openEditor(original, { shared })
@@ -161,7 +161,7 @@ test("a CR LF file keeps its line ends, each of which is one step for the cursor
   expect(peer.toString()).toBe("  甲\r\n\r\n乙法1\r\n2\r\n3\r\n丙")
 })
 
-test("a file that is dropped on the paper is left to the conversation beside it", async () => {
+test("dropping a file on the editor leaves the text unchanged and lets the event bubble to the conversation", async () => {
   const editor = await openEditor("摘要")
   const dataTransfer = new DataTransfer()
   dataTransfer.items.add(new File(["1,2,3"], "数据.csv", { type: "text/csv" }))
@@ -173,7 +173,7 @@ test("a file that is dropped on the paper is left to the conversation beside it"
   expect([heard.mock.calls.length, editor.text()]).toEqual([1, "摘要"])
 })
 
-test("several cursors are drawn, and each of them types", async () => {
+test("several cursors are drawn, and typing applies to each of them", async () => {
   const editor = await openEditor("a 甲 a")
   editor.select(0, 1)
   await userEvent.keyboard("{ControlOrMeta>}d{/ControlOrMeta}b")
@@ -182,7 +182,7 @@ test("several cursors are drawn, and each of them types", async () => {
   expect([editor.text(), editor.all(".cm-cursor")]).toEqual(["b 甲 b", []])
 })
 
-test("Tab leads through the editor, and indents once another key was pressed there", async () => {
+test("Tab moves through the editor, but indents after another key was pressed there", async () => {
   const before = document.createElement("button")
   document.body.prepend(before)
   onTestFinished(() => before.remove())
@@ -200,7 +200,7 @@ test("Tab leads through the editor, and indents once another key was pressed the
   expect(editor.text()).toMatch(/^\s+研究$/)
 })
 
-test("a locked editor takes no keys, and another file has a history of its own", async () => {
+test("a locked editor ignores keys, and each file has its own undo history", async () => {
   const editor = await openEditor("甲", { disabled: true })
   editor.select(1)
   await userEvent.keyboard("x{Enter}{Backspace}")
@@ -216,7 +216,7 @@ test("a locked editor takes no keys, and another file has a history of its own",
   expect(editor.text()).toBe("乙y")
 })
 
-test("a jump and error markers wait for their file; a key removes the markers for good", async () => {
+test("a jump and error markers wait for their file, and typing removes the markers permanently", async () => {
   const lines = Array.from({ length: 300 }, (_, index) => `第 ${index + 1} 行`).join("\n")
   const errors = () => [
     ...["未定义", "未定义", ""].map((message) => ({ line: 200, message })),
@@ -237,11 +237,11 @@ test("a jump and error markers wait for their file; a key removes the markers fo
 
   editor.set({ path: "main.tex", fileKey: undefined, value: "主文件" })
   editor.set({ ...one, value: lines })
-  expect(editor.line(), "where she left, not where the old jump led").toBe(201)
+  expect(editor.line(), "returns to the last line, not to the old jump").toBe(201)
   await expect.element(page.getByText("第 201 行")).toBeInViewport()
 })
 
-test("search and replace take a backslash literally, and leave Enter to an input method", async () => {
+test("search and replace treat a backslash literally, and ignore Enter during an IME composition", async () => {
   const editor = await openEditor("\\ref{甲} \\REF{乙}\n\\ref{丙}")
   const [find, replace] = [page.getByRole("textbox", { name: "查找" }), page.getByRole("textbox", { name: "替换" })]
   editor.select(0)
@@ -270,7 +270,7 @@ async function pressAndRead(keys: string, text: { toString(): string }) {
   return texts
 }
 
-test("a file's next editor undoes what she did in the last one, and nothing that others have written since", async () => {
+test("reopening a file restores its undo history, without the changes that others have made since", async () => {
   const { shared, peer } = share("标题\n第一章\n第二章\n")
   const main = { path: "main.tex", fileKey: crypto.randomUUID() }
   const editor = await openEditor(shared.toString(), { ...main, shared })
@@ -289,7 +289,7 @@ test("a file's next editor undoes what she did in the last one, and nothing that
   expect(await pressAndRead("zzy", peer)).toEqual([restored, restored, deleted])
 })
 
-test("without a shared text, an emptied file comes back too", async () => {
+test("undo restores the emptied text of a reopened file without a shared text", async () => {
   const main = { path: "main.tex", fileKey: crypto.randomUUID() }
   const editor = await openEditor("第三章", main)
   editor.select(0, 3)
@@ -301,21 +301,24 @@ test("without a shared text, an emptied file comes back too", async () => {
   expect(await pressAndRead("z", { toString: editor.text })).toEqual(["第三章"])
 })
 
-test.each(["crashed", "was closed at once"])("the last edits can be undone after the page %s", async (end) => {
-  const [before, after] = [crypto.randomUUID(), crypto.randomUUID()]
-  const editor = await openEditor("第三章", { fileKey: before })
-  editor.select(0, 3)
-  await userEvent.keyboard("{Delete}")
-  if (end === "crashed") await expect.poll(() => localStorage.getItem(HISTORY_KEY)).toContain(before)
-  else dispatchEvent(new Event("pagehide"))
-  // This page knows its own files, so the new one gets another name.
-  localStorage.setItem(HISTORY_KEY, localStorage.getItem(HISTORY_KEY)!.replace(before, after))
-  const next = await openEditor("序", { fileKey: after })
-  next.select(1)
-  expect(await pressAndRead("zz", { toString: next.text })).toEqual(["序第三章", "序第三章"])
-})
+test.each(["the last edits can be undone after the page %s", "was closed at once"])(
+  "the last edits can be undone after the page %s",
+  async (end) => {
+    const [before, after] = [crypto.randomUUID(), crypto.randomUUID()]
+    const editor = await openEditor("第三章", { fileKey: before })
+    editor.select(0, 3)
+    await userEvent.keyboard("{Delete}")
+    if (end === "crashed") await expect.poll(() => localStorage.getItem(HISTORY_KEY)).toContain(before)
+    else dispatchEvent(new Event("pagehide"))
+    // This page has already edited its own files, so the file gets a new key.
+    localStorage.setItem(HISTORY_KEY, localStorage.getItem(HISTORY_KEY)!.replace(before, after))
+    const next = await openEditor("序", { fileKey: after })
+    next.select(1)
+    expect(await pressAndRead("zz", { toString: next.text })).toEqual(["序第三章", "序第三章"])
+  }
+)
 
-/** What the service changes for the user. */
+/** Simulates a change that the service makes for the user. */
 function changeAsService(peer: Y.Text, ...changes: TextChange[]) {
   peer.doc!.transact(() => {
     noteUndoableEdit(peer.doc!, peer.toString(), changes)
@@ -326,21 +329,24 @@ function changeAsService(peer: Y.Text, ...changes: TextChange[]) {
   })
 }
 
-test.each(["open", "opened later"])("in a file that is %s, undo takes back each edit of the service", async (time) => {
-  const { shared, peer } = share("引言\n方法\n结论")
-  const open = () => openEditor(shared.toString(), { shared })
-  const early = time === "open" && (await open())
-  changeAsService(peer, { from: 0, to: 2, insert: "绪论" }, { from: 6, to: 8, insert: "" })
-  changeAsService(peer, { from: 0, to: 5, insert: "全新" })
-  const editor = early || (await open())
-  editor.select(0)
-  const texts = ["全新\n", "绪论\n方法\n", "引言\n方法\n结论"]
-  expect([peer.toString(), ...(await pressAndRead("zzzyy", peer))]).toEqual([...texts, texts[2], texts[1], texts[0]])
-  expect(undoableEdits(peer.doc!).length, "for an editor that is opened after that").toBe(0)
-})
+test.each(["in a file that is %s, each edit by the service can be undone separately", "opened later"])(
+  "in a file that is %s, undo takes back each edit of the service",
+  async (time) => {
+    const { shared, peer } = share("引言\n方法\n结论")
+    const open = () => openEditor(shared.toString(), { shared })
+    const early = time === "open" && (await open())
+    changeAsService(peer, { from: 0, to: 2, insert: "绪论" }, { from: 6, to: 8, insert: "" })
+    changeAsService(peer, { from: 0, to: 5, insert: "全新" })
+    const editor = early || (await open())
+    editor.select(0)
+    const texts = ["全新\n", "绪论\n方法\n", "引言\n方法\n结论"]
+    expect([peer.toString(), ...(await pressAndRead("zzzyy", peer))]).toEqual([...texts, texts[2], texts[1], texts[0]])
+    expect(undoableEdits(peer.doc!).length, "for an editor that is opened after that").toBe(0)
+  }
+)
 
 test.each(["nowhere", "in one window"])(
-  "with the cursor %s, an edit is taken back once by two windows",
+  "with the cursor %s, an edit by the service is undone only once across two windows",
   async (cursor) => {
     const { shared, peer } = share("引言\n方法")
     const first = await openEditor("引言\n方法", { shared })
@@ -361,7 +367,7 @@ function proposing(old_text: string, new_text: string) {
   return { reviewActions: latexPendingBatches({ batches: [{ actions: [action] }] })[0]?.actions }
 }
 
-test("an accepted proposal is taken back by undo, but not what a colleague writes meanwhile", async () => {
+test("undo reverts an accepted proposal, but not what a colleague has written meanwhile", async () => {
   const { shared, peer } = share("标题\n绿地降温作用")
   const editor = await openEditor(shared.toString(), { shared, ...proposing("降温", "冷岛效应") })
   await expect.poll(() => editor.all("del").length).toBe(1)
@@ -382,7 +388,7 @@ test("an accepted proposal is taken back by undo, but not what a colleague write
   ])
 })
 
-test("a proposal follows the typing around it, and is in conflict while its own text is changed", async () => {
+test("a proposal moves with the text around it, and conflicts while its own text is changed", async () => {
   const editor = await openEditor("标题\n绿地降温作用", proposing("降温", "冷岛\n效应"))
   const accept = page.getByRole("button", { name: "接受" })
   const [widget] = editor.all("[data-review-id=a]")
@@ -406,7 +412,7 @@ test("a proposal follows the typing around it, and is in conflict while its own 
 })
 
 describe("quoting", () => {
-  test("a selection goes only when the composer has taken it", async () => {
+  test("the selection is cleared only after the message box has accepted it", async () => {
     const onQuote = vi.fn().mockReturnValueOnce(false).mockReturnValue(true)
     const editor = await openEditor("标题\n\n\n甲乙\n丙\n丁", { onQuote })
     const button = page.getByRole("button", { name: "添加到对话" })
@@ -427,7 +433,7 @@ describe("quoting", () => {
       })
     )
 
-  test("not every selection can be quoted, and its context ends on whole characters", () => {
+  test("blank, multiple and overlong selections can't be quoted, and the context contains no half characters", () => {
     expect(quotable("甲 \n乙", [1, 3])).toBeUndefined()
     expect(quotable("甲乙丙", [0, 1], [2, 3])).toBeUndefined()
     expect(quotable("字".repeat(latexSelectionLimit + 1), [0, latexSelectionLimit + 1])).toBeUndefined()
@@ -448,14 +454,14 @@ test("mathematics ends with its delimiter, its environment or its paragraph", as
   expect(tokens("reference")).toEqual(["li", "align", "eq", "align", "verbatim", "verbatim"])
 })
 
-test("a command of a Chinese class file is coloured whole, and the text behind another one is not", async () => {
+test("a Chinese command name is highlighted as a whole, but not the text that follows another command", async () => {
   const editor = await openEditor(String.raw`\学号{B2017}\quad 中\\文`)
   await expect
     .poll(() => editor.all(".qv-tex-command").map((token) => token.textContent))
     .toEqual(["\\学号", "\\quad", "\\\\"])
 })
 
-test("text that a percent sign keeps out of the PDF is marked, and a comment is not", async () => {
+test("text hidden by an accidental percent sign is marked, a comment is not", async () => {
   const lines = [
     "% 2024% 的",
     "62\\%，38%。",
@@ -472,7 +478,7 @@ test("text that a percent sign keeps out of the PDF is marked, and a comment is 
   expect(marked()).toEqual(["%。", "%。"])
 })
 
-test("the line with the cursor stays in view when something opens below, unless she had scrolled away", async () => {
+test("the cursor's line stays visible when the editor becomes lower, unless the user has scrolled away from it", async () => {
   const editor = await openEditor("一行\n".repeat(100))
   const { dom, scrollDOM } = editor.view()
   const lowerTo = async (height: number) => {
@@ -489,7 +495,7 @@ test("the line with the cursor stays in view when something opens below, unless 
   expect(scrollDOM.scrollTop).toBe(1000)
 })
 
-test("a heading ends with its own brace, whatever stands in it, and an unfinished argument with its line", async () => {
+test("a heading ends with its own closing brace, and an unfinished argument with its line", async () => {
   const editor = await openEditor(String.raw`\chapter{摘\quad 要}正文
 \section[短]{CO$_2$ 的\textbf{吸附}\label{a}量} {文}
 \section{方法
@@ -501,7 +507,7 @@ test("a heading ends with its own brace, whatever stands in it, and an unfinishe
   expect(tokens("reference")).toEqual(["a"])
 })
 
-test("the chunk is loaded once, and retried only under its own address", async () => {
+test("the editor's chunk is loaded once, and a retry uses a new URL of the same chunk", async () => {
   const own = `${location.origin}/assets/source-editor-Ab_1.js`
   const load = vi.fn(async (_address?: string) => "module")
   const failures = ["https://other.invalid/source-editor.js", `${location.origin}/other.js`, own, `${own}?qv_retry=1`]

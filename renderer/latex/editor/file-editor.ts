@@ -1,4 +1,4 @@
-// The CodeMirror view of one file, kept in step with the editor's props for as long as its reactive owner lives.
+// Creates the CodeMirror view of one file, and updates it with the editor's props.
 
 import { Compartment, EditorState, type Extension } from "@codemirror/state"
 import { EditorView } from "@codemirror/view"
@@ -7,8 +7,7 @@ import type { Text as SharedText } from "yjs"
 import { editingBasics } from "#renderer/latex/editor/basics.ts"
 import { type LeftEditor, storeHistory } from "#renderer/latex/editor/left.ts"
 import { controlOwner } from "#renderer/latex/editor/overlay/controls.ts"
-import { latexErrors, setLatexErrors } from "#renderer/latex/editor/overlay/errors.ts"
-import { lostBehindPercent } from "#renderer/latex/editor/overlay/percent.ts"
+import { latexErrors, lostBehindPercent, setLatexErrors } from "#renderer/latex/editor/overlay/errors.ts"
 import { latexProposals, latexReviewField, setLatexReview } from "#renderer/latex/editor/overlay/proposals.ts"
 import { latexSelectionChat } from "#renderer/latex/editor/overlay/quote.tsx"
 import { latexSearch, openSearch } from "#renderer/latex/editor/overlay/search.tsx"
@@ -19,12 +18,12 @@ import { isLatex, latexHighlighting } from "#renderer/latex/editor/text/language
 import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** The `at` of each jump that was made. It outlives the editors, so that a new one does not make an old jump again. */
+/** The `at` of each jump that was performed. Kept outside of the editors, so a new one doesn't repeat old jumps. */
 const madeJumps = new WeakMap<LatexJump, number>()
 
 export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, last: LeftEditor | undefined) {
   let binding: SharedBinding | undefined
-  /** What it has not taken over yet. */
+  /** The previous editor's state, until this one has taken it over. */
   let pending = last
   const settings = new Compartment()
   const currentSettings = createSettings(props)
@@ -51,7 +50,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   onCleanup(() => view.destroy())
   keepCursorInView(view)
 
-  // Computed, so that the text is there before any effect looks for a line in it.
+  // `createComputed` inserts the text before any effect looks for a line in it.
   const shared = createMemo(() => props.shared)
   createComputed(() => {
     const text = shared()
@@ -60,7 +59,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     else createComputed(() => adoptText(view, props.value))
     if (text) resume(text)
   })
-  // Without a shared text. Before it can be changed, the text shown may still be replaced by the shared one.
+  // For files without a shared text. While the editor is locked, a shared text may still arrive and replace the value.
   createEffect(() => !shared() && !props.disabled && resume())
 
   function resume(text?: SharedText) {
@@ -70,7 +69,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
 
   createComputed(on(currentSettings, (next) => view.dispatch({ effects: settings.reconfigure(next) }), { defer: true }))
 
-  // A file is empty and locked while it is being read.
+  // While a file is loading, its text is empty and the editor is locked.
   const hasArrived = createMemo((before) => before || props.value !== "" || !props.disabled, false)
   createEffect(
     on(hasArrived, (arrived) => {
@@ -103,7 +102,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
   return { commands, leave }
 }
 
-/** The PDF or an error that opens below takes room, but not that of the line she is at. */
+/** Scrolls when the editor becomes lower, because the PDF or an error opens below, and would hide the cursor's line. */
 function keepCursorInView(view: EditorView) {
   let height = 0
   const observer = new ResizeObserver(() => {
@@ -126,7 +125,7 @@ function createSettings(props: LatexEditorProps) {
   const disabled = createMemo(() => Boolean(props.disabled))
   const label = createMemo(() => props.label)
   return createMemo((): Extension => [
-    // It stays focusable, so that a short lock does not take the cursor away.
+    // `readOnly` instead of `editable: false`: the editor keeps the focus during a short lock.
     EditorState.readOnly.of(disabled()),
     EditorView.contentAttributes.of({ "aria-label": label() }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
@@ -135,7 +134,7 @@ function createSettings(props: LatexEditorProps) {
   ])
 }
 
-/** Also ends a composition that the editor does not outlive, or nothing could be saved any more. */
+/** Reports the end of a composition also when the editor is removed, because saving waits for it. */
 function reportComposition(props: LatexEditorProps) {
   let isActive = false
   function report(active: boolean) {
@@ -158,7 +157,7 @@ function returnTo(view: EditorView, { cursor, scroll }: LeftEditor) {
 
 function followErrors(view: EditorView, props: LatexEditorProps) {
   const { t } = useLanguage()
-  // An equal list must not bring back the markers that typing has removed.
+  // Compares by value: an equal list must not restore markers that typing has removed.
   const errors = createMemo(() => props.compileErrors?.map(({ line, message }) => ({ line, message })) ?? [], [], {
     equals: (before, after) => JSON.stringify(before) === JSON.stringify(after)
   })

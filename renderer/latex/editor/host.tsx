@@ -7,7 +7,7 @@ import { useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./editor.css"
 
-/** Fills its parent with the source editor, which it loads on first use. */
+/** Loads the source editor on first use and fills the parent with it. */
 export function LatexEditor(props: LatexEditorProps) {
   const { t } = useLanguage()
   const [editor, setEditor] = createSignal<Component<LatexEditorProps>>()

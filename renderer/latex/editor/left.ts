@@ -1,4 +1,4 @@
-// What the editor of a file leaves to the next one. The undo history of the last edited file also survives a crash.
+// Passes a file's cursor and undo history to its next editor. The history of the last edited file survives a crash.
 
 import { historyField } from "@codemirror/commands"
 import { EditorState, type StateEffect, Transaction } from "@codemirror/state"
@@ -14,19 +14,19 @@ export interface LeftEditor extends Past {
 }
 
 export const HISTORY_KEY = "quorvel.latex.undo"
-/** Once typing rests: a long paper takes some milliseconds, which a key must not wait for. */
+/** Debounced, because serialising a long paper takes some milliseconds, which would delay typing. */
 const STORE_AFTER_MS = 1000
-/** In characters. Unsaved text needs the rest of the storage. */
+/** In characters. The rest of the storage is reserved for unsaved text. */
 const MAX_STORED = 1_000_000
 const FIELDS = { history: historyField }
 
 const left = new Map<string, LeftEditor>()
-/** Files that this page has edited itself, so that what is stored of them is not of an earlier page. */
+/** Files that this page has edited. For others, the stored history comes from an earlier page. */
 const known = new Set<string>()
 
 export const leaveEditor = (fileKey: string, editor: LeftEditor) => void left.set(fileKey, editor)
 
-/** Gives it away once: two editors would take the same change back twice. */
+/** Returns the state only once: two editors with the same history would undo a change twice. */
 export function takeLeftEditor(fileKey: string) {
   const editor = left.get(fileKey) ?? (known.has(fileKey) ? undefined : readStored(fileKey))
   left.delete(fileKey)

@@ -1,4 +1,4 @@
-// Loads the editor's chunk once. A browser remembers a failed import, so a retry needs an address of its own.
+// Loads the editor's chunk once. Browsers cache a failed import, so each retry uses a new URL.
 
 import type * as EditorModule from "#renderer/latex/editor/source-editor.tsx"
 
@@ -26,7 +26,7 @@ export function createEditorLoader<Module>(load: (retryAddress?: string) => Prom
   return () => (loading ??= attempt())
 }
 
-/** Only our own chunk is ever imported by an address that comes from a message. */
+/** Accepts only the URL of our own chunk, because it is taken from an error message. */
 function failedChunk(error: unknown) {
   const named = error instanceof Error ? FAILED_IMPORT.exec(error.message)?.[1] : undefined
   const [address, own] = [URL.parse(named ?? ""), new URL(import.meta.url)]

@@ -4,16 +4,16 @@ import type { LatexPendingEdit } from "#renderer/latex/review/records.ts"
 import type { LatexQuotedSelection } from "#renderer/platform/event/handoff.ts"
 
 export interface LatexEditorProps {
-  /** Another path is another document with its own undo history, unless `shared` stays the same. */
+  /** A new path means a new document with its own undo history, unless `shared` stays the same. */
   path: string
-  /** Its next editor, in whatever tab, takes over the cursor and the undo history that this one leaves. */
+  /** The next editor with this key, in any tab, continues with the cursor and the undo history of this one. */
   fileKey?: string | undefined
   label: string
   value: string
-  /** While it is given the editor reads and writes it change by change, and `value` only follows. */
+  /** If set, the editor reads and writes this text change by change, and ignores `value`. */
   shared?: SharedText | undefined
   disabled?: boolean | undefined
-  /** Waits until its file is shown. */
+  /** Takes effect when its file is shown. */
   jump?: LatexJump | undefined
   compileErrors?: readonly LineError[] | undefined
 
@@ -23,25 +23,25 @@ export interface LatexEditorProps {
   reviewBusy?: boolean | undefined
   onReview?: ((editID: string, decision: ReviewAction) => void) | undefined
 
-  /** After each edit by the user, and none by anybody else. */
+  /** Called only after edits by the user. */
   onInput?: ((value: string) => void) | undefined
   onComposition?: ((active: boolean) => void) | undefined
   onSave?: (() => void) | undefined
-  /** Answers whether the composer took it. */
+  /** Returns whether the message box has accepted the quote. */
   onQuote?: ((selection: LatexSourceSelection) => boolean) | undefined
-  /** Called with nothing when the editor goes. */
+  /** Called with undefined when the editor is removed. */
   registerCommands?: ((commands: LatexEditorCommands | undefined) => void) | undefined
 }
 
 export interface LatexJump {
   path: string
   line: number
-  /** The time of the request, so that the same line can be asked for twice. */
+  /** The time of the request, which tells repeated jumps to the same line apart. */
   at: number
 }
 
 export interface LineError {
-  /** From 1. */
+  /** Counts from 1. */
   line: number
   message: string
 }
@@ -49,9 +49,9 @@ export interface LineError {
 export type LatexSourceSelection = Omit<LatexQuotedSelection, "projectID" | "projectTitle" | "path" | "version">
 
 export interface LatexEditorCommands {
-  /** Takes a cursor that is out of sight to the text that she sees. */
+  /** If the cursor is outside the visible text, moves it there. */
   focus(): void
   find(): void
-  /** The cursor's, from 1. */
+  /** The line of the cursor, counting from 1. */
   line(): number
 }

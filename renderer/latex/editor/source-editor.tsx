@@ -1,4 +1,4 @@
-// The entry of the editor's chunk. `loader.ts` knows the chunk by this file's name.
+// The entry of the editor's chunk. `loader.ts` recognises the chunk by this file's name.
 
 import { createMemo, onCleanup, onMount, Show } from "solid-js"
 import { createFileEditor } from "#renderer/latex/editor/file-editor.ts"
@@ -8,7 +8,7 @@ import type { LatexEditorProps } from "#renderer/latex/editor/props.ts"
 type ShownFile = Pick<LatexEditorProps, "path" | "shared">
 
 export function LatexSourceEditor(props: LatexEditorProps) {
-  // One object for as long as it is the same file. A renamed one keeps its shared text, and so its cursor and history.
+  // The object stays the same for the same file. A renamed file keeps its shared text, and thus its cursor and history.
   const file = createMemo((before?: ShownFile): ShownFile => {
     const now = { path: props.path, shared: props.shared }
     const isSame = before && (before.path === now.path || (now.shared && now.shared === before.shared))

@@ -1,4 +1,4 @@
-// CodeMirror's own styles stand outside every CSS layer, so what replaces them must be a theme of its kind.
+// CodeMirror's own styles are outside of all CSS layers, so only a CodeMirror theme can override them.
 
 import { EditorView } from "@codemirror/view"
 

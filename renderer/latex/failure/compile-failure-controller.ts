@@ -13,7 +13,7 @@ export interface LatexCompileFailureProps {
   active: boolean
   retryLog: () => void
   onLocate: (error: LatexCompileError) => void
-  /** Asks the agent for a repair. True when the request was sent. */
+  /** Asks the agent for a fix. Resolves to true if the request was sent. */
   onFix: () => Promise<boolean>
   fixDisabled: boolean
   locateDisabled: boolean
@@ -29,7 +29,7 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
 
   const summary = createMemo(() => latexCompileSummary(props.job.log, props.job.message, props.job.errors))
   const findings = createMemo(() => diagnoseLatexCompile(props.job.log, props.job.message))
-  // The file list is read again after every save, which must not lead back to the first error.
+  // Compares by value: the file list reloads after every save, which must not reset the selection to the first error.
   const locations = createMemo(() => latexCompileLocations(props.job.errors, props.files), undefined, {
     equals: (one, other) => JSON.stringify(one) === JSON.stringify(other)
   })
@@ -47,7 +47,7 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
     setRepair("sending")
     const isSent = await props.onFix().catch(failed("ask for the repair of a compile"))
     if (isCurrent()) setRepair(isSent ? "sent" : "failed")
-    // Its button is disabled now, and the answer comes in the conversation.
+    // The button that had the focus is disabled now, and the answer appears in the conversation.
     if (document.activeElement?.matches("body, :disabled")) focusEditor(activeEditor())
   }
 

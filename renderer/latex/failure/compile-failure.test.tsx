@@ -23,7 +23,7 @@ async function showFailure(given: Partial<LatexCompileJob> = {}) {
   return { update, ...actions }
 }
 
-test("names the place and the command, and steps round the errors while the file list is read again", async () => {
+test("shows the location and the command, and stepping through the errors survives a reload of the file list", async () => {
   const { onLocate, update } = await showFailure()
   await expect.element(page.getByText("ch/one.tex 第 12 行")).toBeVisible()
   await expect.element(page.getByText("\\foo", { exact: true })).toBeVisible()
@@ -34,7 +34,7 @@ test("names the place and the command, and steps round the errors while the file
   expect(onLocate.mock.calls.map(([{ line }]) => line)).toEqual([31, 31, 12])
 })
 
-test("a repair is asked for once a job, again after a failure, and a late answer belongs to no later job", async () => {
+test("a fix can be requested once per job, or again after a failure, and a late answer doesn't affect the next job", async () => {
   const { onFix, update } = await showFailure()
   const late = Promise.withResolvers<boolean>()
   onFix.mockRejectedValueOnce(new Error("gone")).mockReturnValueOnce(late.promise)
@@ -48,7 +48,7 @@ test("a repair is asked for once a job, again after a failure, and a late answer
   await expect.element(button("已交给助手")).toBeDisabled()
 })
 
-test("an unconfirmed job offers its log but no repair, and the log closes with its tab", async () => {
+test("an unconfirmed job offers its log but no fix, and the log closes with its tab", async () => {
   const { retryLog, update } = await showFailure({ failure: "status", logState: "failed" })
   await expect.element(page.getByRole("alert")).toHaveTextContent("无法确认编译结果")
   expect(button("让助手修复").query()).toBeNull()

@@ -1,4 +1,4 @@
-// Stands in the PDF's place after a compile has failed: what went wrong, where, and the ways out.
+// Replaces the PDF after a failed compile: shows the error, its location, and possible actions.
 
 import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -22,7 +22,7 @@ const TITLES = {
   submit: "submitTitle",
   "disk-full": "submitTitle"
 } as const
-/** A failed job has a log, which says more. */
+/** A failed compile needs no reason here: its log says more. */
 const REASONS = {
   "": undefined,
   compile: undefined,
@@ -37,7 +37,7 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
   const failure = createCompileFailure(props)
   const title = () => t(`quorvel.compile.${TITLES[props.job.failure]}`)
   const isCompileFailure = () => props.job.failure === "compile"
-  // The service's own word on an unconfirmed job tells more than the guess that it may still run.
+  // The service's message about an unconfirmed job is more precise than our text that it may still be running.
   const reason = () => (props.job.failure === "status" && props.job.message ? undefined : REASONS[props.job.failure])
 
   return (
@@ -68,7 +68,7 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
             <For each={failure.findings()}>{(finding) => <Finding finding={finding} />}</For>
           </div>
         </Show>
-        {/* A job that never reached TeX has no log to point to, and its summary says all there is. */}
+        {/* A job that never reached TeX has no log, and its summary is all there is to say. */}
         <Show when={failure.findings().length === 0 && props.job.logState === "ready" && props.job.log}>
           <p>{t("quorvel.compile.unknown")}</p>
         </Show>

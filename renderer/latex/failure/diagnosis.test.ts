@@ -4,30 +4,30 @@ import { latexCompileLocations } from "#renderer/latex/failure/locations.ts"
 
 const missing = (name: string) => `File \`${name}.sty' not found`
 
-// The excerpts are as XeLaTeX and pdfLaTeX wrote them.
+// The excerpts are real output of XeLaTeX and pdfLaTeX.
 test.for<[string, string, Record<string, string>]>([
   [
-    "a phrase that a package continues on the next line",
+    "a message that a package continues on the next line",
     "! Fatal Package fontspec Error: The fontspec package requires either XeTeX or\n(fontspec)                      LuaTeX.",
     { engine: "requires either XeTeX or LuaTeX" }
   ],
   [
-    "a name that TeX has cut at 79 characters",
+    "a name that TeX has wrapped at 79 characters",
     "! LaTeX Error: File `a-very-long-name-of-a-thesis-template-of-a-university-x.st\r\ny' not found.",
     { package: missing("a-very-long-name-of-a-thesis-template-of-a-university-x") }
   ],
   [
-    "one that it has cut at 79 bytes",
+    "a name that TeX has wrapped at 79 bytes",
     `! LaTeX Error: File \`${"图".repeat(18)}a.pn\ng' not found.`,
     { image: `File \`${"图".repeat(18)}a.png' not found` }
   ],
   [
-    "a chapter that was renamed, beside a picture",
+    "a missing chapter and a missing picture",
     "! LaTeX Error: File `章节/结果.tex' not found.\n! LaTeX Error: File `图/样地.png' not found.\n! I can't find file `附录'.",
     { image: "File `图/样地.png' not found", file: "File `章节/结果.tex' not found\nI can't find file `附录'" }
   ],
   [
-    "many packages, one of them again and again",
+    "many missing packages, one of them repeatedly",
     [..."aaabcdefg"].map(missing).join("\n"),
     { package: [..."abcde"].map(missing).join("\n") }
   ],
@@ -80,19 +80,19 @@ l.2 \begin`,
     { auxiliary: "\\abx@ / \\blx@" }
   ],
   ["a time limit", "编译超时, timed out", { timeout: "超时\ntimed out" }],
-  ["words that only hold one", "runtime output, \\runtimeout, the time output", {}]
+  ["no timeout in words that only contain one", "runtime output, \\runtimeout, the time output", {}]
 ])("diagnoses %s", ([, log, expected]) => {
   expect(diagnoseLatexCompile(log).map(({ key, evidence }) => [key, evidence])).toEqual(Object.entries(expected))
 })
 
-test("the summary is the service's message, else the first error, else the log's first complaint", () => {
+test("the summary is the service's message, or else the first error, or else the first error line of the log", () => {
   const [log, errors] = ["ok\n! Emergency stop.\n! Later.", [{ file: "a.tex", line: 1, message: "Missing $" }]]
   expect(latexCompileSummary(log, "编译超时。", errors)).toBe("编译超时。")
   expect(latexCompileSummary(log, "", errors)).toBe("Missing $")
   expect(latexCompileSummary(log, "", [])).toBe("Emergency stop.")
 })
 
-test("only lines of the project's own sources are located, each once", () => {
+test("only lines in the project's own sources are listed, each once", () => {
   const files = [
     { path: "main.tex" },
     { path: "章/一.TEX" },

@@ -1,15 +1,15 @@
-// Reads the likely causes of a failed compile from its log.
+// Detects the likely causes of a failed compile in its log.
 
 import type { LatexCompileError } from "#renderer/latex/compile/job.ts"
 
 const MAX_EVIDENCE = 5
 const MAX_SUMMARY_LENGTH = 400
-/** Where TeX breaks the lines of its log, unless it is told otherwise. */
+/** The width at which TeX wraps the lines of its log by default. */
 const LOG_WIDTH = 79
 
-/** Findings come in this order, unknown commands after them, and unresolved references last. */
+/** Findings are listed in this order. Unknown commands follow, and unresolved references come last. */
 const RULES = [
-  // The last two are how ctex fails under pdfLaTeX.
+  // The last two patterns are how ctex fails under pdfLaTeX.
   [
     "engine",
     /requires XeTeX|Require-XeTeX|requires either XeTeX or LuaTeX|CJKutf8\.sty' not found|CTeX fontset \S+ is unavailable/gi
@@ -47,7 +47,7 @@ type DiagnosisKey = (typeof RULES)[number][0] | "auxiliary" | "command"
 
 export interface LatexCompileFinding {
   key: DiagnosisKey
-  /** The log's own words. */
+  /** An excerpt of the log. */
   evidence: string
 }
 
@@ -57,12 +57,12 @@ export function diagnoseLatexCompile(log: string, message = ""): LatexCompileFin
     const matches = text.match(pattern)?.map((match) => match.replaceAll(/\s+/g, " "))
     return matches ? [{ key, evidence: firstDistinct(matches).join("\n") }] : []
   })
-  // Any other error can end the compile before the references are resolved.
+  // References are often unresolved only because another error has ended the compile.
   const isConsequence = ({ key }: LatexCompileFinding) => Number(key === "reference")
   return [...findings, ...diagnoseCommands(text)].toSorted((a, b) => isConsequence(a) - isConsequence(b))
 }
 
-/** The first thing that went wrong; what follows in a log is mostly its consequence. */
+/** Returns the first error, because later ones in a log are mostly its consequences. */
 export function latexCompileSummary(log: string, message: string, errors: readonly LatexCompileError[]) {
   const summary = message.trim() || errors[0]?.message.trim() || /^! (.+)/m.exec(joinBrokenLines(log))?.[1]
   return summary && summary.length > MAX_SUMMARY_LENGTH
@@ -70,7 +70,7 @@ export function latexCompileSummary(log: string, message: string, errors: readon
     : summary
 }
 
-/** TeX cuts a line at a fixed width, in bytes or characters. A package goes on in a line that begins with its name. */
+/** TeX wraps lines at a fixed width, in bytes or characters. Packages indent further lines with their own name. */
 function joinBrokenLines(log: string) {
   const encoder = new TextEncoder()
   const isFull = (line: string) =>
@@ -84,7 +84,7 @@ function joinBrokenLines(log: string) {
 }
 
 function diagnoseCommands(text: string): LatexCompileFinding[] {
-  // Each error's report ends with the source line up to where TeX stopped: here, just after the unknown command.
+  // An error's report ends with the source line up to where TeX stopped, here just after the unknown command.
   const reports = [...text.matchAll(/Undefined control sequence.*\n((?:.*\n){0,20}?l\.\d+ .*)?/gi)]
   if (reports.length === 0) return []
   const commands = reports.flatMap(([, context = ""]) => unknownCommandIn(context) ?? [])
@@ -95,14 +95,14 @@ function diagnoseCommands(text: string): LatexCompileFinding[] {
   return [{ key: "auxiliary", evidence: "\\abx@ / \\blx@" }, ...(own.length > 0 ? [command] : [])]
 }
 
-/** What biblatex leaves in the auxiliary files. */
+/** Commands that biblatex writes to the auxiliary files. */
 const AUXILIARY_COMMAND = /\\(abx|blx)@/
 
-/** Inside a macro or an argument the innermost line, which comes first, names it; the source line ends elsewhere. */
+/** Inside a macro or an argument, the innermost line names the command. It comes first in the report. */
 function unknownCommandIn(context: string) {
   const lines = context.split("\n")
   const innermost = lines.find((line) => /^(l\.\d+ |<[a-z ]+> |\\.*->)/.test(line))
-  // XeTeX takes Chinese that follows a command without a space as part of its name.
+  // XeTeX includes Chinese text that follows a command without a space in the command's name.
   return innermost && /(\\[\p{L}@]+)\s*$/u.exec(innermost)?.[1]
 }
 

@@ -5,7 +5,7 @@ const SOURCE_FILE = /\.(tex|bib|sty|cls|ltx)$/i
 
 export type ProjectFiles = readonly Pick<LatexFile, "path" | "directory">[]
 
-/** The errors that the editor can show: the first of each line of the project's own sources. */
+/** Returns the errors that the editor can show: the first one of each line, in the project's own sources only. */
 export function latexCompileLocations(errors: readonly LatexCompileError[], files: ProjectFiles) {
   const sources = new Set(
     files.filter((file) => !file.directory && SOURCE_FILE.test(file.path)).map(({ path }) => path)

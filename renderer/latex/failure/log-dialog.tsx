@@ -10,7 +10,7 @@ import "./log-dialog.css"
 
 interface LogStatusProps {
   state: LatexLogState
-  /** Only where there is a job whose log could be read. */
+  /** Undefined without a job whose log could be loaded. */
   onRetry?: (() => void) | undefined
 }
 
@@ -58,7 +58,7 @@ export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
   )
 }
 
-/** Shows nothing once the log is there. */
+/** Renders nothing once the log is loaded. */
 export function LogStatus(props: LogStatusProps) {
   const { t } = useI18n()
   return (

@@ -1,36 +1,37 @@
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { PdfBox, PdfPoint } from "#common/latex/records.ts"
-import { createShownPdf } from "#renderer/latex/pdf/document.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createPdfColumn } from "#renderer/review/pdf/column.ts"
+import type { HeldWorker, OpenPdf } from "#renderer/review/pdf/document.ts"
 
-/** In percent of the width that a page would just fit. */
+/** In percent of the width at which a page fits the view. */
 export const ZOOM = { least: 50, most: 400 }
 const ZOOM_PER_WHEEL_PIXEL = 0.0025
 const NARROWEST_PAGE = 160
-/** An open PDF takes some 20 MB, and a day leaves many projects open that nobody looks at. */
+/** An open PDF takes about 20 MB, and users leave many projects open in the background. */
 const REST_AFTER_MS = 60_000
 
-/** A box to bring into view and highlight. */
+/** A box to scroll to and highlight. */
 interface PdfTarget extends PdfBox {
-  /** New for every request. */
+  /** Different for each request. */
   at: number
-  /** The PDF in which the box was found. */
+  /** The URL of the PDF in which the box was found. */
   url: string
 }
 
-/** For the control that stands outside the view. */
+/** Lets a control outside the view change the zoom. */
 export interface PdfZoom {
   percent: () => number
-  /** What is in the middle of the view stays there. */
+  /** Keeps the centre of the view in place. */
   change: (percent: number) => void
 }
 
 export interface LatexPdfViewProps {
-  /** Empty while there is no PDF yet. */
+  /** Empty until there is a PDF. */
   url: string
-  /** The compile job that made the PDF at `url`. */
+  /** The compile job that created the PDF at `url`. */
   job?: string | undefined
-  /** Is brought into view once for each `revision`, so that later compiles leave the reader where she is. */
+  /** The page to scroll to. This happens once for each `revision`, so later compiles keep the user's position. */
   page?: number | undefined
   revision?: number | undefined
   target?: PdfTarget | undefined
@@ -68,12 +69,12 @@ export function createPdfView(props: LatexPdfViewProps) {
 
   function searchSource(point: PdfPoint | undefined) {
     if (!point || !props.onReverseSearch) return
-    // A double click has selected a word.
+    // The double click has selected a word.
     getSelection()?.removeAllRanges()
     props.onReverseSearch(point, shown()?.job)
   }
 
-  // A page that this PDF does not have yet is waited for: the compile that adds it may still be running.
+  // If the PDF lacks this page, the request stays open: the compile that adds the page may still be running.
   const pageRequest = createMemo(() => `${props.page} ${props.revision}`)
   let servedRequest: string | undefined
   createEffect(() => {
@@ -101,7 +102,7 @@ export function createPdfView(props: LatexPdfViewProps) {
     setMark(target)
   }
 
-  /** Nothing until the page is drawn: on a blank one the mark would fade before there is any text under it. */
+  /** Waits until the page is drawn. On a blank page, the mark would fade before the text appears. */
   const markOn = (page: number) => (mark()?.page === page && column.pictureOf(page) ? mark() : undefined)
   const clearMark = () => setMark(undefined)
   createEffect(on(shown, clearMark))
@@ -109,3 +110,58 @@ export function createPdfView(props: LatexPdfViewProps) {
   const isOpening = () => props.url !== "" && !column.has(1) && !hasFailed()
   return { column, hasFailed, isOpening, markOn, clearMark, percent, zoomAt, zoomByWheel, searchSource }
 }
+
+/**
+ * Opens the PDF at `url`. The previous one stays visible until the new one is open, or if opening it fails. While
+ * `isResting`, the PDF is closed to free its memory.
+ */
+function createShownPdf(props: { url: string; job?: string | undefined }, isResting: () => boolean) {
+  const [shown, setShown] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
+  const [hasFailed, setFailed] = createSignal(false)
+  const freshness = createFreshness()
+  /** Started before the first PDF, because starting a worker takes longer than opening a PDF. */
+  let held: HeldWorker | undefined
+
+  async function open(url: string, job: string | undefined) {
+    const isCurrent = freshness.supersede()
+    setFailed(false)
+    const starting = import("#renderer/review/pdf/document.ts").then((reader) => {
+      if (isCurrent()) held ??= reader.holdPdfWorker()
+      return reader
+    })
+    try {
+      const [reader, bytes] = await Promise.all([starting, url ? readBytes(url) : undefined])
+      if (!isCurrent() || !bytes) return
+      const opened = await reader.openPdf(bytes, held?.worker)
+      if (!isCurrent()) return opened[Symbol.dispose]()
+      const previous = shown()
+      setShown({ ...opened, url, job })
+      previous?.[Symbol.dispose]()
+    } catch (error) {
+      if (!isCurrent()) return
+      console.warn("Could not open the compiled PDF", error)
+      setFailed(true)
+    }
+  }
+
+  function close() {
+    const [opened, worker] = [shown(), held]
+    held = undefined
+    // The worker removes a document's fonts from the page, so it must run until the document is closed.
+    void Promise.resolve(opened?.close()).then(() => worker?.release())
+  }
+
+  function rest() {
+    freshness.invalidate()
+    close()
+    setShown(undefined)
+  }
+
+  const url = createMemo(() => (isResting() ? undefined : props.url))
+  createEffect(on(url, (url) => (url === undefined ? rest() : void open(url, props.job))))
+  onCleanup(close)
+
+  return { shown, hasFailed }
+}
+
+const readBytes = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer())

@@ -25,7 +25,7 @@ async function showPdf(pages: number, given: Partial<LatexPdfViewProps> = {}) {
   const drawn = (number: number) => expect.poll(() => pageElement(number)?.textContent, LOADED).toBe("中文")
   await drawn(given.page ?? 1)
 
-  /** Resolves once the page shows the new PDF, and fails if it is ever without a picture. */
+  /** Resolves when the new PDF is visible, and fails if the page has no picture at any time. */
   async function compile(pages: number, watched: number) {
     const old = canvasOf(watched)
     set({ url: addressOf(chinesePdf(pages)), job: "j2" })
@@ -37,7 +37,7 @@ async function showPdf(pages: number, given: Partial<LatexPdfViewProps> = {}) {
   return { props, set, container, scroller, topOf, drawn, compile, onReverseSearch }
 }
 
-test("the reader keeps her place through compiles, failures and a hidden pane; a tool's page is used once", async () => {
+test("the scroll position survives compiles, failures and hiding, and the page that a tool requests is shown once", async () => {
   const { set, container, scroller, topOf, drawn, compile } = await showPdf(200, { page: 3, revision: 1 })
   expect(topOf(3)).toBe(12)
 
@@ -62,7 +62,7 @@ test("the reader keeps her place through compiles, failures and a hidden pane; a
   await expect.poll(() => topOf(3)).toBe(12)
 })
 
-test("a PDF that was hidden for a minute is closed, and comes back as it was left", async () => {
+test("a PDF that is hidden for a minute is closed, and reopens at the same position", async () => {
   const { container, scroller, topOf, drawn } = await showPdf(50)
   scroller.scrollTop = scroller.scrollHeight / 2
   await drawn(26)
@@ -81,7 +81,7 @@ test("a PDF that was hidden for a minute is closed, and comes back as it was lef
   expect([topOf(26), canvasOf(26)?.width]).toEqual([before, still.naturalWidth])
 })
 
-test("a page's picture fits its place to the pixel, so that no thin stroke of a character is lost", async () => {
+test("a page is drawn at exactly the pixels it occupies, so that thin strokes stay sharp", async () => {
   const { container } = await showPdf(1)
   const margin = 400 - pageElement(1)!.clientWidth
   for (const width of [401, 402, 403]) {
@@ -93,7 +93,7 @@ test("a page's picture fits its place to the pixel, so that no thin stroke of a 
   }
 })
 
-test("zooming keeps what is under the pointer, and a canvas within its limit", async () => {
+test("zooming keeps the point under the pointer in place, and canvases within their size limit", async () => {
   const { container, scroller, drawn } = await showPdf(5, { page: 2 })
   const [clientX, clientY] = [200, 300]
   function pointed() {
@@ -115,7 +115,7 @@ test("zooming keeps what is under the pointer, and a canvas within its limit", a
   expect(canvasOf(2)!.width * canvasOf(2)!.height).toBeLessThanOrEqual(16_000_000)
 })
 
-test("a box is marked only in its own PDF, once its page is drawn, and a double click there gives its point back", async () => {
+test("a box is marked only in its own PDF and once its page is drawn, and a double click returns the point", async () => {
   const { props, set, container, scroller, onReverseSearch } = await showPdf(50)
   const box = { page: 30, x: 72, y: 122, width: 80, height: 40 }
   const mark = () => container.querySelector('[data-slot="mark"]')?.getBoundingClientRect()
@@ -140,7 +140,7 @@ test("a box is marked only in its own PDF, once its page is drawn, and a double 
   expect(getSelection()?.toString()).toBe("")
 })
 
-test("Enter leads to the source of the text that is read, also where the rest of the page is empty", async () => {
+test("Enter jumps to the source of the visible text, even if the rest of the page is empty", async () => {
   const { container, onReverseSearch } = await showPdf(1)
   const [word, sheet] = [page.getByText("中文").element(), pageElement(1)!].map((one) => one.getBoundingClientRect())
   container.querySelector<HTMLElement>('[data-slot="pdf-scroller"]')!.focus()

@@ -9,7 +9,7 @@ import { createPdfView, type LatexPdfViewProps } from "#renderer/latex/pdf/pdf-c
 import { PdfScroller } from "#renderer/review/pdf/pages.tsx"
 import "./pdf-view.css"
 
-/** In PDF units, for boxes that come without a size. */
+/** In PDF units. Used for boxes without a size. */
 const SMALLEST_MARK = { width: 40, height: 12 }
 
 export function LatexPdfView(props: LatexPdfViewProps) {

@@ -1,4 +1,4 @@
-// Below the panes while proposals are pending: going through them, and deciding them all.
+// The bar below the panes while proposals are pending, for stepping through them and deciding all at once.
 
 import { createSignal, createUniqueId, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"

@@ -1,12 +1,12 @@
-// When a decision is followed by a compile. The edits of a native batch belong together, and half of them may not
-// compile, so it waits for the last of them, even when that one is rejected.
+// Decides whether a compile follows the user's decisions. Edits of a native batch depend on each other, and part of
+// them may not compile. So the compile waits for the last decision, even if that one is a rejection.
 
 import type { LatexPendingEdit, LatexReviewOutcome } from "#renderer/latex/review/records.ts"
 
 type Edits = readonly Pick<LatexPendingEdit, "batchID">[]
 type Outcome = Pick<LatexReviewOutcome, "accepted" | "compileAfterApply" | "compileMainFile">
 
-/** Its function hears every decision, with what is `pending` afterwards if that is known. */
+/** The returned function must be called for every decision. `pending` lists the edits that are left, if known. */
 export function createCompilePlan() {
   const owed = new Map<string, string | undefined>()
   const compiled = new Set<string>()

@@ -1,4 +1,4 @@
-// One decision at a time for each project, across all its tabs: they save first, wait, and take the outcome.
+// Runs one decision at a time for each project, across all its tabs: they save, wait, and then apply the outcome.
 
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
@@ -9,7 +9,7 @@ import { readyEachTab } from "#renderer/latex/each-tab.ts"
 import { type LatexReviewOutcome, latexReviewResult } from "#renderer/latex/review/records.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
-/** A tab that edits a project. One whose content is not mounted has no editor. */
+/** A tab that edits a project. It has no editor while its content is not mounted. */
 export interface ProjectTab {
   id: string
   loading: boolean
@@ -26,7 +26,7 @@ interface ReviewedEditor {
 }
 
 interface CoordinatorProps {
-  /** Changes when the data on screen become somebody else's. */
+  /** Changes when another account's data is shown. */
   account: string
   tabsOf: (projectID: string) => readonly ProjectTab[]
 }
@@ -75,7 +75,7 @@ export function createLatexReviewCoordinator(props: CoordinatorProps) {
     return readyEachTab(open, (tab) => isFresh() && ready(tab))
   }
 
-  /** Tells whether every editor took the outcome. */
+  /** Returns whether every editor has applied the outcome. */
   async function handOver(projectID: string, outcome: LatexReviewOutcome, isFresh: () => boolean) {
     let isTakenByAll = true
     for (const { editor } of props.tabsOf(projectID)) {

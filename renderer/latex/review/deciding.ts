@@ -1,4 +1,4 @@
-// Accepting and rejecting, and the compile that may follow.
+// Accepts and rejects proposed edits, and starts the compile that may follow.
 
 import { createComputed, on } from "solid-js"
 import type { DesktopFailureCode } from "#common/bridge/result.ts"
@@ -12,7 +12,7 @@ import { createsFile, type LatexPendingEdit, type LatexReviewOutcome } from "#re
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
-/** After these it is certain that nothing was decided. */
+/** With these error codes it is certain that nothing was decided. */
 const REFUSALS: { [code in DesktopFailureCode]?: "quorvel.review.saveFirst" | "quorvel.latex.diskFull" } = {
   locked: "quorvel.review.saveFirst",
   "disk-full": "quorvel.latex.diskFull"

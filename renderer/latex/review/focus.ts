@@ -1,22 +1,22 @@
-// By keyboard, one decision leads to the next. Its button is disabled meanwhile and may be gone afterwards, so that the
-// browser takes the focus from it.
+// Moves the focus to the next decision after one was made by keyboard. The pressed button is disabled meanwhile and may
+// disappear, so it loses the focus.
 
 import { createComputed, createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { LatexReview } from "#renderer/latex/review/latex-review-controller.ts"
 
 export interface DecisionFocusProps {
   review: LatexReview
-  /** Called when no button like the pressed one is left in its place. */
+  /** Called if no similar button is left. */
   onFocusLeft: () => void
 }
 
-/** Proposals can be decided in the text, and in the list below it. */
+/** The places where proposals can be decided: the text, and the list below it. */
 const PLACES = '[data-component="latex-editor"], [data-component="latex-review-bar"]'
 
 export function keepDecisionFocus(props: DecisionFocusProps) {
   const deciding = createMemo(() => props.review.locked())
   let findNext: (() => HTMLElement | undefined) | undefined
-  /** If not, a focus elsewhere only stands in for the one that the button has lost. */
+  /** Whether the user has pressed a key or clicked since. If not, the browser has moved the focus. */
   let hasMoved = false
   const move = () => void (hasMoved = true)
   for (const kind of ["keydown", "pointerdown"]) {
@@ -24,7 +24,7 @@ export function keepDecisionFocus(props: DecisionFocusProps) {
     onCleanup(() => removeEventListener(kind, move, true))
   }
 
-  // Computed, so that it comes before anything is drawn anew.
+  // `createComputed` runs before the buttons are rendered again.
   createComputed(
     on(deciding, (deciding) => {
       if (!deciding) return
@@ -37,7 +37,7 @@ export function keepDecisionFocus(props: DecisionFocusProps) {
       if (deciding) return
       const find = findNext
       findNext = undefined
-      // The editor draws its proposals in an effect of its own.
+      // The editor renders its proposals in its own effect.
       queueMicrotask(() => {
         if (!find || (hasMoved && document.activeElement !== document.body)) return
         const next = find()

@@ -1,4 +1,4 @@
-// What the parts of one tab's review work on.
+// What the parts of a tab's review share.
 
 import { createMemo } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
@@ -18,14 +18,14 @@ export interface ReviewedTab extends Pick<
 export type ReviewContext = ReturnType<typeof createReviewContext>
 
 export const IDLE = {
-  /** A listing is in flight. */
+  /** Whether the list is being loaded. */
   loading: false,
-  /** A decision is. */
+  /** Whether a decision is being applied. */
   busy: false,
   error: "",
-  /** The proposal that she has moved to. */
+  /** The proposal that the user has navigated to. */
   focusID: "",
-  /** The proposed new file that the editor shows in place of the open one. */
+  /** The proposed new file that is shown instead of the open one. */
   previewID: ""
 }
 

@@ -1,4 +1,4 @@
-// The review of the agent's proposed edits in one LaTeX tab: which there are, where she stands, and what she decides.
+// The review of the agent's proposed edits in one LaTeX tab: the list, the current proposal, and the decisions.
 
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { smallestChange } from "#common/latex/change.ts"
@@ -33,7 +33,7 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
   const leavePreview = () => set({ previewID: "" })
 
   createComputed(on(scope, () => set(IDLE)))
-  // The preview would hide the file that she has opened.
+  // The preview would cover the file that the user has opened.
   createComputed(on(() => tab.state.path, leavePreview))
 
   async function select(edit: LatexPendingEdit) {
@@ -68,11 +68,11 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
     state,
     batches: listing.batches,
     actions,
-    /** Those that stand in the open file. */
+    /** The proposals for the open file. */
     currentActions,
     preview,
     conflict,
-    /** Nothing can be chosen or decided for the moment. */
+    /** Whether selecting and deciding are disabled for now. */
     locked,
     select,
     move,
@@ -83,9 +83,9 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
   }
 }
 
-/** `conflict` is for views, and follows the text only when typing rests. */
+/** `conflict` is for views, and is updated only after a pause in typing. */
 function createConflicts({ state }: ReviewedTab, edits: () => readonly LatexPendingEdit[]) {
-  /** The proposals as they stood in the text of the last look. The list lags behind what is typed beside them. */
+  /** The proposals at their positions in the last examined text. The list doesn't include the latest typing. */
   let last: { text: string; edits: readonly LatexPendingEdit[] } = { text: "", edits: [] }
 
   function findConflicts() {

@@ -1,4 +1,4 @@
-// Keeps the list of a project's pending proposals up to date while its tab is shown.
+// Keeps the list of a project's pending proposals up to date while its tab is visible.
 
 import { batch, createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
@@ -21,7 +21,7 @@ const POLL_MS = 4000
 const NOTICES = ["quorvel:tool-result", "quorvel:tool-end", "quorvel:latex-review-resolved"] as const
 
 export function createListing({ props, tab, state, set, scope, t }: ReviewContext) {
-  // An equal list stays the same object, or every poll would draw all proposals anew.
+  // Compares by value. Otherwise every poll would render all proposals again.
   const [batches, setBatches] = createSignal<readonly LatexPendingBatch[]>([], {
     equals: (before, after) => JSON.stringify(before) === JSON.stringify(after)
   })
@@ -30,7 +30,7 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
   const [requests, lifetime] = [createFreshness({ scope }), createFreshness({ scope })]
   let timer: number | undefined
 
-  /** A decision forces it, also when she has left the tab meanwhile. Tells whether the list is now the service's. */
+  /** `force` reloads after a decision even if the tab is hidden by then. Returns whether the list is up to date. */
   async function refresh(force = false) {
     if (!force && (!isActive() || state.busy)) return false
     const isLatest = requests.supersede()
@@ -53,7 +53,7 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
     })
   }
 
-  /** An answer that is on its way would bring back what is about to be decided. */
+  /** The answer to a running request would restore proposals that are being decided. */
   function abandon() {
     requests.invalidate()
     set({ loading: false })
@@ -73,7 +73,7 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
     timer = setTimeout(refresh, AFTER_NOTICE_MS)
   }
 
-  /** A shared text brings the edit by itself. */
+  /** With a shared text, the edit arrives by itself. */
   async function showAppliedEdit() {
     const isFresh = lifetime.hold()
     const files = await tab.refreshFiles()
@@ -91,11 +91,11 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
     })
   )
 
-  // Only a proposal can go away unannounced: withdrawn, or decided in another window.
+  // Proposals that are withdrawn, or decided in another window, disappear without an event.
   const isPolling = createMemo(() => isActive() && actions().length > 0)
   createEffect(() => {
     if (!isPolling()) return
-    // Not over a slow answer, which would never be the latest.
+    // Skips a poll while a slow request runs: superseding it each time would never yield an answer.
     const poll = setInterval(() => state.loading || refresh(), POLL_MS)
     onCleanup(() => clearInterval(poll))
   })

@@ -15,7 +15,7 @@ const WORDING = {
 /** More than a row can show. */
 const EXCERPT_UNITS = 300
 
-/** All pending proposals of the project, batch by batch. */
+/** All pending proposals of the project, grouped by batch. */
 export function ProposalList(props: { id: string; review: LatexReview }) {
   const { t } = useLanguage()
   return (
@@ -65,7 +65,7 @@ function ProposalRow(props: { review: LatexReview; edit: LatexPendingEdit }) {
   )
 }
 
-/** They decide by id also for a batch, so that nothing is accepted that the agent added after she last saw the list. */
+/** Batches are decided by the ids of their edits, so that edits the agent has just added are not accepted unseen. */
 export function DecisionButtons(props: {
   review: LatexReview
   edits: readonly LatexPendingEdit[]
@@ -74,7 +74,7 @@ export function DecisionButtons(props: {
   const { t } = useLanguage()
   const decide = (decision: ReviewAction) =>
     void props.review.review({ editIDs: props.edits.map(({ id }) => id) }, decision)
-  // For several the button stays, and its refusal tells why.
+  // For several edits the button stays enabled, and the error explains the conflict.
   const isImpossible = () => props.wording === "one" && props.edits.some(props.review.conflict)
   return (
     <Show when={props.review.writable()}>

@@ -1,9 +1,9 @@
-// The service's list of proposed edits and its answer to a decision, checked and in the page's own words.
+// Validates the service's list of proposed edits and its answers to decisions, and converts them.
 
 import { isRecord, listOf } from "#common/json.ts"
 import type { ReviewPlace } from "#common/latex/locate.ts"
 
-/** How long typing rests before the proposals are looked for in the new text. */
+/** The pause in typing after which the proposals are located in the new text. */
 export const RELOCATE_AFTER_MS = 150
 
 export interface LatexPendingEdit extends ReviewPlace {
@@ -11,7 +11,7 @@ export interface LatexPendingEdit extends ReviewPlace {
   batchID: string
   path: string
   kind: "replace_latex_range" | "create_latex_file"
-  /** Of a new file, its whole content. */
+  /** For a new file, its whole content. */
   newText: string
   expectedVersion: number | undefined
   rationale: string
@@ -27,7 +27,7 @@ export interface LatexPendingBatch {
 export interface LatexReviewOutcome {
   accepted: string[]
   rejected: string[]
-  /** "sync" is ours: an open editor did not take the outcome. */
+  /** The service's errors, and "sync" if an open editor has not applied the outcome. */
   errors: string[]
   stale: { id: string; reason: string }[]
   files: { path: string; content: string; version: number; collab: string }[]
@@ -51,7 +51,7 @@ export function latexPendingBatches(value: unknown): LatexPendingBatch[] {
   })
 }
 
-/** An agent begins with what matters most, but she goes through them from top to bottom. */
+/** Sorts a batch by position: an agent starts with the most important edit, but the user reviews from top to bottom. */
 function inReadingOrder(edits: readonly LatexPendingEdit[]) {
   const paths = [...new Set(edits.map(({ path }) => path))]
   return edits.toSorted((a, b) => paths.indexOf(a.path) - paths.indexOf(b.path) || a.start - b.start)

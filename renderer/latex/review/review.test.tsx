@@ -36,7 +36,7 @@ const edit = (id: string, old_text: string, more: Partial<PendingAction> = {}): 
 const creation = edit("new", "", { kind: "create_latex_file", latex_file_path: "附录.tex", content: "附录" })
 const answer = <Value,>(value: Value) => ({ ok: true, value }) as const
 
-/** A service that decides as it is asked, and wants a compile after every accept. */
+/** Fakes a service that follows each decision and asks for a compile after every accepted edit. */
 function scriptService(batches: PendingBatch[]) {
   const pending = vi.fn(async (): Promise<DesktopResult<unknown>> => answer({ batches: structuredClone(batches) }))
   const reviewEdits = vi.fn(
@@ -129,7 +129,7 @@ test("a native batch that is decided in the editor compiles once, after its last
   await expect.element(page.getByRole("region", { name: "修改建议" })).not.toBeInTheDocument()
 })
 
-test("a suggestion stays acceptable beside fresh typing, and one whose words are deleted never moves to a twin", async () => {
+test("a proposal survives typing beside it, and one whose text was deleted doesn't move to another occurrence", async () => {
   const insertion = { new_text: "新句。\n", start: 5, end: 5, anchor_before: "𝑥甲 甲\n", anchor_after: "乙\n丙 丙" }
   const twin = { start: 3, end: 4, anchor_before: "𝑥甲 ", anchor_after: "\n乙\n丙 丙" }
   const actions = [edit("line", "", insertion), edit("twin", "甲", twin)]
@@ -146,7 +146,7 @@ test("a suggestion stays acceptable beside fresh typing, and one whose words are
     view.dispatch({ selection: { anchor: cursor } })
     view.focus()
     await userEvent.keyboard(keys)
-    // Twice as long as it takes to look for the proposals anew.
+    // Twice the time after which the proposals are located again.
     await new Promise((resolve) => setTimeout(resolve, 2 * RELOCATE_AFTER_MS))
   }
 
@@ -165,12 +165,12 @@ test("a suggestion stays acceptable beside fresh typing, and one whose words are
 })
 
 test.each(["修改建议", "main.tex"])(
-  "by keyboard, one decision in %s leads to the next, and the last into the text",
+  "by keyboard in %s, the focus moves from decision to decision, and finally into the text",
   async (place) => {
     const actions = ["甲 甲", "乙", "丙 丙"].map((text) => edit(text, text))
     const { service, ids } = await openReview([{ batch_id: "one", actions }])
     const decide = service.reviewEdits.getMockImplementation()!
-    // The browser takes the focus from a disabled button with the next picture.
+    // The browser takes the focus from a disabled button only with the next frame.
     service.reviewEdits.mockImplementation(async (...decision) => {
       await expect.poll(() => document.activeElement).toBe(document.body)
       return decide(...decision)
@@ -189,7 +189,7 @@ test.each(["修改建议", "main.tex"])(
   }
 )
 
-test("the next decision has the focus also when something else had it, while the new list was on its way", async () => {
+test("the focus returns to the next decision, even if it was elsewhere while the new list was loading", async () => {
   const { service, ids } = await openReview([{ batch_id: "one", actions: [edit("甲", "甲 甲"), edit("乙", "乙")] }])
   await button("2 条修改建议").click()
   keepKeyboardPlace(document.body)
@@ -205,7 +205,7 @@ test("the next decision has the focus also when something else had it, while the
   await expect.element(last).toHaveFocus()
 })
 
-test("moving opens each proposal's file, previews a new one and wraps around; accepting opens it", async () => {
+test("stepping opens each proposal's file, previews a new file and wraps around; accepting it opens the file", async () => {
   const actions = [edit("a", "乙"), edit("b", "丁", { latex_file_path: "two.tex" }), creation]
   const { review, tab } = await openReview([{ batch_id: "one", actions }])
   const stops = []
@@ -223,7 +223,7 @@ test("moving opens each proposal's file, previews a new one and wraps around; ac
   await expect.poll(() => [tab.state.path, review.preview()]).toEqual(["附录.tex", undefined])
 })
 
-test("every way in which a decision goes wrong is told", async () => {
+test("each way in which a decision can fail shows its own error", async () => {
   const actions = ["a", "b", "c"].map((id) => edit(id, "乙"))
   const { review, service, tab } = await openReview([{ batch_id: "one", actions }])
   const answers = (value: DesktopResult<unknown>) => () => service.reviewEdits.mockResolvedValueOnce(value)
@@ -248,7 +248,7 @@ test("every way in which a decision goes wrong is told", async () => {
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument()
 })
 
-test("a listing on its way neither swallows a decision nor undoes it, and leaving the tab is no failure", async () => {
+test("a decision wins over a list that is still loading, and hiding the tab causes no error", async () => {
   const { review, service, set, ids } = await openReview([{ batch_id: "one", actions: [edit("a", "乙")] }])
   const [old, late] = [await service.pending(), Promise.withResolvers<DesktopResult<unknown>>()]
   service.pending.mockReturnValueOnce(late.promise)
@@ -261,7 +261,7 @@ test("a listing on its way neither swallows a decision nor undoes it, and leavin
   expect([ids(), review.state.error]).toEqual([[], ""])
 })
 
-test("the answer to a decision leaves no trace under another account", async () => {
+test("the answer to a decision is ignored after a change of account", async () => {
   const { review, service, tab, compiles, set } = await openReview([{ batch_id: "one", actions: [edit("a", "乙")] }])
   service.reviewEdits.mockImplementationOnce(async () => {
     set({ accountID: "user-2" })
@@ -271,7 +271,7 @@ test("the answer to a decision leaves no trace under another account", async () 
   expect([review.locked(), review.state.error, compiles, tab.applyReview.mock.calls]).toEqual([false, "", [], []])
 })
 
-test("it lists on news of its project, and polls only while it is shown and something is pending", async () => {
+test("the list reloads on events of its project, and polls only while it is visible and not empty", async () => {
   const batches: PendingBatch[] = []
   const { review, service, set, ids } = await openReview(batches)
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] })
@@ -301,7 +301,7 @@ describe("the coordinator", () => {
   const coordinate = async (tabs: ProjectTab[]) =>
     (await mountValue(() => createLatexReviewCoordinator({ account: "user-1", tabsOf: () => tabs }))).value
 
-  test("holds the lock from the first save until the last tab has the outcome", async () => {
+  test("locks the project from the first save until the last tab has the outcome", async () => {
     const steps: string[] = []
     const step = (name: string) => async () => steps.push(`${name} ${coordinator.locked("P")}`) > 0
     const tabs = ["1", "2"].map((id) => ({
@@ -322,9 +322,9 @@ describe("the coordinator", () => {
   test.each<[string, Partial<ProjectTab>]>([
     ["is loading", { loading: true }],
     ["has failed", { failed: true }],
-    ["is unsaved after its save", { editor: { dirty: () => true, save: async () => true } }],
+    ["has unsaved text after saving", { editor: { dirty: () => true, save: async () => true } }],
     ["is not ready", { editor: { dirty: () => false, save: async () => true, prepareReview: async () => false } }]
-  ])("a tab that %s blocks an accept, but no reject", async (_, tab) => {
+  ])("a tab that %s prevents accepting, but not rejecting", async (_, tab) => {
     const coordinator = await coordinate([{ ...idle, ...tab }])
     const work = vi.fn(async () => answer({}))
     expect(await coordinator.run("P", "accept", work)).toEqual({ ok: false, code: "locked" })
@@ -333,7 +333,7 @@ describe("the coordinator", () => {
   })
 })
 
-test("a compile is planned once for a set of edits, and for a native batch only when it is known to be complete", () => {
+test("a compile is planned once per set of edits, and for a native batch only after its last decision", () => {
   const after = createCompilePlan()
   const asked = (...accepted: string[]) => ({ accepted, compileAfterApply: true, compileMainFile: "m.tex" })
   const [plain, native, other] = [[{ batchID: "b" }], [{ batchID: "native-1" }], [{ batchID: "native-2" }]]
@@ -343,13 +343,13 @@ test("a compile is planned once for a set of edits, and for a native batch only 
   expect(after([...other, ...native], asked("4"), other)).toEqual(compile)
 })
 
-test("the proposals of a batch come in the order in which she reads them", () => {
+test("the proposals of a batch are sorted by their position in the text", () => {
   const actions = [edit("c", "丙", { start: 9 }), { ...creation, id: "n" }, edit("a", "甲", { start: 1 })]
   const [batch] = latexPendingBatches({ batches: [{ batch_id: "1", actions }] })
   expect(batch?.actions.map(({ id }) => id)).toEqual(["a", "c", "n"])
 })
 
-test("the service's answers lose what is malformed, repeated or decided", () => {
+test("malformed, repeated and decided entries are removed from the service's answers", () => {
   const dropped = [null, edit("a", ""), edit("", ""), edit("x", "", { applied: true }), edit("y", "", { kind: "move" })]
   const batches = latexPendingBatches({
     batches: [

@@ -1,15 +1,14 @@
-// When the file list offers each action, and what must happen before it.
+// Decides when each action of the file list is available, and prepares the project for it.
 
 import { createEffect, createMemo, createSignal, on } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { EntryKind, FileCommands, FolderCommands } from "#renderer/latex/sidebar/tree/file-tree-actions.tsx"
-import { carriesFiles } from "#renderer/latex/sidebar/upload/drag.ts"
-import { latexDroppedEntries, latexUploadEntries } from "#renderer/latex/sidebar/upload/entries.ts"
+import { carriesFiles, latexDroppedEntries, latexUploadEntries } from "#renderer/latex/sidebar/upload-entries.ts"
 import type { UploadEntry } from "#renderer/latex/source/actions/transfers.ts"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** `isLocked` tells that the project is being deleted, or that a decision on the agent's edits is being applied. */
+/** `isLocked` returns true while the project is being deleted or a review decision is being applied. */
 export function createLatexSidebar(controller: LatexController, isLocked: () => boolean) {
   const { t } = useLanguage()
   const { state, setState, transfers, compilation } = controller
@@ -18,10 +17,10 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     () => isLocked() || state.loading || state.saving || compilation.isAwaited() || transfers.busy()
   )
   const canChange = () => controller.writable() && !busy()
-  /** A second upload would wipe out the failures of the running one before they are read. */
+  /** A second upload would clear the list of failures before the user has read it. */
   const takesDrops = () => controller.writable() && !isLocked() && !transfers.busy()
 
-  // A save begins by itself, also under a drop or an open picker. What was chosen waits for its end.
+  // An automatic save can start while the user drags or selects files. The upload then waits for it.
   const [chosen, setChosen] = createSignal<UploadEntry[]>([])
   const enqueue = (entries: UploadEntry[]) => setChosen((waiting) => [...waiting, ...entries])
   createEffect(
@@ -32,7 +31,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     })
   )
 
-  /** Renaming and choosing the main file act on the open file. */
+  /** Opens the file first, because renaming and setting the main file apply to the open file. */
   async function bringUp(path: string) {
     const isWanted = freshness.hold()
     if (state.path !== path) await controller.openFile(path)

@@ -1,4 +1,4 @@
-// A path that is typed in place, for a new name or a new file.
+// Edits a path in place, for renaming a file or creating one.
 
 import { type JSX, onCleanup } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -12,10 +12,10 @@ interface PathEditorProps {
   label: string
   placeholder?: string
   busy: boolean
-  /** Without it, leaving the editor cancels. */
+  /** Submits when the editor loses the focus. Otherwise that cancels. */
   submitOnBlur?: boolean
   onInput: (value: string) => void
-  /** The editor stays, with its text, until its owner removes it. */
+  /** The editor stays open with its text until the parent removes it. */
   onSubmit: () => unknown
   onCancel: () => void
 }
@@ -26,7 +26,7 @@ export function LatexPathEditor(props: PathEditorProps) {
   let input!: HTMLInputElement
   let phase: "editing" | "submitting" | "settled" = "editing"
   let isInComposition = false
-  // One departure is reported twice, as a press outside and as a loss of focus.
+  // Clicking outside triggers both a pointer event and a loss of focus, but must count once.
   let isDismissed = false
   const isIdle = () => phase === "editing" && !props.busy
 
@@ -53,7 +53,7 @@ export function LatexPathEditor(props: PathEditorProps) {
     else cancel()
   }
 
-  // When the window loses the focus, the input remains the active element and the editor stays.
+  // If the whole window loses the focus, the input remains the active element and the editor stays open.
   const dismissIfLeft = () => form.contains(document.activeElement) || dismiss()
 
   function pressed({ target }: PointerEvent) {
@@ -125,7 +125,7 @@ export function LatexPathEditor(props: PathEditorProps) {
   )
 }
 
-/** Where the name stands that is to be typed over: a new one would rarely change the folder or the ending too. */
+/** Returns the range to select: the file name without folder and extension, which rarely change. */
 function nameIn(path: string): [number, number] {
   const [start, dot] = [path.lastIndexOf("/") + 1, path.lastIndexOf(".")]
   return [start, dot > start ? dot : path.length]

@@ -1,4 +1,4 @@
-// The project's files, beside the editor.
+// The list of the project's files.
 
 import { createEffect, createMemo, createSignal, on, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -10,21 +10,21 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { createLatexSidebar } from "#renderer/latex/sidebar/latex-sidebar-controller.ts"
+import { LatexUploadPanel } from "#renderer/latex/sidebar/latex-upload-panel.tsx"
 import { LatexPathEditor } from "#renderer/latex/sidebar/path-editor.tsx"
 import { LatexTrash } from "#renderer/latex/sidebar/trash.tsx"
 import { FolderMenu } from "#renderer/latex/sidebar/tree/file-tree-actions.tsx"
 import { LatexFileTree } from "#renderer/latex/sidebar/tree/tree.tsx"
-import { carriesFiles, hasLeft } from "#renderer/latex/sidebar/upload/drag.ts"
-import { LatexUploadPanel } from "#renderer/latex/sidebar/upload/latex-upload-panel.tsx"
+import { carriesFiles, hasLeft } from "#renderer/latex/sidebar/upload-entries.ts"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./sidebar.css"
 
 interface SidebarProps {
   controller: LatexController
-  /** The project is being deleted, or a decision on the agent's edits is being applied. */
+  /** Whether the project is being deleted or a review decision is being applied. */
   locked: boolean
-  /** The edits of the agent that wait for a decision. */
+  /** The agent's edits that wait for a decision. */
   proposals: readonly { path: string }[]
   onSelect: (path: string) => void
   onClose: () => void
@@ -42,7 +42,7 @@ export function LatexSidebar(props: SidebarProps) {
   const createsFolder = () => transfers.state.kind === "folder"
   let aside!: HTMLElement
 
-  // The row, form or button that had the focus goes away with the change that it has made.
+  // These changes remove the row, form or button that had the focus.
   const shown = () => [state.renameOpen, state.createOpen, state.trashOpen, state.trash]
   createEffect(on(shown, () => queueMicrotask(reclaimFocus), { defer: true }))
 
@@ -54,7 +54,7 @@ export function LatexSidebar(props: SidebarProps) {
     target?.focus()
   }
 
-  /** The arrow leads on into the tree, Enter opens the first file that matches, and Escape shows all of them again. */
+  /** Down moves into the tree, Enter opens the first matching file, and Escape clears the filter. */
   function onFilterKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return
     const row = (selector: string) => aside.querySelector<HTMLElement>(`[role="treeitem"]${selector}`)
@@ -69,7 +69,7 @@ export function LatexSidebar(props: SidebarProps) {
     if (!event.dataTransfer || !carriesFiles(event)) return
     event.preventDefault()
     event.stopPropagation()
-    // The pointer tells that a drop would be refused.
+    // The cursor shows that a drop would be refused.
     event.dataTransfer.dropEffect = takesDrops() ? "copy" : "none"
     setDropTarget(takesDrops())
   }
@@ -86,7 +86,7 @@ export function LatexSidebar(props: SidebarProps) {
     />
   )
 
-  // Only hidden while the deleted files show, so that the tree keeps its open folders.
+  // Hidden instead of removed while the trash is shown, so that the tree keeps its expanded folders.
   const Files = () => (
     <div data-slot="sidebar-files" hidden={state.trashOpen}>
       <TextInputV2
@@ -158,7 +158,7 @@ export function LatexSidebar(props: SidebarProps) {
       onDrop={(event) => void drop(event, "")}
       ref={(element) => {
         aside = element
-        // A folder's row keeps its drop to itself.
+        // Folder rows stop the propagation of their drops, so this listens in the capture phase.
         aside.addEventListener("drop", () => setDropTarget(false), true)
       }}
     >

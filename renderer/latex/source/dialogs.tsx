@@ -1,4 +1,4 @@
-// The two questions that stand between the user and the loss of a text.
+// The dialogs that prevent the loss of text: resolving a conflict, and discarding unsaved text.
 
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -29,7 +29,7 @@ export function LatexSourceDialogs(props: { controller: LatexController }) {
   )
 }
 
-/** The way back to a decision that was put off. Until it is made, nothing is saved or compiled. */
+/** Reopens the dialog of a conflict that the user has postponed. Until it is resolved, nothing is saved or compiled. */
 export function LatexConflictNotice(props: { controller: LatexController }) {
   const { t } = useLanguage()
   return (
@@ -77,7 +77,7 @@ function ConflictDialog(props: { controller: LatexController }) {
           {(conflict) => (
             <Comparison
               path={props.controller.state.path}
-              // Colleagues go on typing while she decides.
+              // Other people may continue to type while the user decides.
               stored={props.controller.collaboration()?.content() ?? conflict().content}
               local={props.controller.state.content}
             />

@@ -5,34 +5,34 @@ import type { RenamedFile } from "#renderer/platform/event/tool.ts"
 
 export type LatexBridge = Pick<QuorvelApi, "latex"> & { projectManager?: { hide(): Promise<unknown> } }
 
-/** What the workbench tells a LaTeX tab. Another project, account or backend needs a new controller. */
+/** The props that the workbench gives to a LaTeX tab. Another project, account or backend needs a new controller. */
 export interface LatexTabProps {
   bridge: LatexBridge
   accountID: string | undefined
   backend: string | undefined
   projectID: string
   projectTitle?: string | undefined
-  /** A file to show. The tab withdraws the wish once it has dealt with it. */
+  /** A file to open. The tab clears this prop through `onWorkspaceState`. */
   preferredPath?: string | undefined
   renamedFile?: RenamedFile | undefined
-  /** Changes whenever a tool has touched the project. */
+  /** Changes whenever a tool has changed the project. */
   revision?: number | undefined
   jobID?: string | undefined
   pdfPage?: number | undefined
-  /** Where the user was when the tab was last open. */
+  /** The file and view mode when the tab was last open. */
   place?: LatexPlace | undefined
   active: boolean
   deleting: boolean
-  /** A decision on the agent's edits is being applied to the project. */
+  /** Whether a review decision is being applied to the project. */
   reviewing: boolean
   selectionScope: string | undefined
-  /** This is the tab whose file the agent of that conversation works on. */
+  /** Whether the agent of that conversation works on this tab's file. */
   selectionActive: boolean
-  /** Without a path, the conversation no longer looks at this project. */
+  /** Called without a path when the conversation no longer uses this project. */
   onSelectFile: (scope: string, path: string | undefined) => void
   onBackHome?: (() => void) | undefined
   onWorkspaceState: (report: TabReport) => void
-  /** Answers the function that ends the registration. */
+  /** Returns a function that ends the registration. */
   registerEditor: (editor: TabEditor) => () => void
 }
 
@@ -45,7 +45,7 @@ export interface TabReport {
   failed?: boolean
 }
 
-/** For those who close the tab, delete its project or apply a review to it. */
+/** Used for closing the tab, deleting its project and applying reviews to it. */
 export interface TabEditor {
   dirty(): boolean
   save(): Promise<boolean>

@@ -1,4 +1,4 @@
-// When a project, a file or the editor can't be opened, the tab shows a way to try again instead of half a view.
+// Replaces the tab with an error and a retry button if a project, a file or the editor can't be opened.
 
 import {
   createContext,
@@ -26,13 +26,13 @@ const MAX_STACK_LINES = 12
 
 const ShowFailure = createContext<(error: unknown) => void>()
 
-/** The project was deleted, or lies in the trash. */
+/** The project was deleted or is in the trash. */
 export class MissingProjectError extends Error {}
 
-/** A retry builds the children anew. */
+/** A retry creates the children again. */
 export function LatexRecovery(props: ParentProps<RecoveryProps>) {
   const [failure, setFailure] = createSignal<{ error: unknown }>()
-  // When she comes back to the tab, the project may be back from the trash.
+  // By the time the user returns to the tab, the project may have been restored.
   const isActive = createMemo(() => props.active)
   createEffect(
     on(isActive, (isActive) => isActive && failure()?.error instanceof MissingProjectError && setFailure(undefined))
@@ -55,7 +55,7 @@ export function LatexRecovery(props: ParentProps<RecoveryProps>) {
   )
 }
 
-/** Makes operations whose failure goes to the enclosing `LatexRecovery`, unless nobody waits for them any more. */
+/** Wraps operations so that their errors appear in the enclosing `LatexRecovery`, unless they are obsolete by then. */
 export function useLatexRecovery() {
   const showFailure = useContext(ShowFailure)
   const isAlive = createFreshness().hold()
@@ -77,7 +77,7 @@ export function useLatexRecovery() {
     }
 }
 
-/** Without the message and the queries of addresses, which can hold the user's text or a token. */
+/** Omits the error message and the queries of URLs, because they can contain the user's text or a token. */
 export function latexErrorDetails(stage: string, error: unknown) {
   const { name = "", stack = "" } = error instanceof Error ? error : {}
   const frames = stack.split("\n").filter((line) => /^\s*at /.test(line))

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
 import { latexTrash } from "#renderer/latex/source/actions/trash.ts"
 import { latexFile } from "#renderer/latex/source/file/record.ts"
-import { firstFile } from "#renderer/latex/source/project/follow.ts"
+import { firstFile } from "#renderer/latex/source/follow.ts"
 import { latexErrorDetails } from "#renderer/latex/source/recovery.tsx"
 import { differingLines } from "#renderer/latex/source/save/difference.ts"
 
@@ -25,7 +25,7 @@ test.for<[unknown, object | undefined]>([
   [{ storage_url: "http://127.0.0.1.example/a.png" }, undefined],
   [{ storage_url: "https://me@a.example/a.png" }, undefined],
   [{ storage_url: "javascript:1", content: "", version: 1 }, undefined]
-])("the file read %j", ([entry, expected]) => {
+])("reading the file record %j", ([entry, expected]) => {
   expect(latexFile(entry)).toEqual(expected && expect.objectContaining(expected))
 })
 
@@ -45,13 +45,13 @@ test.for([
   [["a.tex", "main.tex", "ch/"], ["ch"], "main.tex"],
   [["A.TEX", "b.tex", "c.tex"], [], "b.tex"],
   [["refs.bib"], [], undefined]
-] as const)("of %j, preferring %j, the first file is %s", ([paths, preferred, first]) => {
+] as const)("of %j with the preference %j, the file to open first is %s", ([paths, preferred, first]) => {
   const row = (path: string) => ({ id: path, name: path, path: path.replace("/", "") })
   const files = paths.map((path) => ({ ...row(path), ...(path.endsWith("/") && { directory: true as const }) }))
   expect(firstFile(files, preferred)).toBe(first)
 })
 
-test("a page of the trash keeps its usable rows", () => {
+test("malformed rows of the trash are skipped", () => {
   const files = [{ id: "1", path: "a.tex", purge_at: null }, { id: 2, path: "b.tex" }, null]
   expect([latexTrash({ files }), latexTrash(files)]).toEqual([[{ id: "1", path: "a.tex", expires: "" }], undefined])
 })
@@ -61,7 +61,7 @@ test("a conflict is shown as whole lines", () => {
   expect(lines).toEqual({ first: 2, stored: "甲的方法", local: "甲的新方法\n补充的方法" })
 })
 
-test("the log of a failure holds neither its message nor a token", () => {
+test("the logged failure contains neither its message nor a token", () => {
   const frame = "    at open (app://page/main.js?token=secret#x:1:2)"
   const error = Object.assign(new Error(), { name: "My paper", stack: `Error: 正文\n${`${frame}\n`.repeat(20)}` })
   const stack = Array(12).fill("    at open (app://page/main.js)").join("\n")

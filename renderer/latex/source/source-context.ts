@@ -4,13 +4,13 @@ import type { LatexTabProps } from "#renderer/latex/source/props.ts"
 import { createLatexStore } from "#renderer/latex/source/source-state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** What all parts of one tab's controller work on. */
+/** Shared by all parts of a tab's controller. */
 export type TabContext = ReturnType<typeof createTabContext>
 
 export function createTabContext(props: LatexTabProps) {
   const { t } = useLanguage()
   const account = () => JSON.stringify([props.accountID, props.backend])
-  /** False once the tab has ended or the account is another: no answer counts any more. */
+  /** False once the tab has closed or the account has changed. Late answers are then ignored. */
   const isCurrent = createFreshness({ account }).hold()
   return { ...createLatexStore(untrack(() => props.place?.mode)), t, props, isCurrent }
 }

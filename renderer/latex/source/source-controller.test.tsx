@@ -16,7 +16,7 @@ async function opened({ isShared = true } = {}) {
   return { service, latex: service.latex, tab: await openLatexTab(service) }
 }
 
-/** Runs out the waits that `start` begins. */
+/** Skips the delays in `start` with fake timers. */
 async function impatiently<Result>(start: () => Promise<Result>) {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   const result = start()
@@ -27,7 +27,7 @@ async function impatiently<Result>(start: () => Promise<Result>) {
 afterEach(() => vi.useRealTimers())
 
 describe("a shared text", () => {
-  test("is stored without being asked, also beside a colleague who never rests, in two tabs on one socket", async () => {
+  test("is stored automatically, even while a colleague keeps typing, and two tabs share one socket", async () => {
     const { service, latex, tab } = await opened()
     const [twin, other] = [await openLatexTab(service), await openLatexTab(service, { preferredPath: "ch/一.tex" })]
     expect([other.state.content, await service.openSockets()]).toEqual(["方法。", 1])
@@ -55,7 +55,7 @@ describe("a shared text", () => {
     await expect.poll(service.openSockets).toBe(0)
   })
 
-  test("is renamed while a colleague types in it", async () => {
+  test("can be renamed while a colleague types in it", async () => {
     const { service, latex, tab } = await opened()
     const rename = latex.renameFile.getMockImplementation()!
     latex.renameFile.mockImplementationOnce(async (...given) => {
@@ -68,7 +68,7 @@ describe("a shared text", () => {
     await expect.poll(() => tab.state.content).toBe("引言。新")
   })
 
-  test("loses no letter to a cut connection and an expired token, and is not called saved meanwhile", async () => {
+  test("loses no text if the connection breaks or the token expires, and counts as unsaved until then", async () => {
     const { service, latex, tab } = await opened()
     const peer = await service.openPeer("main.tex")
     await service.cut()
@@ -87,7 +87,7 @@ describe("a shared text", () => {
     expect([await service.stored(), tab.state.error]).toEqual(["同事引言。离线被拒", ""])
   })
 
-  test("says why a full disk keeps it unsaved, until there is room", async () => {
+  test("shows an error while a full disk keeps it unsaved", async () => {
     const { service, tab } = await opened()
     await service.fillDisk(true)
     tab.type("长".repeat(50_000))
@@ -99,7 +99,7 @@ describe("a shared text", () => {
     await expect.poll(() => [tab.controller.dirty(), tab.state.error]).toEqual([false, ""])
   })
 
-  test("that is deleted under her hands is saved once it is restored", async () => {
+  test("whose file is deleted during typing is saved once the file is restored", async () => {
     const { service, tab } = await opened()
     await tab.controller.openFile("ch/一.tex")
     await tab.ready()
@@ -112,7 +112,7 @@ describe("a shared text", () => {
     expect(await service.stored("ch/一.tex")).toBe("方法。续")
   })
 
-  test("is saved on leaving, and only text that can't be stored is asked about and then gone for good", async () => {
+  test("is saved when another file is opened; if that fails, the user is asked, and discarded text never reappears", async () => {
     const { service, tab } = await opened()
     await openLatexTab(service, { preferredPath: "ch/一.tex" })
     tab.type("甲")
@@ -137,7 +137,7 @@ describe("a shared text", () => {
   test.for([
     ["使用已保存的版本", "同事引言。", "tab"],
     ["保留我的版本", "引言。草稿续", "window"]
-  ])("keeps an old draft to itself until she chooses %s", async ([choice, outcome, end]) => {
+  ])("is not changed by an old draft until the user selects %s", async ([choice, outcome, end]) => {
     const { service, latex, tab: first } = await opened({ isShared: false })
     first.type("草稿")
     if (end === "window") dispatchEvent(new Event("pagehide"))
@@ -155,7 +155,7 @@ describe("a shared text", () => {
     expect([tab.state.content, await service.stored()]).toEqual([outcome, outcome])
   })
 
-  test("takes no key before it has arrived, and is done without when it never does", async () => {
+  test("can't be edited before it has loaded, and the file is edited without it if the server doesn't answer", async () => {
     const service = await startLatexProject(FILES)
     await service.cut()
     const ticket = Promise.withResolvers<Awaited<ReturnType<typeof service.operations.collaboration>>>()
@@ -174,7 +174,7 @@ describe("a shared text", () => {
 })
 
 describe("without a session", () => {
-  test("one save stores what is typed during it, and a lost answer is no conflict with her own text", async () => {
+  test("one save includes text typed during it, and a lost answer doesn't cause a conflict with the user's own text", async () => {
     const { service, latex, tab } = await opened({ isShared: false })
     const loseAnswer: typeof service.operations.save = (...values) =>
       service.operations.save(...values).then(() => REFUSED)
@@ -193,7 +193,7 @@ describe("without a session", () => {
     expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。甲乙丙丁"])
   })
 
-  test("a full disk is named, for a save and for an upload", async () => {
+  test("a full disk causes its own error, for a save and for an upload", async () => {
     const { service, tab } = await opened({ isShared: false })
     const long = "长".repeat(50_000)
     await service.fillDisk(true)
@@ -204,7 +204,7 @@ describe("without a session", () => {
     expect([await tab.controller.save(), tab.state.error]).toEqual([false, zh["quorvel.latex.diskFull"]])
   })
 
-  test("unsaved text is kept against a crash, and no longer once it is stored", async () => {
+  test("unsaved text is stored as a draft, which is removed after saving", async () => {
     const { service, tab } = await opened({ isShared: false })
     const draft = () => localStorage.getItem(`quorvel.latex.draft.user-1/${service.id}/main.tex`)
     tab.type("未存")
@@ -213,7 +213,7 @@ describe("without a session", () => {
     expect(draft()).toBeNull()
   })
 
-  test("another's text is never overwritten unasked", async () => {
+  test("text by others is never overwritten without asking", async () => {
     const { service, tab } = await opened({ isShared: false })
     await service.write("main.tex", "别处")
     tab.type("我的")
@@ -229,7 +229,7 @@ describe("without a session", () => {
     await expect.poll(() => [tab.state.content, tab.controller.dirty()]).toEqual(["又改", false])
   })
 
-  test("unsaved text survives a review result, a failed refresh and the file's deletion, but not discarding", async () => {
+  test("unsaved text survives a review outcome, a failed refresh and the file's deletion, but not discarding it", async () => {
     const { service, latex, tab } = await opened({ isShared: false })
     await tab.controller.openFile("ch/一.tex")
     const outcome = { files: [{ path: "ch/一.tex", content: "审阅后", version: 1 }] }
@@ -256,7 +256,7 @@ describe("without a session", () => {
 })
 
 describe("following the tab", () => {
-  test("a hidden tab blocks nothing, and tool results neither reopen the file nor pull her back", async () => {
+  test("a hidden tab doesn't block reviews, and changes by tools neither reopen the file nor switch to another one", async () => {
     const service = await startLatexProject(FILES)
     const tab = await mountLatexTab(service, { active: false, preferredPath: "ch/一.tex" })
     expect([tab.reported.loading, await tab.editor.prepareReview()]).toEqual([false, true])
@@ -280,14 +280,14 @@ describe("following the tab", () => {
     expect(tab.reported).toMatchObject({ title: "论文", loading: false })
   })
 
-  test("on coming back from another window, no file is listed that was deleted there", async () => {
+  test("when the window regains the focus, files that were deleted in another one disappear", async () => {
     const { service, tab } = await opened()
     await service.request("DELETE", "/files/ch/一.tex")
     dispatchEvent(new FocusEvent("focus"))
     await expect.poll(() => tab.state.files.map(({ path }) => path)).toEqual(["fig/a.png", "main.tex"])
   })
 
-  test("on coming back from another window, a project that was deleted there says so", async () => {
+  test("when the window regains the focus, a project that was deleted in another one shows an error", async () => {
     const { latex } = await opened()
     latex.files.mockResolvedValue({ ok: false, code: "missing" })
     dispatchEvent(new FocusEvent("focus"))
@@ -295,7 +295,7 @@ describe("following the tab", () => {
     await expect.poll(problem).toContain(zh["quorvel.latex.projectMissing"])
   })
 
-  test("without a session a newer text is read, and of two openings the later counts", async () => {
+  test("without a session newer text is loaded, and of two files opened in a row the later one stays", async () => {
     const { service, latex, tab } = await opened({ isShared: false })
     await service.write("main.tex", "绪论。")
     tab.set({ revision: 1 })
@@ -310,7 +310,7 @@ describe("following the tab", () => {
     expect([tab.state.content, tab.state.asset, tab.state.loading]).toEqual(["方法。", undefined, false])
   })
 
-  test("a project that can't be opened offers another try, and an old PDF never passes for a new one", async () => {
+  test("a project that can't be opened offers a retry, and an outdated PDF is reported", async () => {
     const service = await startLatexProject(FILES)
     service.latex.project.mockResolvedValueOnce({ ok: false, code: "missing" })
     service.latex.read.mockResolvedValueOnce(REFUSED)
@@ -337,7 +337,7 @@ describe("following the tab", () => {
 })
 
 describe("file actions", () => {
-  test("a file is made, typed into, renamed, made the main file, and another is deleted and restored", async () => {
+  test("files can be created, edited, renamed, made the main file, deleted and restored", async () => {
     const { service, latex, tab } = await opened()
     const { controller, state } = tab
     controller.transfers.startCreate("file", "ch")
@@ -376,7 +376,7 @@ describe("file actions", () => {
     expect([state.trash, state.files.map(({ path }) => path)]).toEqual([[], expect.arrayContaining(["main.tex"])])
   })
 
-  test("an upload tells of each file, a retry counts on, and closing the tab stops it", async () => {
+  test("an upload reports each file, a retry adds to the counts, and closing the tab stops it", async () => {
     const { latex, tab } = await opened()
     const { transfers } = tab.controller
     const entries = (...paths: string[]) => paths.map((path) => ({ path, file: async () => new File(["文"], "any") }))

@@ -1,19 +1,18 @@
-// The controller of a LaTeX tab: one project, its open file, and everything that is done to them.
+// The controller of a LaTeX tab: its project, the open file, and all operations on them.
 
-import { createComputed } from "solid-js"
+import { createComputed, createEffect, createMemo, on, onCleanup } from "solid-js"
 import { createLatexCompileController } from "#renderer/latex/compile/compile-controller.ts"
 import { createLatexFileActions } from "#renderer/latex/source/actions/latex-file-actions.ts"
 import { createLatexTransfers } from "#renderer/latex/source/actions/transfers.ts"
 import { createOpenFile } from "#renderer/latex/source/file/open.ts"
 import { createSwitching } from "#renderer/latex/source/file/switching.ts"
-import { followTab } from "#renderer/latex/source/project/follow.ts"
-import { createProject } from "#renderer/latex/source/project/project.ts"
-import type { LatexTabProps } from "#renderer/latex/source/props.ts"
+import { followTab } from "#renderer/latex/source/follow.ts"
+import { createProject } from "#renderer/latex/source/project.ts"
+import type { LatexTabProps, TabEditor } from "#renderer/latex/source/props.ts"
 import { useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
-import { reportToWorkbench } from "#renderer/latex/source/reports.ts"
 import { createLatexReviewing } from "#renderer/latex/source/save/review.ts"
 import { createLatexSaver } from "#renderer/latex/source/save/saver.ts"
-import { createTabContext } from "#renderer/latex/source/source-context.ts"
+import { createTabContext, type TabContext } from "#renderer/latex/source/source-context.ts"
 
 export type LatexController = ReturnType<typeof createLatexState>
 
@@ -48,11 +47,11 @@ export function createLatexState(props: LatexTabProps) {
     refreshFiles,
     refreshPDF,
 
-    /** Saves or asks first where text would be lost. */
+    /** Saves first, or asks if text would be lost. */
     openFile: useLatexRecovery()("file", switching.openFile, tab.isCurrent),
     discardQuestion: switching.discardQuestion,
     collaboration: file.session,
-    /** The editor binds itself to this. While there is none, it shows `state.content` and calls `edit`. */
+    /** The editor binds to this text. If undefined, it shows `state.content` and calls `edit`. */
     sharedText: () => file.joined()?.text,
     editable: file.editable,
     edit: file.edit,
@@ -61,7 +60,7 @@ export function createLatexState(props: LatexTabProps) {
     save,
     loadRemote: saver.loadRemote,
     keepLocal: saver.keepLocal,
-    /** Stores everything, with no compile running. */
+    /** Saves everything between two compiles. */
     settle: () => betweenCompiles(prepareDelete),
 
     compile: compilation.compile,
@@ -72,4 +71,31 @@ export function createLatexState(props: LatexTabProps) {
     deleteFile: () => betweenCompiles(actions.deleteFile),
     transfers
   }
+}
+
+/** Reports the tab's state to the workbench, and through it to the agent. */
+function reportToWorkbench({ state, props, isCurrent }: TabContext, editor: TabEditor) {
+  onCleanup(props.registerEditor(editor))
+
+  // Hidden tabs report too. A tab that was never shown would count as loading, and block reviews and the deletion.
+  const dirty = createMemo(() => editor.dirty())
+  createEffect(
+    on([() => state.loading, dirty], ([loading, dirty]) => props.onWorkspaceState({ loading, dirty, failed: false }))
+  )
+  const title = createMemo(() => state.project?.title)
+  createEffect(on(title, (title) => title && props.onWorkspaceState({ title })))
+
+  // While another file loads, the previous path is kept, so that the agent always sees an open file.
+  const shownPath = createMemo((before: string) => (state.loading ? before : state.path), "")
+  createEffect(
+    on([shownPath, () => state.mode], ([path, mode]) => path && props.onWorkspaceState({ place: { path, mode } }))
+  )
+  const scope = createMemo(() => (props.selectionActive && shownPath() ? props.selectionScope : undefined))
+  createEffect(
+    on(scope, (scope) => {
+      if (!scope) return
+      createEffect(on(shownPath, (path) => path && isCurrent() && props.onSelectFile(scope, path)))
+      onCleanup(() => props.onSelectFile(scope, undefined))
+    })
+  )
 }

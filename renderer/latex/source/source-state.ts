@@ -1,4 +1,4 @@
-// The one record behind a LaTeX tab.
+// The state of a LaTeX tab.
 
 import type { LatexFile, LatexProject } from "#common/latex/records.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
@@ -8,7 +8,7 @@ import type { SessionStatus } from "#renderer/latex/source/shared/session.ts"
 
 export type LatexMode = "source" | "split" | "preview"
 
-/** Where the user is in a project. */
+/** The open file and the view mode. */
 export interface LatexPlace {
   path: string
   mode: LatexMode
@@ -20,33 +20,33 @@ export interface LatexState {
   project: LatexProject | undefined
   files: LatexFile[]
 
-  /** The open file. Empty when there is none. */
+  /** The path of the open file. Empty if there is none. */
   path: string
   content: string
-  /** The text last known to be stored. */
+  /** The text that was last known to be stored. */
   saved: string
   /** 0 until a file is loaded. */
   version: number
   asset: { url: string; image: boolean } | undefined
-  /** What is stored, where it disagrees with `content` and the user has to decide. */
+  /** The stored text, if it conflicts with `content` and the user has to decide. */
   conflict: StoredText | undefined
   conflictOpen: boolean
   syncStatus: SessionStatus | "idle"
-  /** An input method is composing in the editor. */
+  /** Whether an IME composition is active in the editor. */
   composing: boolean
 
   loading: boolean
-  /** A save or a file action is under way. */
+  /** Whether a save or a file action is running. */
   saving: boolean
   /** Shown above the panes. */
   error: string
   mode: LatexMode
 
-  /** The object URL of the newest PDF, and the job that made it. */
+  /** The object URL of the latest PDF, and the job that created it. */
   pdf: string
   pdfJob: string
   pdfPage: number | undefined
-  /** The running compile job; "starting" while it is submitted. */
+  /** The running compile job, or "starting" until it is submitted. */
   job: string
   log: string
 
@@ -97,16 +97,16 @@ export function createLatexStore(mode: LatexMode = "source") {
     trashOpen: false,
     trashMore: false
   })
-  /** Replaces the given members, all in one change. */
+  /** Updates several fields in one change. */
   const setState = (change: Partial<LatexState>) => update((draft) => Object.assign(draft, change))
   let writers = 0
 
   return {
     state,
     setState,
-    /** In place: the list is read again after every pause in typing, and mostly only a version differs. */
+    /** Updates the list in place: it reloads after every pause in typing, and usually only one version differs. */
     setFiles: (files: LatexFile[]) => update((draft) => overwrite(draft.files, files)),
-    /** The role alone: saves must still work while a deletion or a review has locked the project. */
+    /** Depends only on the role: saving must work while a deletion or a review has locked the project. */
     writable: () => state.project !== undefined && state.project.myRole !== "viewer",
     hasFile: (path: string) => state.files.some((file) => file.path === path && !file.directory),
     isTaken: (path: string) => state.files.some((file) => file.path === path),

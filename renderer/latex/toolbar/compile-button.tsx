@@ -8,7 +8,7 @@ import type { LatexController } from "#renderer/latex/source/source-controller.t
 import type { LatexToolbarController } from "#renderer/latex/toolbar/latex-toolbar-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** Compiles, or cancels the compilation that runs. Its menu holds the options and the log. */
+/** Starts a compile, or cancels the running one. Its menu has the options and the log. */
 export function CompileButton(props: {
   controller: LatexController
   toolbar: LatexToolbarController
@@ -20,7 +20,7 @@ export function CompileButton(props: {
   const canCancel = () => state.job !== "starting" && !compilation.job().cancelling && writable()
   const cancelLabel = () => t(compilation.job().cancelling ? "quorvel.latex.cancelling" : "quorvel.latex.cancelCompile")
 
-  /** The second half of a double click must not stop what the first has begun. */
+  /** The second click of a double click must not cancel the compile that the first has started. */
   function press(event: MouseEvent) {
     if (!running()) void compile()
     else if (canCancel() && event.detail < 2) void compilation.cancel()
@@ -36,7 +36,7 @@ export function CompileButton(props: {
           label={running() ? cancelLabel() : t("quorvel.latex.compile")}
           responsiveLabel={running()}
           disabled={!running() && (!props.toolbar.editable() || !state.project)}
-          // `disabled` would take the keyboard's focus away while a compile begins.
+          // A disabled button would lose the focus when a compile starts.
           aria-disabled={running() && !canCancel()}
           onClick={press}
         />

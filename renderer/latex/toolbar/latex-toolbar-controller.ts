@@ -1,4 +1,4 @@
-// Which of the toolbar's commands are possible now, and the downloads.
+// Decides which toolbar commands are available, and runs the downloads.
 
 import { createMemo, createSignal } from "solid-js"
 import type { LatexExportFormat } from "#common/latex/records.ts"
@@ -34,7 +34,7 @@ export function createLatexToolbar(controller: LatexController, bridge: LatexBri
     setExporting(true)
     setExportFailure()
     try {
-      // The PDF is the last one that was compiled; only the archive holds what has been typed since.
+      // Only the archive includes the latest text. The PDF is the one that was compiled last.
       const needsSave = format === "zip" && (controller.dirty() || state.saving)
       if ((needsSave && !(await controller.save())) || !isWanted()) return
       const answer = await bridge.latex.exportProject(state.projectID, format)

@@ -1,4 +1,4 @@
-// The open file with its state, and the commands of the whole project.
+// The toolbar of a LaTeX tab: the open file and its state, and the commands of the project.
 
 import { type Component, createEffect, createMemo, createSignal, Match, on, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -21,7 +21,7 @@ import "./toolbar.css"
 export interface ManuscriptReviewWindowProps {
   controller: LatexController
   active: boolean
-  /** As in the toolbar's own props. */
+  /** The same as `locked` in the toolbar's props. */
   locked: boolean
   open: boolean
   onOpenChange: (open: boolean) => void
@@ -33,16 +33,16 @@ interface ToolbarProps {
   controller: LatexController
   bridge: LatexBridge
   active: boolean
-  /** The project is being deleted or reviewed, or a proposed new file is shown. */
+  /** Whether the project is being deleted or reviewed, or a proposed new file is shown. */
   locked: boolean
   filesOpen: boolean
   toggleFiles: () => void
-  /** Nothing while there is no editor to search in. */
+  /** Undefined while there is no editor to search in. */
   find: (() => void) | undefined
   openTrash: () => void
   showPreview: () => void
   onBackHome: (() => void) | undefined
-  /** Without it no review of the manuscript is offered. */
+  /** If undefined, the toolbar offers no manuscript review. */
   manuscriptReview: ManuscriptReviewWindow | undefined
 }
 
@@ -57,7 +57,7 @@ export function LatexToolbar(props: ToolbarProps) {
   const review = () => t("quorvel.latex.reviewEntry")
   const fileCount = () => state.files.filter((file) => !file.directory).length
 
-  // A log belongs to one compilation, and must not stand over another tab.
+  // Closes the log when another compile starts or the tab is hidden, because it belongs to one compile.
   const logOccasion = createMemo(() => `${compilation.job().generation} ${props.active}`)
   createEffect(on(logOccasion, () => dialog() === "log" && setDialog(undefined)))
 
@@ -88,7 +88,7 @@ export function LatexToolbar(props: ToolbarProps) {
             <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>
             <Match when={compilation.isPostponed()}>{t("quorvel.latex.compilePostponed")}</Match>
             <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>
-            {/* What a compile has brought stands in the pane that this mode hides. */}
+            {/* The compile result is in the pane that this mode hides. */}
             <Match when={state.mode === "source" && compilation.outcome()}>
               {(outcome) => {
                 const label = () => t(outcome() === "failure" ? "quorvel.latex.showFailure" : "quorvel.latex.showPdf")

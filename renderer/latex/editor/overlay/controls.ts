@@ -1,11 +1,11 @@
-// The kit's controls inside elements whose life CodeMirror decides.
+// Renders Solid components in elements that CodeMirror creates and removes.
 
 import { Facet } from "@codemirror/state"
 import type { EditorView } from "@codemirror/view"
 import { createRoot, type JSX, type Owner } from "solid-js"
 import { insert } from "solid-js/web"
 
-/** Whose contexts the controls see, the language above all. */
+/** The owner whose contexts the components use, for example the language. */
 export const controlOwner = Facet.define<Owner | null, Owner | null>({ combine: ([owner]) => owner ?? null })
 
 export function drawControls(view: EditorView, tag: "div" | "span", controls: () => JSX.Element) {

@@ -1,12 +1,21 @@
-// Marks the lines at which the last compilation failed, until the text changes.
+// Marks lines with compile errors, until the text changes, and text that an accidental percent sign hides.
 
 import { type Extension, type Range, RangeSet, StateEffect, StateField, type Text } from "@codemirror/state"
-import { Decoration, type DecorationSet, EditorView, gutter, GutterMarker } from "@codemirror/view"
+import {
+  Decoration,
+  type DecorationSet,
+  EditorView,
+  gutter,
+  GutterMarker,
+  MatchDecorator,
+  ViewPlugin,
+  type ViewUpdate
+} from "@codemirror/view"
 import type { LineError } from "#renderer/latex/editor/props.ts"
 
 interface Errors {
   errors: readonly LineError[]
-  /** Stands for an empty message. */
+  /** Used for errors without a message. */
   label: string
 }
 
@@ -67,4 +76,21 @@ class ErrorMarker extends GutterMarker {
       ariaLabel: message
     })
   }
+}
+
+/** Comments rarely start right after a digit, and "%E4" is part of a URL. */
+const LOST = /(?<=^(?:[^%\\]|\\.)*\d)%(?![\dA-F]{2})(?=\s*\S).*/g
+
+/** Marks text that is missing in the PDF because an unescaped percent sign has turned it into a comment. */
+export function lostBehindPercent(title: string): Extension {
+  const mark = Decoration.mark({ class: "qv-tex-error", attributes: { title } })
+  const finder = new MatchDecorator({ regexp: LOST, decoration: mark })
+  const createMarks = (view: EditorView) => {
+    const plugin = {
+      marks: finder.createDeco(view),
+      update: (update: ViewUpdate) => void (plugin.marks = finder.updateDeco(update, plugin.marks))
+    }
+    return plugin
+  }
+  return ViewPlugin.define(createMarks, { decorations: ({ marks }) => marks })
 }

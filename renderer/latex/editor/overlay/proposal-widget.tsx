@@ -1,4 +1,4 @@
-// What stands after the text that a proposal would replace: its new text, and the buttons that decide it.
+// The widget after the text that a proposal replaces: the new text, and buttons to accept or reject it.
 
 import { type EditorView, WidgetType } from "@codemirror/view"
 import { Show } from "solid-js"
@@ -25,7 +25,7 @@ interface Shown extends Pick<LatexReviewOptions, "onReview"> {
   locked: boolean
 }
 
-/** By element, because CodeMirror hands an element on from one widget to an equal one. */
+/** Keyed by element, because CodeMirror reuses the element of an equal widget. */
 const disposers = new WeakMap<HTMLElement, () => void>()
 
 export class LatexReviewWidget extends WidgetType {
@@ -42,14 +42,14 @@ export class LatexReviewWidget extends WidgetType {
 
   override eq({ shown: other }: LatexReviewWidget) {
     const { action, conflict, focused, locked } = this.shown
-    // The list has new places whenever the text was stored, but the proposal looks the same.
+    // Saving updates the positions in the list. They don't change the widget, so they are not compared.
     const isSame = (["id", "newText", "rationale"] as const).every((name) => action[name] === other.action[name])
     return isSame && conflict === other.conflict && focused === other.focused && locked === other.locked
   }
 
   override toDOM(view: EditorView) {
     const onReview: Shown["onReview"] = (editID, decision) => {
-      // By keyboard she goes on writing where she has decided. The mouse leaves the cursor alone.
+      // After a decision by keyboard, the cursor moves to this place. With the mouse it stays where it is.
       if (dom.contains(document.activeElement)) view.dispatch({ selection: { anchor: view.posAtDOM(dom) } })
       this.shown.onReview?.(editID, decision)
     }

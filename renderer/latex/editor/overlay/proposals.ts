@@ -1,4 +1,4 @@
-// The agent's proposed edits in the text. A key only moves their ranges; they are located anew once typing rests.
+// Shows the agent's proposed edits. Typing only shifts their ranges; they are located again after a pause.
 
 import {
   type ChangeDesc,
@@ -19,9 +19,9 @@ import { type LatexPendingEdit, RELOCATE_AFTER_MS } from "#renderer/latex/review
 
 interface Entry extends TextRange {
   action: LatexPendingEdit
-  /** It cannot be shown at a verified place. */
+  /** Whether the text to replace can't be found with certainty. */
   conflict: boolean
-  /** It had one once. Otherwise it stands at the start of the file. */
+  /** Whether it was ever found. If not, it is shown at the start of the file. */
   wasPlaced: boolean
 }
 
@@ -58,7 +58,7 @@ const relocateAtRest = ViewPlugin.define((view) => {
   }
   function relocate() {
     const { options, entries } = view.state.field(latexReviewField)
-    // Half-typed pinyin is not the text yet.
+    // Text in an IME composition is not final.
     if (view.composing) wait()
     else if (options && entries.length > 0) view.dispatch({ effects: setLatexReview.of(options) })
   }
@@ -69,7 +69,7 @@ export const latexProposals: Extension = [latexReviewField, relocateAtRest]
 
 export const isDeciding = (state: EditorState) => Boolean(state.field(latexReviewField).options?.busy)
 
-/** What changes during a decision, and only where proposals stand, is what she has accepted. */
+/** Returns true for changes during a decision that lie within proposals: those are the accepted edits. */
 export function isAccepted(state: EditorState, changes: ChangeDesc) {
   const { entries } = state.field(latexReviewField)
   let isProposed = isDeciding(state)
@@ -79,7 +79,7 @@ export function isAccepted(state: EditorState, changes: ChangeDesc) {
   return isProposed
 }
 
-/** During a decision the text changes before the list does, which is no conflict. */
+/** During a decision the text changes before the list of proposals does, which is no conflict. */
 function moveAll(entries: readonly Entry[], { startState, changes, newDoc }: Transaction, isDeciding: boolean) {
   const edit: TextChange[] = []
   changes.iterChanges((from, to, _from, _to, insert) => edit.push({ from, to, insert: insert.toString() }))
@@ -87,7 +87,7 @@ function moveAll(entries: readonly Entry[], { startState, changes, newDoc }: Tra
   return entries.map((entry): Entry => {
     const { action, wasPlaced, conflict } = entry
     if (!wasPlaced) return entry
-    // The anchors in the list are older than what has been typed since.
+    // The anchors in the list may predate the latest typing, so the current text is used.
     const place = { ...action, anchorBefore: startState.doc.sliceString(entry.from - 1, entry.from) }
     const range = followRange({ place }, entry, [edit], slice)
     const point = changes.mapPos(entry.from)
@@ -98,8 +98,8 @@ function moveAll(entries: readonly Entry[], { startState, changes, newDoc }: Tra
 }
 
 /**
- * The list may be older than the text, so a proposal that can't be found by it stays where it was, in sight of the user
- * who is typing in it. One whose old text has gone from there is not looked for elsewhere: that would be a twin.
+ * The list may be older than the text, so a proposal that it can't locate keeps its last position. If its old text has
+ * gone from there, it isn't searched elsewhere: another occurrence would be a different place.
  */
 function locate({ actions, busy }: LatexReviewOptions, before: readonly Entry[], text: Text): Entry[] {
   if (actions.length === 0) return []

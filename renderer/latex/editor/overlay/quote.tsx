@@ -1,4 +1,4 @@
-// The button above a selection that quotes it in the composer.
+// The button above a selection that quotes it in the message box.
 
 import type { EditorState } from "@codemirror/state"
 import { type EditorView, showTooltip } from "@codemirror/view"
@@ -19,13 +19,13 @@ export function latexSelectionChat(props: Pick<LatexEditorProps, "onQuote">) {
     if (selection && onQuote()?.(selection)) view.dispatch({ selection: { anchor: view.state.selection.main.head } })
   }
 
-  // One function for all selections, so that the button is moved and not drawn anew while she drags.
+  // One function for all selections: the button moves while the user drags, and isn't created again.
   const create = (view: EditorView) => ({
     ...drawControls(view, "div", () => <QuoteButton onClick={() => quote(view)} />),
     offset: { x: 0, y: 4 }
   })
 
-  // oxlint-disable-next-line solid/reactivity -- read anew with each selection
+  // oxlint-disable-next-line solid/reactivity -- evaluated again for each selection
   return showTooltip.compute(["selection", "doc"], (state) => {
     const selection = latexSourceSelection(state)
     return selection && onQuote() ? { pos: selection.from, end: selection.to, above: true, create } : null

@@ -1,4 +1,4 @@
-// The panel for finding and replacing.
+// The panel for finding and replacing text.
 
 import {
   closeSearchPanel,
@@ -50,11 +50,11 @@ export function openSearch(view: EditorView) {
   return true
 }
 
-/** Literal, or the \t of \textbf and the \n of \newcommand would be a tab and a line break. */
+/** Literal, because the \t of \textbf and the \n of \newcommand would otherwise mean a tab and a line break. */
 const ask = (view: EditorView, search: string, replace: string) =>
   view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search, replace, literal: true })) })
 
-/** The fields show the editor's query and hold none of their own: nothing is replaced that she does not see there. */
+/** The fields have no state of their own but show the editor's query, so they always match what will be replaced. */
 function latexSearchPanel(view: EditorView): Panel {
   const [state, setState] = createSignal(view.state)
   const { dom, destroy } = drawControls(view, "div", () => <SearchControls view={view} state={state()} />)

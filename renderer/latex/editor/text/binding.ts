@@ -1,4 +1,4 @@
-// How text that the user has not typed gets into the editor, and how hers gets into the shared text.
+// Synchronises the editor with the shared text, in both directions.
 
 import { isolateHistory } from "@codemirror/commands"
 import { type ChangeSpec, type Text, Transaction } from "@codemirror/state"
@@ -15,14 +15,14 @@ export type SharedBinding = ReturnType<typeof bindSharedText>
 export const isUserEdit = (transaction: Transaction) =>
   transaction.docChanged && !transaction.annotation(Transaction.remote)
 
-/** Changes only what differs, so that the cursor and the undo history stay. */
+/** Replaces only the part that differs, which preserves the cursor and the undo history. */
 export function adoptText(view: EditorView, text: string) {
   const change = smallestChange(view.state.doc.toString(), text)
   if (change) applyForeign(view, change)
 }
 
 export function bindSharedText(view: EditorView, shared: Y.Text) {
-  // The origin can't tell our own changes: two tabs on one file share the text, and the origin too.
+  // The transaction's origin can't identify our own changes: two tabs with the same file share the text and the origin.
   let own: Y.Transaction | undefined
 
   function pull({ transaction, delta }: Y.YTextEvent) {
@@ -32,11 +32,11 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
     const bringsOnlyEdit = bringsEdit && edits.length === 1 && hasOneAuthor(transaction)
     const changes = view.state.changes(changesOfDelta(delta))
     applyForeign(view, changes, isInUse(view) && (bringsEdit ? bringsOnlyEdit : isAccepted(view.state, changes)))
-    // Later, as another tab may be bound to the same text.
+    // Deferred, because another tab may be bound to the same text.
     if (bringsEdit && isInUse(view)) queueMicrotask(bringsOnlyEdit ? () => takeUndoableEdits(shared) : takeOver)
   }
 
-  /** Also those edits that came while the user was elsewhere. */
+  /** Also adds edits that arrived while the user was elsewhere. */
   function takeOver() {
     if (shared.doc && undoableEdits(shared.doc).length > 0) resumeHistory(view, undefined, shared)
   }
@@ -45,7 +45,7 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
     shared.doc?.transact((transaction) => {
       own = transaction
       changes.iterChangedRanges((oldFrom, oldTo, from, to) => {
-        // The shared text stores half a surrogate pair as U+FFFD, so such a change takes the other half along.
+        // The shared text stores half a surrogate pair as U+FFFD, so such a change must include the other half.
         const head = isInsidePair(before, oldFrom) || isInsidePair(after, from) ? 1 : 0
         const tail = isInsidePair(before, oldTo) || isInsidePair(after, to) ? 1 : 0
         shared.delete(from - head, head + oldTo - oldFrom + tail)
@@ -56,7 +56,7 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
 
   adoptText(view, shared.toString())
   shared.observe(pull)
-  // Later, as a view can move the focus while it is being updated.
+  // Deferred, because a view can move the focus during its own update.
   const takeOverLater = () => queueMicrotask(takeOver)
   view.dom.addEventListener("focusin", takeOverLater)
   function release() {
@@ -66,16 +66,16 @@ export function bindSharedText(view: EditorView, shared: Y.Text) {
   return { shared, push, release }
 }
 
-/** Of the editors on one text, only one may take an edit of the service back: two would bring its old words back twice. */
+/** Only one of the editors with this text may undo an edit of the service. Two would restore the old text twice. */
 const isInUse = (view: EditorView) => view.hasFocus || (isDeciding(view.state) && view.dom.checkVisibility())
 
-/** Undo takes back what the service has changed for the user, and what she has just accepted, never a colleague's text. */
+/** Undo covers the service's edits for the user and the accepted proposals, but never the text of other people. */
 function applyForeign(view: EditorView, changes: ChangeSpec, isHers = false) {
   const history = isHers ? isolateHistory.of("full") : Transaction.addToHistory.of(false)
   view.dispatch({ changes, annotations: [Transaction.remote.of(true), history], filter: false })
 }
 
-/** After an interruption, an edit of the service can come together with the text of others, which undo must not take. */
+/** After a reconnect, an edit of the service can arrive together with other people's text, which undo must keep. */
 const hasOneAuthor = ({ beforeState, afterState }: Y.Transaction) =>
   [...afterState].filter(([author, clock]) => clock > (beforeState.get(author) ?? 0)).length === 1
 

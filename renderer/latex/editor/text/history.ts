@@ -1,5 +1,4 @@
-// The undo history of a file outlives its editor. The next one takes it over, brings in what has changed since, and adds
-// the edits that the service has made for the user meanwhile.
+// Continues a file's undo history in its next editor, and adds the edits that the service has made meanwhile.
 
 import { history, historyField, isolateHistory } from "@codemirror/commands"
 import { ChangeSet, Compartment, EditorState, type Text, Transaction } from "@codemirror/state"
@@ -12,7 +11,7 @@ import { EDIT_ORIGIN } from "#renderer/latex/source/shared/origin.ts"
 export interface Past {
   text: Text
   history: unknown
-  /** The encoded document of the shared text. It tells exactly what others have changed since. */
+  /** The encoded shared document. It tells exactly what others have changed since. */
   document?: Uint8Array | undefined
 }
 
@@ -26,7 +25,7 @@ export const pastOf = ({ state }: EditorView, shared?: Y.Text): Past => ({
   document: shared?.doc ? Y.encodeStateAsUpdate(shared.doc) : undefined
 })
 
-/** The view already shows the text as it is now. Without a `past`, its own history goes on. */
+/** Expects a view that already shows the current text. Without a `past`, the view's own history continues. */
 export function resumeHistory(view: EditorView, past: Past | undefined, shared: Y.Text | undefined) {
   const now = view.state.doc
   const edits = shared ? takeUndoableEdits(shared) : []
@@ -44,7 +43,7 @@ export function resumeHistory(view: EditorView, past: Past | undefined, shared: 
     state = state.update({ changes, annotations: Transaction.addToHistory.of(false) }).state
   }
   for (const { changes, from } of steps) {
-    // Undo leads to where the cursor was.
+    // Undo moves the cursor to where it was.
     state = state.update({ selection: { anchor: from }, annotations: Transaction.addToHistory.of(false) }).state
     state = state.update({ changes, annotations: isolateHistory.of("full") }).state
   }
@@ -52,7 +51,7 @@ export function resumeHistory(view: EditorView, past: Past | undefined, shared: 
   view.dispatch({ effects: resumed.reconfigure(historyField.init(() => result)) })
 }
 
-/** Once an editor shows them, their places are no longer true for any other. */
+/** Removes the edits from the list: once an editor has applied them, their positions are outdated. */
 export function takeUndoableEdits({ doc }: Y.Text) {
   const list = doc && undoableEdits(doc)
   const edits = list?.toArray() ?? []
@@ -60,7 +59,7 @@ export function takeUndoableEdits({ doc }: Y.Text) {
   return edits
 }
 
-/** Goes back from the text of now to the one before the first edit, or before the first that still fits. */
+/** Reverts the edits, newest first, until one no longer fits the text. */
 function retrace(edits: readonly UndoableEdit[], now: Text) {
   const steps: { changes: ChangeSet; from: number }[] = []
   let start = now
@@ -80,7 +79,7 @@ function retrace(edits: readonly UndoableEdit[], now: Text) {
   return { start, steps }
 }
 
-/** From the text of an earlier state of the shared document to the one of now. */
+/** Returns the changes from an earlier state of the shared document to the current one. */
 function changesSince(earlier: Uint8Array, shared: Y.Text, text: Text) {
   const document = new Y.Doc({ gc: false })
   Y.applyUpdate(document, earlier)

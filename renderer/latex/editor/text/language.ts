@@ -1,4 +1,4 @@
-// Colours for LaTeX source: commands, the names that they refer to, headings, mathematics and comments.
+// Syntax highlighting for LaTeX: commands, the names they refer to, headings, mathematics and comments.
 
 import { HighlightStyle, StreamLanguage, type StringStream, syntaxHighlighting } from "@codemirror/language"
 import type { Extension } from "@codemirror/state"
@@ -26,9 +26,9 @@ interface Scanner {
   command: string
   /** The command whose argument has begun. */
   argumentOf: string
-  /** The braces that are open in a heading and its own. */
+  /** The number of open braces in a heading, including its own. */
   headingDepth: number
-  /** What ends the formula that we are in: a delimiter, or the name of its environment. */
+  /** The delimiter or the environment name that ends the current formula. */
   mathEnd: string
   verbatimEnd: string
 }
@@ -53,7 +53,7 @@ export const latexHighlighting: Extension = [latexLanguage, colors]
 function token(stream: StringStream, scanner: Scanner): Token {
   if (scanner.verbatimEnd) return verbatim(stream, scanner)
   if (stream.sol() && stream.match(/^\s+$/)) return endParagraph(scanner)
-  // While she still writes it, an argument must not colour the lines below.
+  // An unfinished argument must not colour the following lines.
   if (stream.sol()) Object.assign(scanner, { command: "", argumentOf: "", headingDepth: 0 })
   const { command, argumentOf } = scanner
   scanner.command = scanner.argumentOf = ""
@@ -108,7 +108,7 @@ function verbatim(stream: StringStream, scanner: Scanner): Token {
   return null
 }
 
-/** As in TeX no formula outlasts its paragraph, so a lone $ does not colour the rest of the file. */
+/** In TeX a formula ends with its paragraph, so a single $ does not colour the rest of the file. */
 function endParagraph(scanner: Scanner) {
   scanner.mathEnd = ""
   return null

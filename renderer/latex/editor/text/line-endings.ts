@@ -1,5 +1,5 @@
-// The editor holds a file unit for unit, so that its positions are those of the shared text. A line of a CR LF file
-// therefore ends in a CR, which is hidden here and made to behave as one with its LF.
+// The editor's text is identical to the shared one, so that positions match. In files with CR LF each line thus ends in
+// a CR, which is hidden here and treated as one character with its LF.
 
 import { indentService } from "@codemirror/language"
 import {
@@ -28,12 +28,12 @@ const hideReturns = ViewPlugin.define(
 
 export const lineEndings: Extension = [
   EditorState.lineSeparator.of("\n"),
-  // A new line goes in as far as the one before it, whose CR would count for a blank.
+  // The default indentation would count the CR of an empty line as a blank.
   indentService.of(({ state }, at) => countColumn(/^[ \t]*/.exec(state.doc.lineAt(at).text)![0], state.tabSize)),
   EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, "\n")),
   hideReturns,
   Prec.highest(EditorView.domEventHandlers({ keydown: stepOverReturn })),
-  // The later filter runs first.
+  // CodeMirror runs the later filter first.
   EditorState.transactionFilter.of(keepCursorBeforeReturn),
   EditorState.transactionFilter.of(keepBreaksWhole)
 ]
@@ -48,14 +48,14 @@ function visibleReturns({ state: { doc }, viewport }: EditorView) {
   return Decoration.set(lines.filter(({ text }) => text.endsWith("\r")).map(({ to }) => hidden.range(to - 1, to)))
 }
 
-/** The key's own command then goes on from behind the CR. An atomic range would send clicks to the next line too. */
+/** Moves the cursor behind the CR, where the key's own command continues. An atomic range would misplace clicks. */
 function stepOverReturn({ key }: KeyboardEvent, view: EditorView) {
   if (key !== "ArrowRight" && key !== "Delete") return
   const { doc, selection } = view.state
   const moved = moveEnds(selection, (position) => (isInsideBreak(doc, position + 1) ? position + 1 : position))
   if (!moved || (key === "Delete" && !selection.main.empty)) return
   view.dispatch({ selection: moved, filter: false })
-  // Should no command follow, as in a locked editor, this takes the cursor back.
+  // If no command follows, as in a locked editor, this moves the cursor back.
   queueMicrotask(() => view.dispatch({}))
 }
 
@@ -65,19 +65,19 @@ function keepCursorBeforeReturn(transaction: Transaction) {
   return selection ? [transaction, { selection, sequential: true }] : transaction
 }
 
-/** A break that is typed or pasted is of the kind that its line has, and one that is deleted takes its CR along. */
+/** New line breaks get the kind that their line has, and deleting a line break also deletes its CR. */
 function keepBreaksWhole(transaction: Transaction) {
   const [before, after] = [transaction.startState.doc, transaction.newDoc]
   const changes: ChangeSpec[] = []
   transaction.changes.iterChangedRanges((oldFrom, oldTo, from, to) => {
     const line = before.lineAt(oldFrom)
-    // The last line has no break of its own.
+    // The last line has no break, so the one before it counts.
     if (!isInsideBreak(before, line.number < before.lines ? line.to : line.from - 1)) return
     for (const edge of new Set([from, to]))
       if (isAfterLoneReturn(after, edge)) changes.push({ from: edge - 1, to: edge })
     for (const { to: end } of linesBetween(after, from, to))
       if (end < to && !isInsideBreak(after, end)) changes.push({ from: end, insert: "\r" })
-    // For commands, a line ends behind its CR. They take it for a blank, or write between it and its LF.
+    // Commands see the CR as part of the line: they treat it as a blank, or insert text between CR and LF.
     if (!isInsideBreak(before, oldTo) || isInsideBreak(after, to)) return
     const isBreakMeant = transaction.isUserEvent("delete.forward") && oldTo - oldFrom === 1
     changes.push(isBreakMeant ? { from: to, to: to + 1 } : { from: to, insert: "\r" })
@@ -85,7 +85,7 @@ function keepBreaksWhole(transaction: Transaction) {
   return changes.length > 0 ? [transaction, { changes, sequential: true }] : transaction
 }
 
-/** Nothing when all ends stay where they are. */
+/** Returns undefined if no position changes. */
 function moveEnds({ ranges, mainIndex }: EditorSelection, move: (position: number) => number) {
   if (ranges.every(({ from, to }) => move(from) === from && move(to) === to)) return undefined
   const moved = ranges.map(({ anchor, head, goalColumn }) =>

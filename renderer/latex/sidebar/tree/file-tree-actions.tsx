@@ -1,4 +1,4 @@
-// What can be done with a file, and inside a folder.
+// The buttons and menus for files and folders.
 
 import { type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -16,7 +16,7 @@ export interface FileCommands {
   setMain(path: string): unknown
 }
 
-/** The project's root is the folder "". */
+/** The root folder of the project is "". */
 export interface FolderCommands {
   create(kind: EntryKind, folder: string): unknown
   pick(kind: EntryKind, folder: string): unknown
@@ -70,7 +70,7 @@ export function FolderMenu(props: MenuProps & { folder: string; commands: Folder
         {t("quorvel.latex.createFolder")}
       </MenuV2.Item>
       <MenuV2.Separator />
-      {/* Not deferred: a system picker opens only during the user's own gesture. */}
+      {/* Not deferred, because browsers open a file picker only during a user gesture. */}
       <MenuV2.Item onSelect={() => props.commands.pick("file", props.folder)}>
         {t("quorvel.latex.uploadFiles")}
       </MenuV2.Item>

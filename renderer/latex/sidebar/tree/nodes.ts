@@ -1,4 +1,4 @@
-// A project's flat file list as a tree.
+// Converts a project's flat file list to a tree.
 
 import { parentPaths } from "#common/latex/path.ts"
 import type { LatexFile } from "#common/latex/records.ts"
@@ -9,14 +9,14 @@ export type FileRow = Pick<LatexFile, "path" | "directory">
 
 export interface FileNode extends TreeNode {
   path: string
-  /** Present, even if empty, for a folder. */
+  /** Defined for folders only, even if they are empty. */
   children?: FileNode[]
 }
 
 export const fileID = (path: string) => `file:${path}`
 const folderID = (path: string) => `dir:${path}`
 
-/** Folders that no row names come from the paths of their files. */
+/** Adds folders that have no row of their own but appear in a file's path. */
 export function latexFileTree(rows: readonly FileRow[], mainFile: string | undefined, mainLabel: string) {
   const roots: FileNode[] = []
   const byID = new Map<string, FileNode>()
@@ -50,7 +50,7 @@ export function matchingRows(rows: readonly FileRow[], query: string) {
   return wanted ? rows.filter(({ path }) => path.toLocaleLowerCase().includes(wanted)) : rows
 }
 
-/** What must be open for the folder's content to be seen. */
+/** Returns the ids of the folder and its parents, which must be expanded to show its content. */
 export const folderChain = (path: string) => (path ? [...parentPaths(path), path].map(folderID) : [])
 
 const inListOrder = (one: FileNode, other: FileNode) =>

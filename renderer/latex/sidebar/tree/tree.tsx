@@ -16,7 +16,7 @@ import {
   latexFileTree,
   matchingRows
 } from "#renderer/latex/sidebar/tree/nodes.ts"
-import { carriesFiles, hasLeft } from "#renderer/latex/sidebar/upload/drag.ts"
+import { carriesFiles, hasLeft } from "#renderer/latex/sidebar/upload-entries.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./tree.css"
 
@@ -24,16 +24,16 @@ interface FileTreeProps {
   files: readonly FileRow[]
   mainFile: string | undefined
   selectedPath: string
-  /** Opened, with the folders above it. */
+  /** This folder is expanded together with its parents. */
   expandedDirectory: string
   query: string
   writable: boolean
   busy: boolean
   takesDrops: boolean
-  /** This file shows `renameEditor` in place of its row. */
+  /** The file whose row is replaced by `renameEditor`. */
   renamingPath: string | undefined
   renameEditor: () => JSX.Element
-  /** How many edits of the agent wait in each file. */
+  /** The number of pending edits by the agent for each path. */
   pendingCounts: ReadonlyMap<string, number>
   commands: FileCommands & FolderCommands
   onSelect: (path: string) => void

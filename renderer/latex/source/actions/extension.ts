@@ -1,6 +1,6 @@
 export const isTextName = (path: string) => /\.(tex|bib|sty|cls|txt|md)$/i.test(path)
 
-/** A new name must not change what kind of file it is. */
+/** Renaming must not change the type of a file. */
 export function latexRenameIssue(oldPath: string, newPath: string, isAsset: boolean) {
   if (isAsset) return extensionOf(oldPath) === extensionOf(newPath) ? undefined : "assetExtension"
   return isTextName(oldPath) && isTextName(newPath) ? undefined : "textExtension"

@@ -1,4 +1,4 @@
-// What the user does to single files of the project. Failures end up in the record's `error`; nothing rejects.
+// Operations on single files of the project. They don't reject: failures appear in `state.error`.
 
 import { isRecord } from "#common/json.ts"
 import type { LatexEngine } from "#common/latex/engine.ts"
@@ -9,7 +9,7 @@ import { accepted, refusals } from "#renderer/latex/source/actions/refusal.ts"
 import { latexTrash } from "#renderer/latex/source/actions/trash.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import type { Switching } from "#renderer/latex/source/file/switching.ts"
-import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { Project } from "#renderer/latex/source/project.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -30,7 +30,7 @@ export function createLatexFileActions(
     await project.refreshProject()
   }
 
-  /** For the next compilation. It may be chosen while a text is being saved. */
+  /** Takes effect with the next compile. Allowed while a text is being saved. */
   async function setEngine(engine: LatexEngine) {
     if (!tab.writable()) return
     setState({ error: "" })
@@ -85,7 +85,7 @@ export function createLatexFileActions(
     const isRenamed = await whileSaving(() => move(from, to))
     if (!isCurrent()) return
     setState({ renameOpen: false })
-    // A text has already followed its row to the new path, unless the service gave it a new id.
+    // An open text has already followed its row to the new path, unless the service gave the file a new id.
     if (tab.hasFile(state.path)) await switching.catchUp()
     else if (file.dirty()) return refuse("deletedDraft")
     else if (isRenamed) await file.open(to)
@@ -95,7 +95,8 @@ export function createLatexFileActions(
   }
 
   async function move(from: string, to: string) {
-    // A shared text gets a new version whenever somebody types, and follows its file to the new path.
+    // A shared text gets a new version whenever somebody types, so a version check would fail. It follows its file
+    // anyway.
     const version = file.joined() ? undefined : state.version
     const answer = await latex.renameFile(state.projectID, from, to, version).catch(failed("rename a LaTeX file"))
     await project.refreshFiles()
@@ -126,7 +127,7 @@ export function createLatexFileActions(
       await project.refreshFiles()
     })
     if (!isCurrent()) return
-    // Before its form goes, which then leaves the focus to the open file's row.
+    // Opens the file before the form closes, so that the focus goes to the file's row.
     await switching.openFile(path)
     setState({ newPath: "", createOpen: false })
   }

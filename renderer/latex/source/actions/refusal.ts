@@ -1,4 +1,4 @@
-// How an action on the project's files tells the user that it did not happen.
+// Shows the user why an action on the project's files has failed.
 
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
@@ -13,7 +13,7 @@ export function refusals({ setState, isCurrent, t }: TabContext) {
     return false
   }
 
-  /** The action, with whatever it throws logged and shown. */
+  /** Wraps an action so that errors are logged and shown. */
   const reported =
     <Values extends unknown[]>(attempt: string, action: (...values: Values) => Promise<unknown>) =>
     async (...values: Values) => {
@@ -29,11 +29,11 @@ export function refusals({ setState, isCurrent, t }: TabContext) {
   return { refuse, reported }
 }
 
-/** The value of a good answer. Throws for any other. */
+/** Returns the value of a successful answer. Throws for a failure. */
 export function accepted<Value>(answer: DesktopResult<Value>) {
   if (!answer.ok) throw new Error(answer.code)
   return answer.value
 }
 
-/** Of what `accepted` throws. */
+/** Recognises the error that `accepted` throws. */
 export const isDiskFull = (error: unknown) => error instanceof Error && error.message === "disk-full"

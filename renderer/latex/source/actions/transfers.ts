@@ -1,18 +1,18 @@
-// The create form, new folders, and uploads with an outcome for each file.
+// Creates files and folders, and uploads files with a result for each.
 
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { LatexCompileController } from "#renderer/latex/compile/compile-controller.ts"
 import { accepted, isDiskFull, refusals } from "#renderer/latex/source/actions/refusal.ts"
-import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { Project } from "#renderer/latex/source/project.ts"
 import type { LatexSaver } from "#renderer/latex/source/save/saver.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export interface UploadEntry {
-  /** In the project, with the target folder. */
+  /** The path in the project, including the target folder. */
   path: string
-  /** The files of a dropped folder are fetched only when their turn comes. */
+  /** The files of a dropped folder are read only when it is their turn. */
   file: File | (() => Promise<File>)
 }
 
@@ -21,18 +21,18 @@ interface UploadFailure extends UploadEntry {
 }
 
 interface TransferState {
-  /** Filters the file tree. */
+  /** The filter of the file tree. */
   query: string
-  /** What the create form makes. */
+  /** What the create form creates. */
   kind: "file" | "folder"
-  /** A new folder, which the tree is to show expanded. */
+  /** A new folder, which the tree should expand. */
   expanded: string
   preparing: boolean
   uploading: boolean
   total: number
   completed: number
   succeeded: number
-  /** Of the entry whose turn it is. */
+  /** The path of the current entry. */
   path: string
   notice: string
   failed: UploadFailure[]
@@ -88,7 +88,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
     setState({ createOpen: false, newPath: "" })
   }
 
-  /** A retry keeps the earlier successes in its counts. */
+  /** A retry includes the earlier successes in its counts. */
   async function upload(entries: readonly UploadEntry[], isRetry = false) {
     const wanted = entries.filter(({ path }) => !latexUploadJunk(path))
     if (busy() || wanted.length === 0) return
@@ -131,7 +131,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
     return receipt.outcome
   }
 
-  /** Runs a transfer once no compile runs and the open file is saved. */
+  /** Runs a transfer when the open file is saved and no compile is running. */
   async function prepared(work: () => Promise<unknown>) {
     if (!isValid() || state.loading) return
     if (state.composing || state.conflict) return refuse("saveBeforeFiles")

@@ -3,11 +3,11 @@ import { isRecord } from "#common/json.ts"
 export interface TrashRow {
   id: string
   path: string
-  /** When it is removed for good. Empty when it is kept. */
+  /** When the file is deleted permanently. Empty if it isn't. */
   expires: string
 }
 
-/** Nothing when the answer is no page of deleted files. */
+/** Returns undefined if the answer is malformed. */
 export function latexTrash(page: unknown): TrashRow[] | undefined {
   if (!isRecord(page) || !Array.isArray(page["files"])) return undefined
   return page["files"]

@@ -1,4 +1,4 @@
-// Unsaved text that outlives its tab's controller: after a failure, a sign-out, a closed window or a crash.
+// Stores unsaved text, so that it survives a failed save, a sign-out, a closed window or a crash.
 
 import { createComputed, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
@@ -10,14 +10,14 @@ import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/l
 type Draft = Pick<LatexState, "content" | "saved" | "version">
 
 const PREFIX = "quorvel.latex.draft."
-/** Longer than a working server takes to store, so that ordinary typing writes no draft. */
+/** A working server stores text faster than this, so normal typing writes no draft. */
 const KEEP_AFTER_MS = 1500
 
-/** The draft of the open file lasts exactly as long as its text is unsaved, so discarded text can't come back. */
+/** A file's draft exists only while its text is unsaved, so discarded text can't reappear. */
 export function createDrafts({ state, props: { accountID = "", projectID } }: TabContext) {
   const keyOf = (path: string) => PREFIX + [accountID, projectID, path].join("/")
   const isUnsaved = () => state.content !== state.saved
-  /** Only this one is removed: another tab may hold unsaved text of the same file. */
+  /** Only this draft is removed, because another tab may hold unsaved text of the same file. */
   let ownKey: string | undefined
   let timer: number | undefined
 
@@ -44,7 +44,7 @@ export function createDrafts({ state, props: { accountID = "", projectID } }: Ta
   })
 
   return {
-    /** Takes over the draft of the file that is being opened, unless its text has been stored after all. */
+    /** Returns the draft of the file that is being opened, unless its text has been stored in the meantime. */
     resume(path: string, stored: string) {
       const draft = readLocal(keyOf(path))
       if (!isDraft(draft) || draft.content === stored) return void removeLocal(keyOf(path))

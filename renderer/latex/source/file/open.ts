@@ -1,11 +1,11 @@
-// The file that a tab has open: reading it, typing into it, and letting go of it.
+// The file that is open in a tab: loading, editing and closing it.
 
 import { batch, createComputed, createEffect, on, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createDrafts } from "#renderer/latex/source/file/drafts.ts"
 import { latexFile } from "#renderer/latex/source/file/record.ts"
 import { createSharing } from "#renderer/latex/source/file/sharing.ts"
-import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { Project } from "#renderer/latex/source/project.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { NO_FILE } from "#renderer/latex/source/source-state.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -20,16 +20,16 @@ export function createOpenFile(tab: TabContext, project: Project) {
   const drafts = createDrafts(tab)
   const sharing = createSharing(tab)
   const opening = createFreshness()
-  /** Of a text. Empty for an asset, whose address names its path. */
+  /** The id of an open text file. Empty for an asset, because its URL contains its path. */
   let fileID = ""
 
-  /** Says no once this file has been closed or opened anew. */
+  /** Returns a test that fails once this file has been closed or reopened. */
   function hold() {
     const isSameFile = opening.hold()
     return () => isSameFile() && tab.isCurrent()
   }
 
-  /** Drops unsaved text without asking. */
+  /** Discards unsaved text without asking. */
   function close() {
     opening.invalidate()
     fileID = ""
@@ -39,9 +39,9 @@ export function createOpenFile(tab: TabContext, project: Project) {
     })
   }
 
-  /** Drops unsaved text without asking. Rejects when the file can't be read. */
+  /** Discards unsaved text without asking. Rejects if the file can't be read. */
   async function open(path: string) {
-    // A file that is read again keeps its text until then, or its cursor and undo history would lose their places.
+    // A reloaded file keeps its text meanwhile. An empty text would invalidate the cursor and the undo history.
     const content = path === state.path ? state.saved : ""
     batch(() => {
       close()
@@ -77,14 +77,14 @@ export function createOpenFile(tab: TabContext, project: Project) {
     return answer?.ok && answer.value.url && answer.value.fileID ? answer.value : undefined
   }
 
-  /** The open file as it is stored now. Nothing when it can't be read. */
+  /** Reads the stored version of the open file. Returns undefined if that fails. */
   async function readStored() {
     const answer = await latex.read(state.projectID, state.path).catch(failed("read a LaTeX file again"))
     const file = answer?.ok ? latexFile(answer.value) : undefined
     return file?.kind === "text" ? { content: file.content, version: file.version } : undefined
   }
 
-  /** The bytes of the open file, which is no text. Nothing when they can't be read. */
+  /** Reads the bytes of the open binary file. Returns undefined if that fails. */
   async function readAsset() {
     const answer = await latex.asset(state.projectID, state.path).catch(failed("read a file for its preview"))
     return answer?.ok ? answer.value : undefined
@@ -95,16 +95,16 @@ export function createOpenFile(tab: TabContext, project: Project) {
     return live ? !live.isSaved() : state.content !== state.saved
   }
 
-  /** Not before the first synchronisation, unless the editor shows a draft that stays out of the shared text. */
+  /** A shared text is editable after its first synchronisation; a draft that stays out of it, at once. */
   const editable = () =>
     tab.writable() && !state.loading && !state.asset && state.version > 0 && sharing.session()?.hasSynced() !== false
 
-  /** For an editor that is not bound to the shared text. */
+  /** Called by an editor that is not bound to the shared text. */
   function edit(content: string) {
     if (editable() && !sharing.joined()) setState({ content })
   }
 
-  /** Only the list knows the versions that the collaboration server's stores produce. */
+  /** The collaboration server creates new versions when it stores the text. Only the file list has their numbers. */
   const readVersion = () => project.refreshFiles().catch(failed("read the version of a LaTeX file"))
   createEffect(() => {
     if (!sharing.session()?.storedHash()) return
@@ -112,7 +112,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     onCleanup(() => clearTimeout(timer))
   })
 
-  // A text that was moved is still the same text: it keeps its session, its cursor and what is unsaved.
+  // A moved file keeps its session, and thus its cursor and unsaved text.
   createComputed(
     on(project.listings, () => {
       const row = fileID ? state.files.find(({ id }) => id === fileID) : undefined

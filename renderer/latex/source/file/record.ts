@@ -1,4 +1,4 @@
-// Checks what the service answers when a file is read.
+// Validates the service's answer to reading a file.
 
 import { isRecord } from "#common/json.ts"
 import { isSecure } from "#common/loopback.ts"
@@ -14,7 +14,7 @@ type FileRecord =
 
 const IMAGE = /^image\/(png|jpeg|webp|gif)$/i
 
-/** Nothing for a folder, and for whatever is neither a text nor an asset. */
+/** Returns undefined for folders and malformed answers. */
 export function latexFile(entry: unknown): FileRecord | undefined {
   if (!isRecord(entry) || entry["is_directory"]) return undefined
   const { content, storage_url: address, mime_type: type } = entry
@@ -26,7 +26,7 @@ export function latexFile(entry: unknown): FileRecord | undefined {
   return { kind: "asset", id, url: url.href, image: typeof type === "string" && IMAGE.test(type), version }
 }
 
-/** 0 unless the answer holds a usable version. */
+/** Returns 0 unless the answer has a valid version. */
 export function versionIn(answer: unknown) {
   const version = isRecord(answer) ? answer["version"] : undefined
   return typeof version === "number" && Number.isSafeInteger(version) && version > 0 ? version : 0

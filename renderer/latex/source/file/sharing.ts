@@ -1,4 +1,4 @@
-// Keeps the tab's record in step with the shared text of its open file.
+// Synchronises the tab's state with the shared text of its open file.
 
 import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { Admission } from "#renderer/latex/source/shared/connection.ts"
@@ -11,7 +11,9 @@ export function createSharing({ state, setState, t }: TabContext) {
   const [admission, setAdmission] = createSignal<Admission>()
   const session = createMemo(on(admission, (given) => given && holdSession(given)))
   const [met, setMet] = createSignal<LatexCollaborationSession>()
-  /** The session, once the editor shows its text. While a conflict stands, edits stay out of it. */
+  /**
+   * The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the shared text.
+   */
   const joined = createMemo(() => (met() === session() && !state.conflict ? session() : undefined))
   const problem = createMemo(() => {
     const problem = session()?.problem()
@@ -40,7 +42,7 @@ export function createSharing({ state, setState, t }: TabContext) {
     })
   )
 
-  /** An old draft must not replace what others have written since, unless the user says so. */
+  /** An old draft must not overwrite newer text by others without the user's consent. */
   function meet(live: LatexCollaborationSession) {
     const content = live.content()
     batch(() => {
@@ -50,7 +52,7 @@ export function createSharing({ state, setState, t }: TabContext) {
     })
   }
 
-  /** The file would stay read-only for good. Without a session it is saved with version checks. */
+  /** Otherwise the file would stay read-only. Without a session it is saved with version checks. */
   function giveUp() {
     console.warn("[latex] the collaboration server did not answer; editing without it")
     setAdmission(undefined)

@@ -1,4 +1,4 @@
-// Going from one file to another without losing text.
+// Switches between files without losing text.
 
 import { createSignal, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
@@ -18,15 +18,15 @@ export function createSwitching(tab: TabContext, file: OpenFile, saver: LatexSav
     const isLocked = () => props.deleting || props.reviewing || (state.saving && !saver.saving())
     if (isLocked() || !tab.hasFile(path)) return
     const isWanted = requests.supersede()
-    // A shared text is up to date by itself; opening it again would only lose the cursor and the undo history.
+    // A shared text is always up to date. Reopening it would only lose the cursor and the undo history.
     if (path === state.path && file.joined()) return
-    // What was typed into a shared text is in the file already, so there is nothing to discard unless storing fails.
+    // Text in a shared document needs no question, unless it can't be stored.
     if (saver.saving() || (file.joined() && file.dirty())) await saver.save()
     if (isWanted() && file.dirty() && !(await askToDiscard())) return
     if (isWanted() && !isLocked() && tab.hasFile(path)) await file.open(path)
   }
 
-  /** Without a session nothing brings the changes of others, so a clean file is read again when it has fallen behind. */
+  /** Without a session, changes by others don't arrive. So an unchanged file is reloaded if a newer version exists. */
   async function catchUp() {
     const listed = state.files.find(({ path }) => path === state.path)
     const isBusy = state.loading || state.composing || state.conflict || saver.saving()

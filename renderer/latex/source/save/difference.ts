@@ -1,6 +1,6 @@
 import { smallestChange } from "#common/latex/change.ts"
 
-/** Of both texts, the whole lines from the first difference to the last, and the number of the first. */
+/** Returns the whole lines from the first to the last difference in both texts, and the number of the first. */
 export function differingLines(stored: string, local: string) {
   const { from, to, insert } = smallestChange(stored, local) ?? { from: 0, to: 0, insert: "" }
   const linesBefore = stored.slice(0, from).split("\n")

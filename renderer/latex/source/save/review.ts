@@ -1,20 +1,20 @@
-// Readies the open file for a decision on proposals, and brings the result into it.
+// Prepares the open file for a review decision, and applies the outcome.
 
 import type { ReviewOutcome } from "#common/latex/records.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
-import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { Project } from "#renderer/latex/source/project.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 
 type ChangedFile = NonNullable<ReviewOutcome["files"]>[number]
 
-/** `settle` stores the open text, for which nobody may type. */
+/** `settle` stores the open text. The editor must be locked meanwhile. */
 export function createLatexReviewing(
   { state, setState, isCurrent }: TabContext,
   { project, file, settle }: { project: Project; file: OpenFile; settle: () => Promise<boolean> }
 ) {
   let sharedBefore = ""
 
-  /** The service merges what is typed into a shared text with what it is about to change there. */
+  /** A shared text needs no lock: the service merges typing with its own changes. */
   async function prepareReview() {
     const session = file.joined()
     if (!session) return settle()
@@ -23,7 +23,7 @@ export function createLatexReviewing(
     return isStored
   }
 
-  /** The answer tells whether the tab took the result. It rejects when the file list can't be read afterwards. */
+  /** Returns whether the tab has applied the outcome. Rejects if the file list can't be loaded afterwards. */
   async function applyReview({ files = [] }: Pick<ReviewOutcome, "files">) {
     const changed = files.find(({ path }) => path === state.path)
     if (changed && isCurrent() && !(await take(changed))) return false
@@ -39,7 +39,7 @@ export function createLatexReviewing(
       setState({ version: Math.max(version, state.version) })
       return true
     }
-    // What has been typed meanwhile is not in the result, which would replace it.
+    // The outcome lacks what was typed in the meantime, and would overwrite it.
     if (file.dirty() || (session && session.content() !== sharedBefore)) return false
     session?.replace(content)
     setState({ content, saved: content, version })

@@ -1,10 +1,12 @@
-// Saving the open file, and the two ways out of a conflict.
+// Saves the open file, and resolves conflicts.
 
 import { batch, createComputed, on } from "solid-js"
+import { refusals } from "#renderer/latex/source/actions/refusal.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
-import { createLatexSaveQueue } from "#renderer/latex/source/save/queue.ts"
+import { type StoredText, versionIn } from "#renderer/latex/source/file/record.ts"
 import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
+import { failed } from "#renderer/platform/failed.ts"
 
 export type LatexSaver = ReturnType<typeof createLatexSaver>
 
@@ -17,12 +19,12 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   const queue = createLatexSaveQueue(tab, file, blocked)
   let running: Promise<boolean> | undefined
 
-  // A shared text gets stored by itself once the obstacle is gone, and then the alert is no longer true.
+  // A shared text is stored automatically once the problem is gone, so the error must disappear too.
   createComputed(
     on(file.dirty, (isDirty) => !isDirty && state.error === t("quorvel.latex.saveFailed") && setState({ error: "" }))
   )
 
-  /** True when the open text is stored. A call during a save gets that save's answer. */
+  /** Resolves to true if the open text is stored. Concurrent calls share one save. */
   const save = () => (running ??= run().finally(() => (running = undefined)))
 
   async function run() {
@@ -36,10 +38,10 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     return tab.whileSaving(session ? () => awaitStored(session) : queue.save)
   }
 
-  /** The server is the only writer of a shared text, so saving it is waiting for its word. */
+  /** Only the server writes a shared text, so saving means waiting for its acknowledgement. */
   async function awaitStored(session: LatexCollaborationSession) {
     const isOpen = file.hold()
-    // What keeps the text from being stored has not gone away, and she must not wait without knowing it.
+    // Shows a known problem during the wait as well.
     setState({ error: file.problem() })
     if (file.dirty() && (await session.waitForSync())) await session.waitForPersistence()
     if (!isOpen() || state.conflict) return false
@@ -51,10 +53,10 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     return isOpen()
   }
 
-  /** Gives up the local text. */
+  /** Discards the local text. */
   async function loadRemote() {
     if (!tab.writable() || !state.path) return
-    // The shared text is newer than any read, and the local text never went into it.
+    // The session's text is newer than any stored version, and never included the local text.
     if (file.session()) return setState(RESOLVED)
     const isOpen = file.hold()
     const stored = await file.readStored()
@@ -62,7 +64,7 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     setState(stored ? { ...RESOLVED, ...stored, saved: stored.content } : { error: t("quorvel.workspace.failed") })
   }
 
-  /** Puts the local text in the place of the stored one. */
+  /** Replaces the stored text with the local one. */
   async function keepLocal() {
     const { conflict, content } = state
     if (!conflict || !tab.writable()) return false
@@ -73,7 +75,7 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     return save()
   }
 
-  /** For work that needs the stored text to be the one on the screen. */
+  /** For operations that need the stored text to match the visible one. */
   async function settle() {
     const isUndecided = () => state.composing || state.conflict !== undefined
     if (isUndecided()) return false
@@ -82,4 +84,51 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   }
 
   return { save, saving: () => running !== undefined, settle, loadRemote, keepLocal }
+}
+
+/**
+ * Saves a file without a collaboration session. The service checks the version that the edit is based on. `save` repeats
+ * until text that was typed during it is stored too.
+ */
+function createLatexSaveQueue(tab: TabContext, file: OpenFile, blocked: () => boolean) {
+  const { state, setState, props, t } = tab
+  /** Texts whose save seemed to fail. Each may have been stored although the answer was lost. */
+  const unanswered = new Set<string>()
+
+  async function save() {
+    const isOpen = file.hold()
+    while (file.dirty()) {
+      if (blocked()) return false
+      const { content, saved, version } = state
+      const written = await write({ content, version })
+      if (written === "disk-full") return isOpen() && refusals(tab).refuse("diskFull")
+      const stored = written ?? (isOpen() ? await file.readStored() : undefined)
+      if (!isOpen()) return false
+      if (!written) unanswered.add(content)
+
+      if (!stored || (stored.version === version && stored.content !== content)) return fail()
+      const isOwnText = stored.content === content || stored.content === saved || unanswered.has(stored.content)
+      if (!isOwnText) return fail(stored)
+      unanswered.clear()
+      setState({ saved: stored.content, version: stored.version })
+    }
+    return true
+  }
+
+  async function write({ content, version }: StoredText) {
+    const answer = await props.bridge.latex
+      .save(state.projectID, state.path, content, version)
+      .catch(failed("save a LaTeX file"))
+    if (answer?.ok === false && answer.code === "disk-full") return answer.code
+    const stored = answer?.ok ? versionIn(answer.value) : 0
+    return stored >= version ? { content, version: stored } : undefined
+  }
+
+  function fail(conflict?: StoredText) {
+    // The notice about the conflict already says that nothing is saved.
+    setState(conflict ? { error: "", conflict, conflictOpen: true } : { error: t("quorvel.latex.saveFailed") })
+    return false
+  }
+
+  return { save }
 }

@@ -1,4 +1,4 @@
-// Keeps a document connected to the collaboration server. All documents of a page share one websocket.
+// Connects a document to the collaboration server. All documents of a page share one WebSocket.
 
 import { HocuspocusProvider, HocuspocusProviderWebsocket } from "@hocuspocus/provider"
 import { onCleanup } from "solid-js"
@@ -9,7 +9,7 @@ import { createRefCountMap } from "#renderer/kit/ref-count.ts"
 
 export interface Admission {
   ticket: CollaborationTicket
-  /** Nothing when no new ticket can be had at the moment. */
+  /** Resolves to undefined if no new ticket is available at the moment. */
   renew: () => Promise<CollaborationTicket | undefined>
 }
 
@@ -23,7 +23,7 @@ interface Listener {
 const RECONNECT = { delay: 250, minDelay: 250, maxDelay: 3000 }
 const REJOIN_MS = { first: 1000, longest: 30_000 }
 
-/** Until the reactive owner ends. */
+/** The connection ends with the reactive owner. */
 export function connectDocument(document: Doc, { ticket, renew }: Admission, listener: Listener) {
   const socket = useSocket(ticket.url)
   let { token } = ticket
@@ -35,7 +35,7 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
     websocketProvider: socket,
     name: DOCUMENT_PREFIX + ticket.fileID,
     document,
-    // Tokens expire, so each later connection asks for a new one.
+    // Tokens expire, so each reconnect requests a new one.
     async token() {
       const renewed = isTokenUsed ? await renew() : undefined
       isTokenUsed = true
@@ -43,7 +43,7 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
       return token
     },
     onStatus({ status }) {
-      // The socket says "connected" a second time, at its first message.
+      // The socket reports "connected" again with its first message.
       if (status !== "connected" || !provider.isSynced) listener.onStatus(status)
     },
     onSynced() {
@@ -61,7 +61,7 @@ export function connectDocument(document: Doc, { ticket, renew }: Admission, lis
     onStateless: ({ payload }) => listener.onMessage(payload)
   })
 
-  /** The provider only reconnects a socket. A document that was refused or closed on a living one would stay out. */
+  /** The provider reconnects only the socket. A document that was refused or closed on an open socket must rejoin. */
   function rejoinLater() {
     clearTimeout(rejoin)
     rejoin = setTimeout(async () => {
@@ -85,7 +85,10 @@ const useSocket = createRefCountMap(
 )
 
 class Provider extends HocuspocusProvider {
-  /** The next synchronisation carries what is typed offline. Queued as well, it would arrive after being discarded. */
+  /**
+   * Skips updates while offline: the next synchronisation includes them, and a queued copy could arrive after a
+   * discard.
+   */
   override documentUpdateHandler(update: Uint8Array, origin: unknown) {
     if (this.isAuthenticated) super.documentUpdateHandler(update, origin)
   }

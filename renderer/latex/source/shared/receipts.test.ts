@@ -13,7 +13,7 @@ test.for<[string, Step[], boolean]>([
     true
   ],
   [
-    "a key follows the stored text",
+    "the user types after the text was stored",
     [
       ["edited", "a"],
       ["stored", "a"],
@@ -22,7 +22,7 @@ test.for<[string, Step[], boolean]>([
     false
   ],
   [
-    "only an earlier own text is stored",
+    "only an earlier text of the user is stored",
     [
       ["edited", "a"],
       ["edited", "ab"],
@@ -31,7 +31,7 @@ test.for<[string, Step[], boolean]>([
     false
   ],
   [
-    "a colleague has typed on",
+    "a colleague has continued typing",
     [
       ["edited", "a"],
       ["received", "aX"],
@@ -41,7 +41,7 @@ test.for<[string, Step[], boolean]>([
     true
   ],
   [
-    "only the colleague's letter is stored",
+    "only the colleague's change is stored",
     [
       ["edited", "a"],
       ["received", "aX"],
@@ -50,7 +50,7 @@ test.for<[string, Step[], boolean]>([
     false
   ],
   [
-    "the acknowledgement overtakes its change",
+    "the acknowledgement arrives before its change",
     [
       ["edited", "a"],
       ["stored", "aX"],
@@ -67,10 +67,10 @@ test.for<[string, Step[], boolean]>([
     ],
     false
   ]
-])("saved or not when %s", async ([, steps, isSaved]) => {
+])("whether the text is saved if %s", async ([, steps, isSaved]) => {
   const receipts = createReceipts()
   const hashes = await Promise.all(steps.map(([, text]) => contentHash(text)))
-  // All in one turn, so that each step comes while the hashes of the one before are still being computed.
+  // Runs all steps synchronously, so that each one happens while hashes for the previous one are being computed.
   steps.forEach(([event, text], index) => receipts[event](event === "stored" ? hashes[index]! : text))
   await receipts.compare()
   expect(receipts.isSaved()).toBe(isSaved)
@@ -80,6 +80,6 @@ test.for([
   ['{"type":"lambrek:persistence","ok":"true","content_hash":"0"}', { ok: false, error: "" }],
   ['{"type":"other","ok":true}', undefined],
   ["{", undefined]
-] as const)("the message %s is no proof", ([payload, read]) => {
+] as const)("the message %s is no acknowledgement of a stored text", ([payload, read]) => {
   expect(readAcknowledgement(payload)).toEqual(read)
 })

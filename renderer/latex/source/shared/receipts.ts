@@ -1,4 +1,4 @@
-// Tells from the server's acknowledgements whether everything typed on this page is stored.
+// Determines from the server's acknowledgements whether everything typed on this page is stored.
 
 import { createSignal } from "solid-js"
 import { isRecord, parseJson } from "#common/json.ts"
@@ -9,13 +9,13 @@ interface HeldText {
   hash?: Promise<string>
 }
 
-/** An acknowledgement lags only a few changes behind. */
+/** An acknowledgement is only a few changes late. */
 const MAX_HELD_TEXTS = 50
 
 export function createReceipts() {
   const [isSaved, setSaved] = createSignal(true)
   const [storedHash, setStoredHash] = createSignal<string>()
-  /** Every text since the user's last edit. Each contains that edit, so any of them being stored is proof enough. */
+  /** All texts since the user's last edit. Each contains that edit, so it is saved once any of them is stored. */
   let held: HeldText[] = []
 
   function doubt(text: string) {
@@ -36,10 +36,10 @@ export function createReceipts() {
     isSaved,
     storedHash,
     compare,
-    /** Hashes nothing, because it runs at every key. */
+    /** Computes no hash, because it runs for every key press. */
     edited: doubt,
 
-    /** Compares as well, because an acknowledgement can overtake its change. */
+    /** Compares again, because an acknowledgement can arrive before its change. */
     received(text: string) {
       if (isSaved()) return
       if (held.push({ text }) > MAX_HELD_TEXTS) held.shift()
@@ -51,7 +51,7 @@ export function createReceipts() {
       void compare()
     },
 
-    /** Whoever typed it, the text on the screen is not on the disk. */
+    /** The visible text is not stored, no matter who has typed it. */
     notStored(text: string) {
       setStoredHash(undefined)
       doubt(text)
@@ -59,7 +59,7 @@ export function createReceipts() {
   }
 }
 
-/** Nothing for other messages. */
+/** Returns undefined for other messages. */
 export function readAcknowledgement(payload: string): Acknowledgement | undefined {
   const message = parseJson(payload)
   if (!isRecord(message) || message["type"] !== ACKNOWLEDGEMENT_TYPE) return undefined

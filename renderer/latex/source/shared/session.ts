@@ -1,4 +1,4 @@
-// The shared text of one file, and how it stands with the server.
+// The shared text of one file, and its synchronisation with the server.
 
 import { batch, createComputed, createRoot, createSignal, onCleanup, untrack } from "solid-js"
 import { Doc, type Text } from "yjs"
@@ -14,13 +14,13 @@ export type LatexCollaborationSession = ReturnType<typeof createLatexCollaborati
 
 interface Problem {
   kind: "refused" | "notStored"
-  /** In the server's words. May be empty. */
+  /** The server's message. May be empty. */
   reason: string
 }
 
 export const PATIENCE_MS = 10_000
 
-/** Holds the file's session for the reactive owner. Tabs on one file share it, since a socket takes a document once. */
+/** Keeps the file's session for the reactive owner. Tabs share it, because a socket can open a document only once. */
 export const holdSession = (admission: Admission) => holdRoot(admission).session
 
 const holdRoot = createRefCountMap(
@@ -29,7 +29,7 @@ const holdRoot = createRefCountMap(
   ({ ticket }) => JSON.stringify([ticket.url, ticket.userID, ticket.fileID])
 )
 
-/** Ends with the reactive owner. */
+/** The session ends with the reactive owner. */
 function createLatexCollaborationSession(admission: Admission) {
   if (!URL.canParse(admission.ticket.url)) throw new Error("Invalid LaTeX collaboration URL")
   const document = new Doc({ gc: false })
@@ -78,7 +78,7 @@ function createLatexCollaborationSession(admission: Admission) {
     }
   })
 
-  /** Every wait has its own time limit, which starts anew whenever `progress` changes. */
+  /** Waits until `isDone`. The time limit restarts whenever `progress` changes. */
   function until(isDone: () => boolean, limitMs: number, progress?: () => unknown) {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     createRoot((end) => {
@@ -101,21 +101,21 @@ function createLatexCollaborationSession(admission: Admission) {
     content,
     status,
     problem,
-    /** Before that the text is empty, and whatever were written into it would be added to the file's text. */
+    /** Until the first synchronisation the text is empty. Text inserted before would be added to the file's text. */
     hasSynced,
-    /** Everything typed on this page is stored, whether or not anybody asked for it. */
+    /** Whether everything typed on this page is stored. */
     isSaved: receipts.isSaved,
-    /** Changes with each new text that the server stores. */
+    /** Changes whenever the server stores a new text. */
     storedHash: receipts.storedHash,
 
-    /** Works offline too: the next synchronisation merges it. */
+    /** Works offline too: the next synchronisation merges the change. */
     replace(next: string) {
       if (hasSynced() && !hasEnded()) document.transact(() => editText(text, next), EDIT_ORIGIN)
     },
 
     waitForSync: (limitMs = PATIENCE_MS) => until(isInStep, limitMs),
 
-    /** Does not run out while the server keeps storing new texts: then the user is still typing. */
+    /** Doesn't time out while the server keeps storing new texts, because the user is still typing then. */
     waitForPersistence(limitMs = PATIENCE_MS) {
       void receipts.compare()
       return until(receipts.isSaved, limitMs, receipts.storedHash)

@@ -1,4 +1,4 @@
-// The directions of the split, offered while pointer or focus rest on its button.
+// The menu for the direction of the split. It is open while the pointer or the focus is on its button.
 
 import { createSignal, For, onCleanup } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -51,7 +51,7 @@ export function LatexSplitLayoutMenu(props: {
       placement="bottom"
       gutter={6}
     >
-      {/* Not in a portal, so that Tab leads from the button into it. */}
+      {/* Rendered without a portal, so that Tab moves from the button into the menu. */}
       <PopoverV2.Content
         class="qv-latex-layouts"
         aria-label={t("quorvel.latex.splitLayout")}

@@ -7,7 +7,7 @@ const openTab = () => createRoot((close) => ({ ...createLatexSplitPreference(), 
 const otherWindowWrites = (key: string | null, newValue: string | null) =>
   dispatchEvent(new StorageEvent("storage", { key, newValue }))
 
-test("all tabs and windows share one split, and a tab that closes during a drag still stores it", () => {
+test("all tabs and windows share one split, and closing the tab during a drag still stores it", () => {
   onTestFinished(() => localStorage.removeItem(RATIO_KEY))
   const [one, other] = [openTab(), openTab()]
   for (const ratio of [0.2, 0.8, 0.81, 0.19, NaN]) one.setRatio(ratio)

@@ -1,4 +1,4 @@
-// How source and PDF share the tab. One choice holds for every LaTeX tab and window.
+// The ratio and direction of the split between source and PDF, shared by all LaTeX tabs and windows.
 
 import { createSignal, onCleanup } from "solid-js"
 import type { Direction } from "#renderer/kit/panel/resize/drag.ts"
@@ -9,7 +9,7 @@ const LAYOUT_KEY = "quorvel.latex.split.layout"
 const DEFAULT_RATIO = 0.5
 const WRITE_DELAY_MS = 150
 
-/** Without one, the width of the tab decides. */
+/** If undefined, the direction depends on the tab's width. */
 export type SplitLayout = Direction | undefined
 
 const isRatio = (value: number) => value >= 0.2 && value <= 0.8
@@ -19,7 +19,7 @@ const layoutOf = (text: string | null): SplitLayout => (text === "horizontal" ||
 const [ratio, showRatio] = createSignal(ratioOf(readPreference(RATIO_KEY)))
 const [layout, showLayout] = createSignal(layoutOf(readPreference(LAYOUT_KEY)))
 
-// Also while no tab is open, or the next one would start from an old value. No key means that all was cleared.
+// Listens even if no tab is open, so that the next one starts with the current value. A null key means "all cleared".
 addEventListener("storage", ({ key, newValue }) => {
   if (key === null || key === RATIO_KEY) showRatio(ratioOf(newValue))
   if (key === null || key === LAYOUT_KEY) showLayout(layoutOf(newValue))
@@ -35,7 +35,7 @@ export function createLatexSplitPreference() {
     writePreference(RATIO_KEY, String(ratio()))
   }
 
-  /** A drag of the divider is stored once, when it rests. */
+  /** Debounced, so that dragging the divider writes the value once. */
   function setRatio(value: number) {
     if (!isRatio(value)) return
     showRatio(value)

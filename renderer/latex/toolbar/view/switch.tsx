@@ -18,7 +18,7 @@ interface ViewSwitchProps extends ParentProps {
   onForwardSearch: () => void
 }
 
-/** Source, PDF or both, and the jump from the one to the other. The children are for what is shown. */
+/** Switches between source, PDF and both, and jumps from the source to the PDF. The children are the PDF's controls. */
 export function LatexViewSwitch(props: ViewSwitchProps) {
   const { t } = useLanguage()
   const menu = createLatexSplitLayoutMenu()
@@ -63,7 +63,7 @@ export function LatexViewSwitch(props: ViewSwitchProps) {
           label={t("quorvel.latex.syncToPdf")}
           responsiveLabel
           disabled={props.forwardDisabled}
-          // The cursor stays in the editor.
+          // Keeps the focus and the cursor in the editor.
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => props.onForwardSearch()}
         />

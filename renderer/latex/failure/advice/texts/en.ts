@@ -1,4 +1,4 @@
-// Each cause that a log can show, explained. The lines of "steps" become a numbered list.
+// Explains each cause that a log can show. The lines of "steps" become a numbered list.
 
 const texts = {
   "quorvel.diagnosis.engine.title": "The document needs XeLaTeX",

@@ -1,19 +1,19 @@
-// What was picked or dropped, as the files to upload. No file's content is read here.
+// Converts selected or dropped files to upload entries, without reading their content.
 
 import { latexUploadJunk } from "#common/latex/path.ts"
 import type { UploadEntry } from "#renderer/latex/source/actions/transfers.ts"
 
-/** The files of a picked folder keep their places in it. */
+/** The files of a selected folder keep their relative paths. */
 export const latexUploadEntries = (files: Iterable<File>, folder: string): UploadEntry[] =>
   [...files].map((file) => ({ path: inside(folder, file.webkitRelativePath || file.name), file }))
 
 export async function latexDroppedEntries(data: DataTransfer, folder: string) {
-  // A drop's data is empty after the first await.
+  // The browser clears a drop's data after the first await.
   const dropped = [...data.items].flatMap((item) => item.webkitGetAsEntry() ?? [])
   return dropped.length > 0 ? walk(dropped, folder) : latexUploadEntries(data.files, folder)
 }
 
-/** A name that a project can't hold is kept, so that the upload reports it instead of leaving it out unseen. */
+/** Entries with invalid names are included, so that the upload reports them instead of skipping them silently. */
 async function walk(entries: readonly FileSystemEntry[], folder: string) {
   const found: UploadEntry[] = []
   for (const entry of entries) {
@@ -25,7 +25,7 @@ async function walk(entries: readonly FileSystemEntry[], folder: string) {
   return found
 }
 
-/** A reader gives at most 100 children at a time. */
+/** `readEntries` returns at most 100 children at a time. */
 async function childrenOf(folder: FileSystemDirectoryEntry) {
   const reader = folder.createReader()
   const children: FileSystemEntry[] = []
@@ -39,3 +39,9 @@ async function childrenOf(folder: FileSystemDirectoryEntry) {
 const inside = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
 const isFile = (entry: FileSystemEntry): entry is FileSystemFileEntry => entry.isFile
 const isFolder = (entry: FileSystemEntry): entry is FileSystemDirectoryEntry => entry.isDirectory
+
+export const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes("Files") ?? false
+
+/** "dragleave" also fires when the pointer moves to a child element. */
+export const hasLeft = ({ currentTarget, relatedTarget }: DragEvent) =>
+  !(currentTarget instanceof Node && relatedTarget instanceof Node && currentTarget.contains(relatedTarget))

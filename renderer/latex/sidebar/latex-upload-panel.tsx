@@ -10,7 +10,7 @@ const REASONS = {
   failed: "quorvel.latex.uploadError"
 } as const
 
-/** Follows an upload file by file, and stays with its outcome until the next one. */
+/** Shows the progress of an upload, and its result until the next one starts. */
 export function LatexUploadPanel(props: { transfers: LatexController["transfers"]; writable: boolean }) {
   const { t } = useLanguage()
   const upload = () => props.transfers.state

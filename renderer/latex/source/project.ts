@@ -1,8 +1,7 @@
-// Reads a tab's project record, its file list and its newest PDF.
+// Loads a tab's project record, its file list and its latest PDF.
 
 import { batch, createSignal, onCleanup } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
-import { createLatestRead } from "#renderer/latex/source/project/latest.ts"
 import { MissingProjectError } from "#renderer/latex/source/recovery.tsx"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -38,7 +37,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
     }
   )
 
-  /** Tells whether there is one. A project that was never compiled has none, which is no failure. */
+  /** Returns whether there is a PDF. A project that was never compiled has none, which is not an error. */
   const lookForPDF = createLatestRead(
     isCurrent,
     () => latex.pdf(state.projectID).catch(failed("read the PDF of a LaTeX project")),
@@ -50,7 +49,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
 
   function showPDF(bytes: Uint8Array<ArrayBuffer>, job: string) {
     if (state.error === t("quorvel.latex.pdfOutdated")) setState({ error: "" })
-    // A new address would make the view load the same document again.
+    // A new URL would make the view load the same PDF again.
     if (job && job === state.pdfJob) return
     const before = state.pdf
     setState({ pdf: URL.createObjectURL(new Blob([bytes], { type: "application/pdf" })), pdfJob: job })
@@ -58,14 +57,14 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
   }
   onCleanup(() => URL.revokeObjectURL(state.pdf))
 
-  /** After a successful compilation, when the old PDF must not pass for the new one. */
+  /** Called after a successful compile. If the new PDF can't be loaded, an error says that the old one is shown. */
   async function refreshPDF() {
     if ((await lookForPDF()) !== false) return
     await new Promise((resolve) => setTimeout(resolve, RETRY_PDF_MS))
     if (isCurrent() && (await lookForPDF()) === false) setState({ error: t("quorvel.latex.pdfOutdated") })
   }
 
-  /** Rejects when the list can't be read. */
+  /** Rejects if the list can't be loaded. */
   const refreshFiles = async () => (state.projectID ? readFiles() : undefined)
 
   return { refreshProject, refreshFiles, listings, lookForPDF, refreshPDF }
@@ -73,3 +72,22 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
 
 const refusalOf = (answer: DesktopResult<unknown> | null) =>
   answer?.ok === false && answer.code === "missing" ? new MissingProjectError() : new Error(UNAVAILABLE)
+
+/**
+ * Applies only the answer to the latest request. A caller whose request was superseded receives the result of the later
+ * one, not a failure. Resolves to undefined when `isCurrent` returns false.
+ */
+function createLatestRead<Answer, Outcome>(
+  isCurrent: () => boolean,
+  read: () => Promise<Answer>,
+  take: (answer: Answer) => Outcome
+) {
+  let latest: Promise<Outcome | undefined>
+  return () => {
+    const own: typeof latest = read().then((answer) => {
+      if (!isCurrent()) return undefined
+      return own === latest ? take(answer) : latest
+    })
+    return (latest = own)
+  }
+}

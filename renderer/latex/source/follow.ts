@@ -1,12 +1,12 @@
-// Opens the project when its tab is first shown, and catches up whenever the tab or the window returns or a tool has
-// touched it.
+// Opens the project when its tab is first shown. Refreshes it when the tab or the window becomes active again, and when
+// a tool has changed the project.
 
 import { createEffect, createMemo, on } from "solid-js"
 import type { LatexFile } from "#common/latex/records.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import type { Switching } from "#renderer/latex/source/file/switching.ts"
-import type { Project } from "#renderer/latex/source/project/project.ts"
+import type { Project } from "#renderer/latex/source/project.ts"
 import { MissingProjectError, useLatexRecovery } from "#renderer/latex/source/recovery.tsx"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -15,7 +15,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
   const { state, setState, props, isCurrent, t } = tab
   const recover = useLatexRecovery()
   let isRunning = false
-  /** The tab has changed since the last read began. */
+  /** Whether the tab's props have changed since the last refresh began. */
   let isBehind = false
 
   const follow = recover("project", run, isCurrent)
@@ -34,7 +34,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     "project",
     () =>
       catchUp().catch((error) => {
-        // Deleted in the other window. Any other failure leaves her with what she sees.
+        // The project was deleted in another window. After any other failure, the current content stays visible.
         if (error instanceof MissingProjectError && !file.dirty()) throw error
         failed("refresh a LaTeX project")(error)
       }),
@@ -49,7 +49,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     try {
       while (isBehind && isCurrent()) await (state.project ? catchUp() : openProject())
     } catch (error) {
-      // The failure view would take the unsaved text off the screen.
+      // The failure view would replace the unsaved text.
       if (!file.dirty()) throw error
       failed("refresh a LaTeX project")(error)
       setState({ error: t("quorvel.workspace.failed") })
@@ -73,7 +73,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
 
   async function catchUp() {
     isBehind = false
-    // That the project has gone is told by the list of its files.
+    // If the project is missing, the request for its files reports that.
     project
       .refreshProject()
       .catch((error) => error instanceof MissingProjectError || failed("refresh the record of a LaTeX project")(error))
@@ -89,10 +89,10 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     file.close()
   }
 
-  /** Left standing, the wish would pull the user back to that file at every later revision. */
+  /** Clears the requested path. Otherwise the tab would return to that file with each new revision. */
   function takeWish() {
     const path = props.preferredPath
-    // A tool names its file before it has made it.
+    // A tool may name a file before it has created it.
     if (!path || !tab.hasFile(path)) return undefined
     props.onWorkspaceState({ targetPath: undefined })
     return path

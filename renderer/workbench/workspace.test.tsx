@@ -30,7 +30,7 @@ async function drag(grip: Locator, x: number, y: number) {
 }
 
 describe("layout", () => {
-  test("the conversation is the same element beside a panel, behind one and by itself again", async () => {
+  test("the conversation's elements are kept when panels open, cover it and close", async () => {
     const { shell } = await openWorkspace()
     const message = field("消息").element()
     await button("对话中的文件").click()
@@ -55,7 +55,7 @@ describe("layout", () => {
     expect(field("消息").element()).toBe(message)
   })
 
-  test("the knowledge panel keeps its width when the window changes, and a narrow window has no handle", async () => {
+  test("the knowledge panel keeps its width when the window is resized, and a narrow window has no resize handle", async () => {
     const { shell } = await openWorkspace()
     shell.openPanel("knowledge")
     await expect.element(page.getByText("文献")).toBeVisible()
@@ -68,7 +68,7 @@ describe("layout", () => {
     await expect.element(handle).toHaveAttribute("aria-disabled", "true")
   })
 
-  test("nothing offers or opens what has no body, and a body that throws leaves the rest standing", async () => {
+  test("panels without content are not offered, and an error in one panel doesn't affect the rest", async () => {
     const files = vi.fn(STAND_INS.files).mockImplementationOnce(() => JSON.parse("{"))
     const { shell, sidebar } = await openWorkspace({ bodies: { files } })
     expect(conversation.getByRole("button").elements()).toEqual([button("对话中的文件").element()])
@@ -86,7 +86,7 @@ describe("layout", () => {
     expect([shell.state.panel, toggleChanges.mock.calls.length]).toEqual([null, 1])
   })
 
-  test("the terminal says when it can be had, takes the panel's place, and leaves the panel alone when it goes", async () => {
+  test("the terminal button explains when it is available, and opening the terminal closes the panel", async () => {
     const { shell, sidebar } = await openWorkspace()
     let isOpen = false
     const hostTool = () => () => void (isOpen = !isOpen)
@@ -102,7 +102,7 @@ describe("layout", () => {
     expect([isOpen, shell.state.panel]).toEqual([false, "files"])
   })
 
-  test("signed out there is only the entry screen", async () => {
+  test("while signed out, only the entry screen is shown", async () => {
     const { shell } = await openWorkspace({ bridge: createDesktop(null).bridge })
     await expect.element(page.getByText("欢迎")).toBeVisible()
     await expect.element(conversation).not.toBeInTheDocument()
@@ -111,7 +111,7 @@ describe("layout", () => {
     await expect.element(page.getByText("欢迎")).not.toBeInTheDocument()
   })
 
-  test("the conversation floats over the editor, folds to its head and comes back", async () => {
+  test("the conversation floats over the editor, can be collapsed, and returns to its place", async () => {
     const { shell, showSession } = await openWorkspace()
     await showSession("ses_1")
     const message = field("消息").element()
@@ -130,7 +130,7 @@ describe("layout", () => {
     await button("退出沉浸").click()
     expect([widthOf(conversation), field("消息").element()]).toEqual([360, message])
 
-    // An editor too low for both gives way to the conversation.
+    // If the editor is too low for both, the conversation replaces it.
     shell.immersive.enter()
     await page.viewport(1280, 420)
     await expect.element(message).not.toBeVisible()
@@ -141,7 +141,7 @@ describe("layout", () => {
 })
 
 describe("tabs", () => {
-  test("unsaved text is kept through a change of conversation, and goes only when the user says so", async () => {
+  test("unsaved text survives a change of conversation, and is discarded only on request", async () => {
     const { shell, showSession } = await openWorkspace()
     await showSession("ses_1")
     shell.workspace.open({ module: "latex", targetID: "正文", title: "降温效应" })
@@ -161,7 +161,7 @@ describe("tabs", () => {
     expect(shell.workspace.state.tabs).toEqual([])
   })
 
-  test("a text, and the paper beside another conversation, are where she left them", async () => {
+  test("texts and panels keep their scroll position while another conversation is shown", async () => {
     const { shell, showSession } = await openWorkspace()
     await showSession("ses_1")
     shell.workspace.open({ module: "latex", targetID: "正文", title: "降温效应" })
@@ -182,7 +182,7 @@ describe("tabs", () => {
     expect(paper.isConnected).toBe(false)
   })
 
-  test("a table from the folder is still open after a look into another conversation", async () => {
+  test("an open file is restored after another conversation was shown", async () => {
     const managedWorkspace = {
       files: async () => [{ path: "廊道.csv", name: "廊道.csv", size: 9, modified: 0 }],
       inspect: async () => ({ managed: false }),
@@ -210,7 +210,7 @@ describe("tabs", () => {
     await expect.element(page.getByRole("button", { name: /廊道\.csv/ })).toBeVisible()
   })
 
-  test("a page that takes long to save can be kept after all", async () => {
+  test("closing a tab can be cancelled while its page is still saving", async () => {
     const [{ bridge, workspaceTabs }, saving] = [createDesktop(), Promise.withResolvers<boolean>()]
     const close = () => saving.promise
     const keep = vi.fn(async (_: string) => saving.resolve(false))
@@ -224,7 +224,7 @@ describe("tabs", () => {
     expect([keep.mock.calls, shell.workspace.active()?.id]).toEqual([[[id]], id])
   })
 
-  test("the last tab takes over from one that closes, not the first that the list would choose", async () => {
+  test("closing a tab activates the last one, not the neighbour that the tab list would select", async () => {
     const { shell } = await openWorkspace()
     for (const title of ["引言", "方法", "结论"]) shell.workspace.open({ module: "latex", targetID: title, title })
     await button("对话中的文件").click()
@@ -240,7 +240,7 @@ describe("tabs", () => {
 })
 
 describe("the new menu", () => {
-  test("removing a document takes two presses in one opening, and the open one can be added again", async () => {
+  test("removing a document takes two clicks without closing the menu, and the open document can be linked again", async () => {
     const { shell, showSession } = await openWorkspace()
     await showSession("ses_1")
     registry.recordSessionDocument("ses_1", "latex", "正文", { title: "降温效应" })
@@ -259,7 +259,7 @@ describe("the new menu", () => {
     await expect.poll(() => registry.sessionDocuments("ses_1")).toMatchObject([{ id: "正文" }])
   })
 
-  test("a blank document belongs to the conversation it was asked in, and opens only there", async () => {
+  test("a blank document is linked to the conversation that requested it, and opens only there", async () => {
     const { bridge, workspaceTabs } = createDesktop()
     const { shell, showSession } = await openWorkspace({ bridge: { ...bridge, workspaceTabs } })
     const answer = Promise.withResolvers<object>()
@@ -279,8 +279,8 @@ describe("the new menu", () => {
   })
 })
 
-describe("pages that the desktop draws", () => {
-  test("a tab's page is placed, retried after a refusal, offered to the agent and hidden with the panel", async () => {
+describe("native views", () => {
+  test("a tab's page is shown, retried after a refusal, reported to the agent, and hidden with the panel", async () => {
     const { bridge, workspaceTabs: views, tabEvents } = createDesktop()
     const { shell, showSession } = await openWorkspace({ bridge: { ...bridge, workspaceTabs: views } })
     await showSession("ses_1")
@@ -304,7 +304,7 @@ describe("pages that the desktop draws", () => {
     expect(shell.workspace.state.tabs).toMatchObject([{ title: "逐条回复" }])
   })
 
-  test("a draft's document goes to its new session, and a refusal stops only a prompt that has one", async () => {
+  test("a draft's document is selected for its new session, and only prompts with a document fail if that is refused", async () => {
     const { bridge, workspaceTabs } = createDesktop()
     const { shell } = await openWorkspace({ bridge: { ...bridge, workspaceTabs } })
     sendEvent("quorvel:session-changed", { id: undefined, directory: "/论文", draftID: "d1" })
@@ -333,7 +333,7 @@ describe("pages that the desktop draws", () => {
     await prepare("d1")
   })
 
-  test("without views for tabs, a changed document is refreshed in place unless the page has moved on", async () => {
+  test("if documents can't be tabs, a changed document is reloaded, unless the page shows another one", async () => {
     const { bridge, shownDocuments, viewStates } = createDesktop()
     const { shell } = await openWorkspace({ bridge })
     const shownPaths = () => bridge.show.mock.calls.map(([location]) => decodeURI(Object(location).path))
@@ -354,7 +354,7 @@ describe("pages that the desktop draws", () => {
     expect(shell.state.panel).toBeNull()
   })
 
-  test("a remark to the roundtable stays in its field until it has been sent", async ({ onTestFinished }) => {
+  test("a message to the roundtable stays in its field until it is sent", async ({ onTestFinished }) => {
     const { shell } = await openWorkspace({ bridge: createDesktop().bridge })
     shell.openPanel("question", { scholarPath: "/c/1", scholarRunning: true })
     const take = vi.fn(async () => true).mockRejectedValueOnce(new Error("圆桌已结束"))

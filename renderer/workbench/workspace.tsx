@@ -1,5 +1,5 @@
-// The root of the workbench: the window's frame, with the application as its conversation.
-// It stands outside the server's contexts, so an editor with unsaved text outlives a change of server.
+// The root of the workbench, which contains the whole application. It is outside of the server's contexts, so that an
+// editor with unsaved text survives a change of server.
 
 import { type Component, type ParentProps, Show, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -15,7 +15,7 @@ import "./workspace.css"
 
 interface WorkspaceProps extends ParentProps {
   bodies: WorkbenchBodies
-  /** In the sidebar's footer. */
+  /** Shown in the sidebar's footer. */
   account?: Component
   /** Covers the window until somebody is signed in. */
   entry?: Component
@@ -26,7 +26,7 @@ export function QuorvelWorkspace(props: WorkspaceProps) {
   const platform = usePlatform()
   const bodies = untrack(() => describeBodies(props.bodies, shell.native, () => platform.webProducts === true))
   const sidebar = createShellSidebar(shell, () => bodies.offers("documents"))
-  // The pages start without waiting for the account's answer, since nearly every start is a signed-in one.
+  // The pages start before the account is known, because nearly every start is a signed-in one.
   const isSignedOut = () => Boolean(props.entry) && shell.state.ready && !sidebar.authorized()
   const isCovered = () => Boolean(props.entry) && shell.state.ready && shell.state.login
 

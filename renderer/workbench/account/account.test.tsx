@@ -65,7 +65,7 @@ function BillingButton() {
   return <button onClick={() => dialog.show(() => <BillingHistoryDialog />)}>明细</button>
 }
 
-test("with local services the menu asks for no balance, shows only what is there, and tells of a failed sign-out", async () => {
+test("with local services the account menu has only a sign-out, requests no balance, and reports a failed sign-out", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   const { usage } = await open(ShellAccount, { local: true, gateway: false })
   await button("林知远").click()
@@ -75,7 +75,7 @@ test("with local services the menu asks for no balance, shows only what is there
   expect(usage).not.toHaveBeenCalled()
 })
 
-test("settings and feedback are in the menu once they lead somewhere", async () => {
+test("settings and feedback appear in the menu only if they are available", async () => {
   vi.stubEnv("VITE_FEEDBACK_CODE", "/favicon.svg")
   onTestFinished(() => void vi.unstubAllEnvs())
   const openSettings = vi.fn()
@@ -99,14 +99,14 @@ test("settings and feedback are in the menu once they lead somewhere", async () 
   await expect.element(button("林知远")).toHaveFocus()
 })
 
-test("signed out, the button signs in and opens no menu", async () => {
+test("while signed out, the button starts the sign-in instead of opening the menu", async () => {
   const { login } = await open(ShellAccount, { local: true, gateway: false }, null)
   await button("登录").click()
   expect(login).toHaveBeenCalledOnce()
   expect(page.getByRole("menu").query()).toBeNull()
 })
 
-test("the history keeps its rows through a failure, and never shows another account's", async () => {
+test("a failed reload keeps the transactions, and those of another account are never shown", async () => {
   const { billingHistory, announce } = await open(BillingButton, { local: false, gateway: true })
   billingHistory.mockResolvedValueOnce(history("Lambrek", "Quorvel智能"))
   await button("明细").click()
@@ -130,7 +130,7 @@ test("the history keeps its rows through a failure, and never shows another acco
   expect(texts("listitem")()).toEqual(["新账户"])
 })
 
-test("a session's bill that is slow to come does not hold back the account's", async () => {
+test("the account's transactions load while those of the session are still loading", async () => {
   const View = () => (
     <SessionBillingProvider sessionID="ses_1" messages={[]} parts={{}}>
       <BillingButton />

@@ -15,7 +15,7 @@ const serverURL = "http://127.0.0.1:4000"
 const ON: ApprovalState = { enabled: true, records: [] }
 const OFF: ApprovalState = { enabled: false, records: [] }
 
-/** Hears what the page's permissions hear. */
+/** Records the events that the page's permissions receive. */
 async function openApproval(setMode: ApprovalBridge["setMode"] = async (_, __, enabled) => (enabled ? ON : OFF)) {
   const bridge = { state: vi.fn<ApprovalBridge["state"]>(async () => OFF), setMode: vi.fn(setMode) }
   const native = {
@@ -48,14 +48,14 @@ async function openApproval(setMode: ApprovalBridge["setMode"] = async (_, __, e
   return { bridge, heard, show }
 }
 
-/** As she does it: the first choice only asks. */
+/** Follows the steps of a user: the first selection only opens the confirmation. */
 function switchOn(approval: Awaited<ReturnType<Awaited<ReturnType<typeof openApproval>>["show"]>>) {
   void approval.setEnabled(true)
   approval.confirm(true)
   return approval.setEnabled(true)
 }
 
-test("a draft's choice goes over to its session before the first prompt, and is no other draft's", async () => {
+test("a draft's choice is applied to its session before the first prompt, and doesn't affect other drafts", async () => {
   const { bridge, heard, show } = await openApproval()
   const draft = await show({ draftID: "d1" })
   await switchOn(draft)
@@ -69,7 +69,7 @@ test("a draft's choice goes over to its session before the first prompt, and is 
   expect(heard).toEqual(["ses_1 true", "ses_1 true"])
 })
 
-test("a draft stays one when smart approval can't be switched on for it, and turned off meanwhile it is off", async () => {
+test("sending fails if smart approval can't be turned on, and turning it off meanwhile wins", async () => {
   const answer = Promise.withResolvers<ApprovalState>()
   const { bridge, heard, show } = await openApproval(async () => OFF)
   const draft = await show({ draftID: "d3" })
@@ -85,7 +85,7 @@ test("a draft stays one when smart approval can't be switched on for it, and tur
   expect([bridge.setMode.mock.lastCall?.[2], heard.at(-1)]).toEqual([false, "ses_3 false"])
 })
 
-test("a failure is told, and the requests are hers again", async () => {
+test("if turning smart approval on fails, an error is shown and the user decides again", async () => {
   const { heard, show } = await openApproval(() => Promise.reject(new Error("Approval session unavailable")))
   const approval = await show({ id: "ses_4" })
   await switchOn(approval)
@@ -96,7 +96,7 @@ test("a failure is told, and the requests are hers again", async () => {
   await expect.element(page.getByRole("dialog").getByText("无法更改审批方式，请重试。")).toBeVisible()
 })
 
-test("the latest five decisions are listed, newest first, and an answer for another conversation is dropped", async () => {
+test("the latest five decisions are listed, newest first, and an answer for another conversation is ignored", async () => {
   const { bridge, show } = await openApproval()
   await show({ id: "ses_5" })
   const late = Promise.withResolvers<ApprovalState>()

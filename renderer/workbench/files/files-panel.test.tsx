@@ -50,7 +50,7 @@ async function open(listing: WorkspaceFile[], given: Partial<FilesPanelProps> = 
   }
 }
 
-test("follows what the session writes, and finds files in folders that start closed", async () => {
+test("the panel shows new files of the session, and the search finds files in collapsed folders", async () => {
   const inFolder = (name: string, count: number) => Array.from({ length: count }, (_, at) => file(`${name}/${at}.txt`))
   const listing = [file("旧稿.tex"), ...inFolder("constructor", 21), ...inFolder("少", 20)]
   const { bridge, change, paths } = await open(listing)
@@ -72,18 +72,18 @@ test("follows what the session writes, and finds files in folders that start clo
 
   bridge.files.mockReturnValueOnce(new Promise(() => {}))
   change({ directory: "/别的论文" })
-  // It does not count what it has not read.
+  // There is no count while the folder is loading.
   await expect.element(button(/^全部$/)).toBeVisible()
 })
 
-test("linked documents show without a bridge", async () => {
+test("linked documents are shown without a bridge", async () => {
   const [item, onOpenDocument] = [{ module: "latex", id: "d", title: "绿地", generated: true as const }, vi.fn()]
   await open([], { bridge: undefined, documents: [item], onOpenDocument })
   await button("继续编辑 绿地").click()
   expect(onOpenDocument.mock.calls).toEqual([[item]])
 })
 
-test("says what failed, reads no file that it could not show, and keeps a late save out of the next conversation", async () => {
+test("errors are shown, files that are too large aren't loaded, and a late save isn't reported in another conversation", async () => {
   const listing = [file("a.csv"), file("大.pdf", 60_000_000)]
   const { bridge, change } = await open(listing, { activity: wrote("a.csv", "大.pdf") })
   const alert = page.getByRole("alert")
@@ -114,7 +114,7 @@ test("says what failed, reads no file that it could not show, and keeps a late s
   expect(page.getByText("副本已保存。").query()).toBeNull()
 })
 
-test("reads two small thumbnails at a time, and nothing while hidden", async () => {
+test("two small thumbnails load at a time, and none while the panel is hidden", async () => {
   const listing = [file("大.png", 2 * 1024 * 1024), ...["a", "b", "c", "d"].map((name) => file(`${name}.svg`))]
   const { bridge, change, container } = await open(listing, {
     active: false,
@@ -135,7 +135,7 @@ test("reads two small thumbnails at a time, and nothing while hidden", async () 
   expect(bridge.read.mock.calls.map(([, path]) => path.split(".")[1])).toEqual(["svg", "svg", "svg"])
 })
 
-test("activity reaches a late reader, is silent about text, and is not shown for another session", async () => {
+test("activity is sent on request and after changes to files, and only for the session that is shown", async () => {
   const [store, update] = createState({ parts: [finishedToolPart("1", "m", "bash", "")] satisfies Part[] })
   const [shown, show] = createSignal("s")
   const [reverted, revert] = createSignal<string>()

@@ -51,8 +51,7 @@ export function createFolder(bridge: FilesBridge, directory: string) {
 }
 
 /**
- * Loads whenever `wanted` changes to a truthy value. Only the latest request counts, and keeps the old content
- * meanwhile.
+ * Loads whenever `wanted` becomes truthy or changes. Only the latest request counts; the old content stays until then.
  */
 export function createFileContent(read: () => Promise<ArtifactContent> | undefined, wanted: Accessor<unknown>) {
   const [result, setResult] = createSignal<{ content?: ArtifactContent; failed?: true }>({})

@@ -26,7 +26,7 @@ test.for([
   ["quorvel_export", { output: '{"path":"a.pdf","bytes":0}' }, []],
   ["quorvel_export", { output: "{broken" }, []],
   ["read", { input: { filePath: "a" } }, []]
-] as const)("%s with %j has written %j", ([tool, state, paths]) => {
+] as const)("the call %s with %j has written the files %j", ([tool, state, paths]) => {
   expect(writtenSessionFiles(call(tool, state)).map(({ path }) => path)).toEqual(paths)
 })
 
@@ -43,12 +43,12 @@ test.for([
   ["c:/work", "D:\\work\\a", "a", false],
   ["\\\\host\\share", "\\\\HOST\\share\\..\\a", "a", true],
   ["/thesis", "下载/x.pdf", "下载/x.pdf", true]
-] as const)("in %s, writing %s marks %s: %s", ([directory, path, listed, marked]) => {
+] as const)("in the folder %s, writing %s marks the listed file %s: %s", ([directory, path, listed, marked]) => {
   const activity = { written: [{ path, time: 0 }], runs: [] }
   expect(generatedPaths(directory, [file(listed)], activity).has(listed)).toBe(marked)
 })
 
-test("what changed during a command counts only in a managed folder, and never among the downloads", () => {
+test("files changed during a command count only in a managed folder, and never if they are downloads", () => {
   const listing = [
     file("早", 7999),
     file("a", 8000),
@@ -61,7 +61,7 @@ test("what changed during a command counts only in a managed folder, and never a
   expect([...generatedPaths("/thesis", listing, activity)]).toEqual([])
 })
 
-test("reports add up within one session, up to what the user has taken back, and keep the newest 2000", () => {
+test("reports of one session are merged up to the reverted part, and limited to the newest 2000 entries", () => {
   const report = (key: string, since: number, ...writes: [string, number][]) => ({
     key,
     since,
@@ -78,14 +78,14 @@ test("reports add up within one session, up to what the user has taken back, and
   expect(mergeActivity(merged, report("s", 10, ...many))).toEqual(report("s", 10, ...many))
 })
 
-test("a listing keeps the entries that have not changed", () => {
+test("reloading a listing reuses unchanged entries", () => {
   const known = [file("a"), file("b")]
   expect(reconcileFiles(known, [file("a"), file("b")])).toBe(known)
   const [changed, kept] = reconcileFiles(known, [file("b", 1), file("a")])
   expect([changed?.modified, kept === known[0]]).toEqual([1, true])
 })
 
-test("the tree has folders first, and then the newest", () => {
+test("the tree lists folders first, then the newest files", () => {
   const outline = (node: TreeNode): unknown =>
     node.type === "file" ? node.file.name : [node.path, node.count, ...node.children.map(outline)]
   const listing = [file("z", 9), file("图/b", 2), file("数据/c", 3), file("图/旧/d", 1), file("图/e", 4)]
@@ -93,7 +93,7 @@ test("the tree has folders first, and then the newest", () => {
   expect(["thesis.TEX", "a.bib", "a.svg", "a.xyz"].map(fileGroup)).toEqual(["documents", "code", "figures", "other"])
 })
 
-test("sizes and times", () => {
+test("sizes and times are formatted", () => {
   const sizes = [1023, 1536, 10_240, 1_048_063, 1_048_064, 2 * 1024 ** 4].map(formatSize)
   expect(sizes).toEqual(["1023 B", "1.5 KB", "10 KB", "1023 KB", "1.0 MB", "2048 GB"])
   const times = ["2024-06-01T00:05", "2024-03-05T09:05", "2023-12-31T09:05"].map((time) => Date.parse(time))

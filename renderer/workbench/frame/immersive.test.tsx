@@ -5,7 +5,7 @@ import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx
 import { mount } from "#renderer/test/platform.tsx"
 import "./immersive.css"
 
-test("the report of a failed compile fills the room above the floating conversation", async () => {
+test("the report of a failed compile ends just above the floating conversation", async () => {
   const job = {
     ...emptyLatexCompileJob(),
     lastID: "j",

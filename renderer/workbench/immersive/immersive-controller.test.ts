@@ -7,7 +7,7 @@ test.each([
   [[800, 400, 320, false], { width: 776, max: 228, expanded: false, height: 42 }],
   [[2000, 900, Number.NaN, false], { width: 1040, max: 621, expanded: true, height: 240 }],
   [[800, 500, 900, true], { max: 328, expandedHeight: 328, height: 42 }]
-] as const)("the dock for %j is %j", ([width, height, preferred, collapsed], expected) => {
+] as const)("the layout for %j is %j", ([width, height, preferred, collapsed], expected) => {
   expect(immersiveLayout(width, height, preferred, collapsed)).toMatchObject(expected)
 })
 
@@ -20,7 +20,7 @@ async function withProject() {
   return mounted
 }
 
-test("the dock follows the editor, which keeps room for it until another panel is shown", async () => {
+test("the dock follows the editor, which reserves room for it until another panel opens", async () => {
   const { shell } = await withProject()
   const { immersive } = shell
   const root = document.body.appendChild(document.createElement("div"))
@@ -46,7 +46,7 @@ test("the dock follows the editor, which keeps room for it until another panel i
   expect([inset(), element.hasAttribute("data-immersive-editor")]).toEqual(["", false])
 })
 
-test("the mode comes back with its conversation, but not for another account", async () => {
+test("immersive mode is restored with its conversation, but not for another account", async () => {
   const { shell, show, report } = await withProject()
   await show("b")
   expect(shell.immersive.enabled()).toBe(false)

@@ -12,7 +12,7 @@ import type { TabChange, WorkspaceEditor } from "#renderer/workbench/tabs/worksp
 
 const file = (path: string) => ({ projectID: "p", path })
 
-/** The project is open in a conversation that is not on screen. */
+/** Opens the project in a conversation that is not visible. */
 async function withOpenProject(tab: TabChange, editor?: WorkspaceEditor) {
   const deleteProject = vi.fn(async () => ok(null))
   const mounted = await mountShell({ latex: { select: async () => ok(null), deleteProject } })
@@ -25,7 +25,7 @@ async function withOpenProject(tab: TabChange, editor?: WorkspaceEditor) {
   return { ...mounted, workspace, deletion, deleteProject }
 }
 
-test("a session's selections arrive in order, and one that failed is written again before a prompt", async () => {
+test("a session's selections are sent in order, and a failed one is repeated before a prompt", async () => {
   const [slow, scope] = [Promise.withResolvers<never>(), sessionPanelKey("test", "u1", "/论文", "s")]
   const select = vi.fn<LatexBridge["select"]>(async () => ok(null))
   const [bridge, paths] = [{ latex: { select } }, () => select.mock.calls.map(([selection]) => selection?.path)]
@@ -43,7 +43,7 @@ test("a session's selections arrive in order, and one that failed is written aga
   expect(paths()).toEqual(["引言.tex", "方法.tex", "方法.tex", undefined])
 })
 
-test("a draft whose file was closed again asks nothing of the cloud, unless its session has been given that file", async () => {
+test("a draft whose file was closed sends no selection, unless its session has already received that file", async () => {
   const [draft, session] = [
     sessionPanelKey("test", "u1", "/论文", "", "d"),
     sessionPanelKey("test", "u1", "/论文", "s")
@@ -64,16 +64,16 @@ test("a draft whose file was closed again asks nothing of the cloud, unless its 
 
 test.each<[string, TabChange, WorkspaceEditor?]>([
   ["is loading", { loading: true }],
-  ["is unsaved without an editor", { dirty: true }],
+  ["has unsaved text but no editor", { dirty: true }],
   ["can't be saved", {}, { dirty: () => true, save: async () => false }],
   ["refuses", {}, { dirty: () => false, save: async () => true, prepareDelete: async () => false }]
-])("a project is not deleted while its tab %s", async (_, tab, editor) => {
+])("a project is not deleted if its tab %s", async (_, tab, editor) => {
   const { deletion, deleteProject } = await withOpenProject(tab, editor)
   expect(await deletion.remove("p", "u1")).toEqual({ ok: false, code: "locked" })
   expect([deleteProject.mock.calls, deletion.locked("p")]).toEqual([[], false])
 })
 
-test("a project is saved, deleted once, and loses its tabs", async () => {
+test("deleting a project saves it first, runs only once, and closes its tabs", async () => {
   let isDirty = true
   const { deletion, workspace } = await withOpenProject(
     {},
@@ -83,7 +83,7 @@ test("a project is saved, deleted once, and loses its tabs", async () => {
   expect([answers, workspace.state.tabs]).toEqual([[ok(null), { ok: false, code: "locked" }], []])
 })
 
-test("nothing is deleted when the account changes during the save", async () => {
+test("nothing is deleted if the account changes during the save", async () => {
   const prepared = Promise.withResolvers<boolean>()
   const editor = { dirty: () => false, save: async () => true, prepareDelete: () => prepared.promise }
   const { deletion, deleteProject, report } = await withOpenProject({}, editor)

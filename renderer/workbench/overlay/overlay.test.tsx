@@ -32,7 +32,7 @@ test.each([
   [false, `<div role="menu" style="${at(100)};visibility:hidden"></div>`],
   [true, `<li class="toast-v2" data-visible="true" data-removed="false" style="${at(100)}"></li>`],
   [false, `<li class="toast-v2" data-visible="true" data-removed="true" style="${at(100)}"></li>`]
-])("covered is %s under %s", (isCovered, overlay) => {
+])("whether a view counts as covered is %s for the overlay %s", (isCovered, overlay) => {
   vi.spyOn(document, "hasFocus").mockReturnValue(true)
   onTestFinished(() => void vi.restoreAllMocks())
   draw(VIEWPORT + overlay)
@@ -41,7 +41,7 @@ test.each([
   expect(update.mock.calls.flat()).toEqual(isCovered ? [true, false] : [false])
 })
 
-test("while she may be typing in a view, a menu covers it, and a hint that opens by itself does not", () => {
+test("while the user may be typing in a view, a menu covers it, but a tooltip that opened by itself does not", () => {
   vi.spyOn(document, "hasFocus").mockReturnValue(false)
   onTestFinished(() => void vi.restoreAllMocks())
   const update = vi.fn()
@@ -53,7 +53,7 @@ test("while she may be typing in a view, a menu covers it, and a hint that opens
 })
 
 test.each([VIEWPORT, '<div role="menu"></div>'])(
-  "a streaming answer causes no measuring beside %s alone",
+  "with only %s on the page, a streaming answer causes no measuring",
   async (html) => {
     const container = draw(html)
     const measure = vi.spyOn(Element.prototype, "getBoundingClientRect")
@@ -67,7 +67,7 @@ test.each([VIEWPORT, '<div role="menu"></div>'])(
   }
 )
 
-test("the views go only once their pictures are there, and are back before the pictures go", async () => {
+test("views are hidden only after their images are shown, and shown again before the images are removed", async () => {
   const calls: unknown[] = []
   const occlude: Occlude = async (isActive, readyID) => {
     calls.push([isActive, readyID, pictures()])
@@ -94,7 +94,7 @@ test("the views go only once their pictures are there, and are back before the p
   ])
 })
 
-test("of a menu that is opened, closed and opened again, only the last opening is answered", async () => {
+test("if a menu opens, closes and opens again, only the last opening has an effect", async () => {
   draw(VIEWPORT)
   const [slow, slowClose] = [Promise.withResolvers<OcclusionPreview>(), Promise.withResolvers<undefined>()]
   const occlude = vi.fn<Occlude>(async () => undefined)
@@ -114,14 +114,14 @@ test("of a menu that is opened, closed and opened again, only the last opening i
 test.each([
   ["has moved", previewAt("one", 103)],
   ["gave a broken picture", previewAt("one", 100, "data:image/png;base64,AAAA")]
-])("a view that %s goes without a picture", async (_, preview) => {
+])("a view that %s is hidden without an image", async (_, preview) => {
   draw(VIEWPORT)
   const occlude = vi.fn<Occlude>(async () => preview)
   await createNativePreview({ occlude })(true)
   expect([pictures(), occlude.mock.lastCall]).toEqual([0, [true, "one"]])
 })
 
-test("a toast comes beside a view, and one that leaves no room ends above it until the toast has gone", async () => {
+test("a toast appears beside a view, or shortens it if there is no room, until the toast is gone", async () => {
   const { style } = draw('<div data-native-viewport style="position:fixed;inset:0 0 0 auto"></div>').querySelector(
     "div"
   )!

@@ -1,16 +1,16 @@
-// What the workbench can show.
+// The pages and panels of the workbench.
 
 import type { DocumentFilter } from "#renderer/documents/types.ts"
 import type { ToolModule, WorkspaceModule } from "#renderer/platform/event/tool.ts"
 
 export type { DocumentFilter, WorkspaceModule }
 
-/** "code" is the conversation by itself. */
+/** "code" is the conversation without a panel. */
 export type Page = "code" | ToolModule
 export type Panel = WorkspaceModule | UtilityPanel
-/** A panel that is one tab of its own, beside the tabs of documents. */
+/** Panels that have one tab of their own beside the document tabs. */
 export type UtilityPanel = (typeof UTILITY_PANELS)[number]
-/** The files that the assistant has made in the conversation, or all of its folder. */
+/** Shows the files that the agent has created in the conversation, or all files of the folder. */
 export type FileFilter = "generated" | "all"
 
 const WORKSPACE_MODULES = ["writing", "latex", "review"] as const satisfies WorkspaceModule[]

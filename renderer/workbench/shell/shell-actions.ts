@@ -1,4 +1,4 @@
-// What the workbench's controls do to the panel and the dock.
+// The actions of the workbench's controls on the panel and on the conversation beside it.
 
 import { batch } from "solid-js"
 import type { ToolModule } from "#renderer/platform/event/tool.ts"
@@ -45,7 +45,7 @@ export function createPanelActions(options: {
     hideProduct()
   }
 
-  /** Unlike hiding, this also keeps the tool call that opened the panel from opening it again. */
+  /** Unlike `hidePanel`, this also prevents the tool call that opened the panel from opening it again. */
   function closePanel() {
     const dismissed = state.panel && state.panel !== "browser" ? state.panelOperationID : null
     const dismissedPanels = dismissed ? [...new Set(state.dismissedPanels).add(dismissed)] : state.dismissedPanels
@@ -67,7 +67,7 @@ export function createPanelActions(options: {
         ...(panel === "files" && { openFile: "" })
       })
       if (state.panel !== panel) return
-      // A result belongs to the tab that is closing, not to the one that takes its place.
+      // The result belongs to the tab that is being closed.
       setState({ panelDetail: null })
       const [utility, document] = [state.utilityTabs.at(-1), workspace.visible().at(-1)]
       if (utility) activateUtility(utility)
@@ -146,6 +146,6 @@ export const createDockActions = ({ state, setState }: ShellStore) => ({
     setState({ knowledgeWidth: clampKnowledge(width, workbenchWidth) })
 })
 
-/** The page draws LaTeX itself. The other documents are native views, which can be tabs only with a host for them. */
+/** LaTeX tabs are drawn by this page. Other documents are native views, which need a host to be tabs. */
 export const opensAsTab = (module: WorkspaceModule, native: ShellBridge | undefined) =>
   module === "latex" || native?.workspaceTabs !== undefined

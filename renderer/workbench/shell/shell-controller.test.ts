@@ -5,7 +5,7 @@ import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { createShellController } from "#renderer/workbench/shell/shell-controller.ts"
 import { preferencesKey } from "#renderer/workbench/shell/state/preferences.ts"
 
-test("after a failed start and a failed sign-in, the next one succeeds; a failed sign-out keeps the account", async () => {
+test("signing in succeeds after a failed start and a failed attempt, and a failed sign-out keeps the account", async () => {
   const info = vi.fn(async () => infoOf(ACCOUNT)).mockRejectedValueOnce(new Error("offline"))
   const login = vi
     .fn<ShellBridge["login"]>(async () => ({ ...ok(ACCOUNT), reload: false }))
@@ -33,7 +33,7 @@ test("after a failed start and a failed sign-in, the next one succeeds; a failed
   ])
 })
 
-test("a page that is about to be loaded for the new account stays covered until then", async () => {
+test("the sign-in screen stays until the page reloads for the new account", async () => {
   const { shell, stages } = await mountShell({
     info: async () => infoOf(null),
     login: async () => ({ ...ok(ACCOUNT), reload: true })
@@ -43,7 +43,7 @@ test("a page that is about to be loaded for the new account stays covered until 
   expect([shell.state.login, shell.state.busy, stages]).toEqual([true, true, ["welcome", "login"]])
 })
 
-test("a slow first answer doesn't bring back an account that was lost meanwhile", async () => {
+test("a slow first answer doesn't restore an account that was signed out in the meantime", async () => {
   const info = Promise.withResolvers<ReturnType<typeof infoOf>>()
   const { shell, report } = await mountShell({ info: () => info.promise })
   report(null)
@@ -52,7 +52,7 @@ test("a slow first answer doesn't bring back an account that was lost meanwhile"
   expect(shell.state).toMatchObject({ account: null, login: true, environment: "production" })
 })
 
-test("a closed tab gives way to the last utility, then to a document, then to the conversation", async () => {
+test("closing a tab shows the last panel, then the last document, then only the conversation", async () => {
   const { shell, show } = await mountShell()
   await show("a")
   const tab = shell.workspace.open({ module: "latex", targetID: "p" })
@@ -69,7 +69,7 @@ test("a closed tab gives way to the last utility, then to a document, then to th
   expect([...after, shell.state.panel]).toEqual(["documents", "files", "latex", null])
 })
 
-test("the dock has a width for each panel, also after a restart and in a plain browser", async () => {
+test("the dock has a width for each panel, which survives a restart", async () => {
   const { shell, unmount } = await mountShell()
   shell.openPanel("files")
   shell.resizeDock(900, 1200)
@@ -78,7 +78,7 @@ test("the dock has a width for each panel, also after a restart and in a plain b
   unmount()
 
   const { value: next } = await mountValue(() => createShellController(undefined))
-  // It would show for a moment, until the first conversation has come.
+  // A panel would be visible for a moment before the first conversation appears.
   expect(next.state.panel).toBe(null)
   next.openPanel("files")
   expect(next.state).toMatchObject({ dock: 720, ready: true, login: false })
@@ -89,7 +89,7 @@ test.each([
   [{ dock: 410, knowledge: -1 }, [410, 420]],
   [{ dock: { files: 0 }, knowledge: "wide" }, [360, 420]],
   [[], [360, 420]]
-])("the stored preferences %j give the widths %j", async (stored, expected) => {
+])("the stored preferences %j result in the widths %j", async (stored, expected) => {
   localStorage.setItem(preferencesKey, JSON.stringify(stored))
   const { value: shell } = await mountValue(() => createShellController(undefined))
   shell.openPanel("files")

@@ -1,4 +1,4 @@
-// The workbench without its markup: makes the stores and joins them.
+// Creates the stores of the workbench and connects them.
 
 import { createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
 import { createKnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
@@ -32,7 +32,7 @@ import { createWorkspaceTabs, type WorkspaceTabStore } from "#renderer/workbench
 
 export type Shell = ReturnType<typeof createShellController<WorkbenchBridge>>
 
-/** Without a bridge, in a plain browser, there is no account and there are no native views. */
+/** Without a bridge, as in a plain browser, there is no account and there are no native views. */
 export function createShellController<Bridge extends ShellBridge>(native: Bridge | undefined) {
   const language = useLanguage()
   const store = createShellState(native)
@@ -65,7 +65,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   createComputed(on(account, latexTasks.clear))
 
   const knowledge = createKnowledgeScope(native?.resources, account)
-  // This computer's library is named in the user's language.
+  // The name of the local library depends on the user's language.
   createComputed(on(() => language.t("desktop.local.library"), knowledge.load, { defer: true }))
 
   followConversation(store, workspace, native)

@@ -1,4 +1,4 @@
-// Follows the account that the main process reports, and signs in and out.
+// Keeps the account up to date, and signs in and out.
 
 import { onCleanup } from "solid-js"
 import type { DesktopAccount, EntryStage } from "#common/bridge/account.ts"
@@ -20,7 +20,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
   async function readInfo(native: ShellBridge) {
     const isFresh = reports.hold()
     const info = await native.info().catch(failed("read the account"))
-    // A report that came meanwhile is newer than this answer.
+    // An account event that arrived during the request is newer than its answer.
     const account = info && isFresh() ? info.account : state.account
     show(account, { ...info, account, ready: true, error: !info && !account })
   }
@@ -32,13 +32,13 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
     const answer = await native.login().catch(failed("sign in"))
     if (!answer?.ok) {
       setState({ busy: false, error: true })
-      // Unless she has signed in meanwhile in another window.
+      // The user may have signed in through another window in the meantime.
       return state.login ? tell("welcome") : undefined
     }
-    // The workbench of a page that is about to go would only flash.
+    // The page is about to reload, so showing the workbench would only flash.
     if (answer.reload) return
     show(answer.value, { busy: false })
-    // The environment and the addresses are still unknown when the first question failed.
+    // If the first request failed, the environment and the URLs are still unknown.
     if (!state.release) await readInfo(native)
   }
 
@@ -50,7 +50,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
     else setState({ busy: false, error: true })
   }
 
-  /** Guards what needs an account: without one it starts the sign-in and answers false. */
+  /** Returns true if an account is available, or else starts the sign-in and returns false. */
   function signedIn() {
     if (!native || state.account) return true
     void startLogin()

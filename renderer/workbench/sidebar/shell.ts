@@ -1,4 +1,4 @@
-// The workbench's sidebar: its size, and what the views inside the workbench may ask of the shell around them.
+// The workbench's sidebar: its size, and the API of the shell for views inside the workbench.
 
 import { createMemo, createSignal } from "solid-js"
 import { createSidebarState } from "#renderer/kit/panel/sidebar/sidebar-state.ts"
@@ -8,21 +8,21 @@ import type { Shell } from "#renderer/workbench/shell/shell-controller.ts"
 import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "#renderer/workbench/sidebar/width.ts"
 
 const OPEN_KEY = "quorvel.sidebar.open"
-/** The sidebar, the conversation and a panel beside it need this much. */
+/** The width that the sidebar, the conversation and a panel need together. */
 const WIDTH_FOR_ALL = 1100
-/** A LaTeX project shows its source and its PDF side by side. */
+/** Larger, because a LaTeX project shows its source and its PDF side by side. */
 const WIDTH_FOR_ALL_WITH_LATEX = 1480
 
 export type WorkbenchSidebar = ReturnType<typeof createShellSidebar>
 
-/** Goes to `ShellSidebarProvider`, and its `ui` to `SidebarProvider`. */
+/** Pass the result to `ShellSidebarProvider`, and its `ui` to `SidebarProvider`. */
 export function createShellSidebar(shell: Shell, documentsOffered: () => boolean) {
   const windowWidth = createWindowWidth()
-  // After a sign-in the page may load before the welcome screen's small window has grown.
+  // After a sign-in, the page may load before the small welcome window has been enlarged.
   const hasBeenWide = createMemo<boolean>((before) => before || windowWidth() >= WIDTH_FOR_ALL, false)
   const [isSidePanelOpen, setSidePanelOpen] = createSignal(false)
   const [areConversationsListed, setConversationsListed] = createSignal(false)
-  // The documents home takes the conversation's place, and so needs no more room.
+  // The documents home replaces the conversation, and thus needs no more room.
   const isSplit = () => isSidePanelOpen() || (shell.state.panel !== null && shell.state.panel !== "documents")
   const neededWidth = () => (shell.state.panel === "latex" ? WIDTH_FOR_ALL_WITH_LATEX : WIDTH_FOR_ALL)
   const ui = createSidebarState({

@@ -17,7 +17,7 @@ beforeEach(async () => {
   await page.viewport(1280, 600)
 })
 
-/** A page hears of its new size with its next frame, which on a busy computer comes late. */
+/** Waits for the resize event, which arrives with the next frame and can be late on a busy computer. */
 async function widen(width: number) {
   const heard = new Promise((resolve) => addEventListener("resize", resolve, { once: true }))
   await page.viewport(width, 600)
@@ -53,7 +53,7 @@ function Example() {
   )
 }
 
-test("the focus passes between the two triggers, and a closed sidebar stays closed", async () => {
+test("the focus moves between the two buttons, and a closed sidebar stays closed after a reload", async () => {
   const { unmount } = await mount(Example)
   await hide.click()
   await expect.element(show).toHaveFocus()
@@ -65,7 +65,7 @@ test("the focus passes between the two triggers, and a closed sidebar stays clos
   await expect.element(show).toBeVisible()
 })
 
-test("in a narrow window it is a dialog, which leaves the wide window's state alone", async () => {
+test("in a narrow window the sidebar is a dialog, and doesn't change the state for wide windows", async () => {
   await mount(Example)
   await page.viewport(760, 600)
   await show.click()
@@ -77,7 +77,7 @@ test("in a narrow window it is a dialog, which leaves the wide window's state al
   expect(localStorage.getItem(OPEN_KEY)).toBeNull()
 })
 
-test("a window that becomes narrow or wide leaves the focus where it is, also if that is nowhere", async () => {
+test("resizing the window doesn't move the focus", async () => {
   await mount(() => [<Example />, <input />])
   await page.viewport(760, 600)
   await expect.element(show).toBeVisible()
@@ -90,7 +90,7 @@ test("a window that becomes narrow or wide leaves the focus where it is, also if
   await expect.element(page.getByRole("textbox")).toHaveFocus()
 })
 
-test("keys and a double click resize it; a narrow window only borrows from the chosen width", async () => {
+test("arrow keys and a double click resize the sidebar, and a narrow window doesn't change the stored width", async () => {
   const { unmount } = await mount(Example)
   rail.element().focus()
   await userEvent.keyboard("{ArrowLeft}{Shift>}{ArrowRight}{/Shift}")
@@ -110,12 +110,12 @@ test.each([
   ["421", 248],
   ["", 248],
   ["宽", 248]
-])("a stored width of %j gives %i", async (stored, width) => {
+])("the stored width %j results in %i pixels", async (stored, width) => {
   localStorage.setItem(WIDTH_KEY, stored)
   expect((await mountValue(createSidebarWidth)).value.width()).toBe(width)
 })
 
-test("the workbench's sidebar starts open from 1100 px, and makes way for the conversation only where it covers it", async () => {
+test("the workbench's sidebar starts open from 1100 px, and closes for the conversation only where it covers it", async () => {
   async function openAt(width: number) {
     await page.viewport(width, 600)
     return (await mountValue(() => createShellSidebar(createShellController<WorkbenchBridge>(undefined), () => false)))
@@ -133,7 +133,7 @@ test("the workbench's sidebar starts open from 1100 px, and makes way for the co
   expect(narrow.expanded()).toBe(false)
 })
 
-test("a page that loads in the welcome screen's small window has its sidebar open once the window has grown", async () => {
+test("the sidebar opens when the window grows after the page has loaded in the small welcome window", async () => {
   localStorage.removeItem("quorvel.sidebar.open")
   await page.viewport(400, 500)
   const { value: sidebar } = await mountValue(() =>
@@ -143,7 +143,7 @@ test("a page that loads in the welcome screen's small window has its sidebar ope
   await expect.poll(sidebar.expanded).toBe(true)
 })
 
-test("it gives way to a second list, and without room for it to either panel and to a LaTeX project, for as long as that is open, unless she opens it", async () => {
+test("the sidebar closes if a second list or a panel needs its room, unless the user opens it", async () => {
   localStorage.setItem("quorvel.sidebar.open", "true")
   await page.viewport(900, 600)
   const { value } = await mountValue(() => {

@@ -9,7 +9,7 @@ const defaultWidth = 248
 const ceiling = 420
 const SAVE_DELAY_MS = 150
 
-/** A narrow window shrinks the sidebar without changing the width that the user has chosen. */
+/** A narrow window shrinks the sidebar without changing the preferred width. */
 export function createSidebarWidth() {
   const stored = Number(readPreference(WIDTH_KEY))
   const [preferred, setPreferred] = createSignal(stored >= minWidth && stored <= ceiling ? stored : defaultWidth)

@@ -14,13 +14,13 @@ import "./workbench-sidebar.css"
 
 const HISTORY_ID = "qv-session-history"
 
-/** The left column. The list of conversations draws itself into it, and the children are its footer. */
+/** The left column. The list of conversations renders itself into it; the children are the footer. */
 export function ShellSidebar(props: ParentProps<{ sidebar: WorkbenchSidebar; disabled: boolean }>) {
   const { t } = useLanguage()
 
   function offerHost(element: HTMLElement) {
     props.sidebar.setHost(element)
-    // When the window becomes narrow or wide, the other panel may have taken over already.
+    // When the window changes between narrow and wide, the other sidebar may already have registered its element.
     onCleanup(() => props.sidebar.setHost((offered) => (offered === element ? undefined : offered)))
   }
 

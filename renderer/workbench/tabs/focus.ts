@@ -1,7 +1,7 @@
-/** Call it when another tab has been shown: what had the focus has gone with the tab before. */
+/** Moves the focus to the selected tab. Call this after another tab was shown, because the focused element is gone. */
 export function focusSelectedTab() {
   const { activeElement, body } = document
-  // The dialog in which she has named a new document holds the focus until it has faded.
+  // The dialog for naming a new document keeps the focus until it has faded out.
   if (activeElement?.closest('[role="dialog"]'))
     return activeElement.addEventListener("focusout", () => setTimeout(focusSelectedTab), { once: true })
   if (activeElement !== body && activeElement?.checkVisibility()) return

@@ -1,16 +1,16 @@
-// Which conversation each tab belongs to, and what each conversation remembers of its tabs.
+// Stores which conversation each tab belongs to, and the state that each conversation needs for its tabs.
 
 import { createSignal } from "solid-js"
 import type { WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 
 interface ScopeMemory {
-  /** The active tab when the scope was left. */
+  /** The tab that was active when the scope was left. */
   activeID: string
-  /** The tab that was last activated, for each module. */
+  /** The last activated tab of each module. */
   recent: Map<WorkspaceModule, string>
-  /** The keys of the targets that the user has closed. */
+  /** The keys of targets whose tabs the user has closed. */
   dismissed: Set<string>
-  /** The session that this draft became. */
+  /** The scope of the session that this draft has become. */
   adoptedBy?: string
 }
 

@@ -16,7 +16,7 @@ const PREFIX = "quorvel.documents.visits."
 const MAX_VISITS = 50
 const MAX_LEGACY_VISITS = 20
 
-/** The scope is a `recentsScope`. */
+/** `scope` is a `recentsScope`. */
 export const readDocumentVisits = (scope: string) => (scope ? readList(PREFIX + scope).filter(isVisit) : [])
 
 export function recordTabVisit(conversationScope: string, { module, targetID: id, manuscriptReview }: WorkspaceTarget) {
@@ -31,7 +31,7 @@ export function forgetDocumentVisit(scope: string, kind: DocumentVisit["kind"], 
   write(scope, otherVisits(scope, kind, id))
 }
 
-/** The ids of writing documents, from before visits had a time. */
+/** Returns ids of writing documents that an earlier version has stored without times. */
 export const legacyWordVisits = (backend: string, accountID: string) =>
   readList(`quorvel.word.recent.${backend}.${accountID}`)
     .filter((id): id is string => typeof id === "string" && id !== "")

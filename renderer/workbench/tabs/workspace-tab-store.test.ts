@@ -17,7 +17,7 @@ function setUp(openHome?: (filter: string) => void) {
   return { tabs, host, reveal, targets: () => tabs.visible().map((tab) => tab.targetID) }
 }
 
-test("a target has one tab, whatever its file or its module's older name", () => {
+test("a target has only one tab, also with another file or the module's former name", () => {
   const { tabs } = setUp()
   const [project, document] = [tabs.open(latex("p", "main.tex")), tabs.open(writing("d"))]
   expect([tabs.open({ module: "word", targetID: "d" }), tabs.open(latex("p", "引言.tex"))]).toEqual([document, project])
@@ -29,7 +29,7 @@ test("a target has one tab, whatever its file or its module's older name", () =>
   expect(tabs.state.activeID).toBe(document)
 })
 
-test("a tab that moves to another document loses its title, and an undefined field is cleared", () => {
+test("a tab that switches to another document loses its title, and a field set to undefined is cleared", () => {
   const { tabs } = setUp()
   const id = tabs.open({ ...writing("d"), title: "综述" })
   tabs.patch(id, { targetID: "d", jobID: "j" })
@@ -38,7 +38,7 @@ test("a tab that moves to another document loses its title, and an undefined fie
   expect([tabs.active()?.title, tabs.active()?.jobID]).toEqual([undefined, undefined])
 })
 
-test("a tool neither takes the focus for an open tab nor reopens a closed one", async () => {
+test("a tool neither activates an open tab nor reopens a closed one", async () => {
   const { tabs } = setUp()
   const [first, second] = [tabs.open(writing("d")), tabs.open(writing("e"))]
   expect([tabs.openTask(writing("d")), tabs.state.activeID]).toEqual([first, second])
@@ -52,7 +52,7 @@ test("a tool neither takes the focus for an open tab nor reopens a closed one", 
   expect(tabs.visible()).toHaveLength(1)
 })
 
-test("a view stays on screen when the first message makes a session of its draft", () => {
+test("a native view stays visible when its draft becomes a session", () => {
   const { tabs, host } = setUp()
   const id = tabs.open(writing("d"))
   host.hide.mockClear()
@@ -62,7 +62,7 @@ test("a view stays on screen when the first message makes a session of its draft
   expect(host.hide).toHaveBeenCalledOnce()
 })
 
-test("closing the active tab shows the last one, and closing that hides the views", async () => {
+test("closing the active tab activates the last one, and closing the last one hides the views", async () => {
   const { tabs, host, reveal } = setUp()
   const [first, second, third] = [tabs.open(writing("d")), tabs.open(writing("e")), tabs.open(latex("p"))]
   tabs.activate(first)
@@ -78,8 +78,8 @@ test("closing the active tab shows the last one, and closing that hides the view
 test.each([
   ["the save fails", async () => false],
   ["the save throws", () => Promise.reject(new Error("offline"))],
-  ["she typed on during the save", async () => true]
-])("unsaved text keeps its tab open when %s, until it is discarded", async (_, save) => {
+  ["the user typed during the save", async () => true]
+])("a tab with unsaved text stays open if %s, until the text is discarded", async (_, save) => {
   const { tabs } = setUp()
   const [id, discard] = [tabs.open(latex("p")), vi.fn()]
   tabs.editors.set(id, { dirty: () => true, save, discard })
@@ -90,24 +90,27 @@ test.each([
 test.each([
   { isGone: true, left: [] },
   { isGone: false, left: ["d"] }
-])("a close that a switch overtakes follows the page: gone $isGone", async ({ isGone, left }) => {
-  const { tabs, host, targets } = setUp()
-  const answer = Promise.withResolvers<boolean>()
-  host.close.mockReturnValue(answer.promise)
-  const id = tabs.open(writing("d"))
-  const closing = tabs.close(id)
-  expect(await tabs.close(id)).toBe(false)
-  tabs.switchScope(scope("b"))
-  const other = tabs.open(writing("e"))
-  answer.resolve(isGone)
+])(
+  "a close that ends after a change of conversation still removes the tab if its page is gone: $isGone",
+  async ({ isGone, left }) => {
+    const { tabs, host, targets } = setUp()
+    const answer = Promise.withResolvers<boolean>()
+    host.close.mockReturnValue(answer.promise)
+    const id = tabs.open(writing("d"))
+    const closing = tabs.close(id)
+    expect(await tabs.close(id)).toBe(false)
+    tabs.switchScope(scope("b"))
+    const other = tabs.open(writing("e"))
+    answer.resolve(isGone)
 
-  expect([await closing, tabs.state.activeID, tabs.state.errorID]).toEqual([isGone, other, ""])
-  expect(tabs.openTask(writing("d"))).toBeDefined()
-  tabs.switchScope(scope("a"))
-  expect([targets(), tabs.state.activeID]).toEqual([left, isGone ? "" : id])
-})
+    expect([await closing, tabs.state.activeID, tabs.state.errorID]).toEqual([isGone, other, ""])
+    expect(tabs.openTask(writing("d"))).toBeDefined()
+    tabs.switchScope(scope("a"))
+    expect([targets(), tabs.state.activeID]).toEqual([left, isGone ? "" : id])
+  }
+)
 
-test("a deleted project's tabs go in every conversation", () => {
+test("deleting a project closes its tabs in all conversations", () => {
   const openHome = vi.fn()
   const { tabs, targets } = setUp(openHome)
   const document = tabs.open(writing("d"))
@@ -122,7 +125,7 @@ test("a deleted project's tabs go in every conversation", () => {
   expect([targets(), tabs.state.activeID, tabs.openTask(latex("p"))]).toEqual([["d"], document, undefined])
 })
 
-test("visits are one list for the account, and survive a full storage", () => {
+test("an account has one list of visits, which survives a full storage", () => {
   const { tabs } = setUp()
   const [heard, recents] = [vi.fn(), recentsScope("test", "u1")]
   const visits = () => readDocumentVisits(recents).map(({ kind, id }) => `${kind} ${id}`)

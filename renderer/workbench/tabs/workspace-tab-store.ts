@@ -1,4 +1,4 @@
-// The tabs of every conversation. Only those of the current scope are visible.
+// The tabs of all conversations. Only those of the current scope are visible.
 
 import { batch } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
@@ -20,18 +20,18 @@ import {
 
 export type WorkspaceTabStore = ReturnType<typeof createWorkspaceTabs>
 
-/** What a tab is made of again at the next start. */
+/** The data from which a tab is restored at the next start. */
 export interface RememberedTab extends Pick<WorkspaceTab, "module" | "targetID" | "title" | "place"> {
   active: boolean
 }
 
 interface TabsState {
-  /** Of all scopes, oldest first. */
+  /** The tabs of all scopes, oldest first. */
   tabs: WorkspaceTab[]
   activeID: string
-  /** One close runs at a time. */
+  /** Only one tab is closed at a time. */
   closingID: string
-  /** The tab whose last close failed. */
+  /** The tab that could not be closed. */
   errorID: string
   scope: string
 }
@@ -39,8 +39,8 @@ interface TabsState {
 const INITIAL: TabsState = { tabs: [], activeID: "", closingID: "", errorID: "", scope: "" }
 
 /**
- * `reveal` hears the module of each tab that becomes active, and null when the last one has closed. `openHome` shows
- * the list of documents in place of a home tab.
+ * `reveal` is called with the module of each tab that becomes active, and with null when the last one has closed.
+ * `openHome` shows the documents home instead of a tab without a document.
  */
 export function createWorkspaceTabs(
   bridge: Pick<ShellBridge, "workspaceTabs" | "latex"> | undefined,
@@ -76,7 +76,7 @@ export function createWorkspaceTabs(
     recordTabVisit(state.scope, tab)
   }
 
-  /** Answers the tab's id, which is empty when the list of documents was shown instead. */
+  /** Returns the tab's id, or an empty string if the documents home was shown instead. */
   function open(given: GivenTarget, focus = true, fresh = false) {
     const isListed = !given.targetID && !given.manuscriptReview
     if (openHome && isListed && (given.module === "word" || given.module === "latex")) {
@@ -97,7 +97,7 @@ export function createWorkspaceTabs(
     return id
   }
 
-  /** For the agent's tools: never brings an open tab forward, nor back one that the user has closed. */
+  /** Opens a tab for the agent's tools. Doesn't activate an open tab, or reopen one that the user has closed. */
   function openTask(target: GivenTarget, focusNew = true) {
     const isOpen = find(target) !== undefined
     if (!isOpen && memory().dismissed.has(workspaceTargetKey(inLambrek(target)))) return undefined
@@ -120,7 +120,7 @@ export function createWorkspaceTabs(
     })
   }
 
-  /** True when the tab is gone. */
+  /** Returns true if the tab is closed. */
   async function close(id: string, discard = false) {
     if (state.closingID) return false
     const tab = byID(id)
@@ -130,7 +130,7 @@ export function createWorkspaceTabs(
     const isClosed = await closeContent(tab, discard, isFresh).catch(failed("close a tab"))
     batch(() => {
       if (isFresh()) set({ closingID: "", errorID: isClosed ? "" : id })
-      // Also after a switch of conversation: the page is gone, so the tab must not come back.
+      // Runs even after a change of conversation: the page is closed, so its tab must disappear.
       if (isClosed) remove(tab)
       if (isClosed && state.activeID === id) bringForward()
     })
@@ -140,7 +140,7 @@ export function createWorkspaceTabs(
   async function closeContent(tab: WorkspaceTab, discard: boolean, isFresh: () => boolean) {
     const editor = editors.get(tab.id)
     if (discard) editor?.discard?.()
-    // She may have typed on while it was saved.
+    // The user may have continued typing during the save.
     else if (editor?.dirty() && (!(await editor.save()) || editor.dirty() || !isFresh())) return false
     if (tab.manuscriptReview || tab.module === "latex") return true
     return bridge?.workspaceTabs?.close(tab.id, discard)
@@ -157,7 +157,7 @@ export function createWorkspaceTabs(
     set({ tabs: state.tabs.filter((other) => other.id !== tab.id) })
   }
 
-  /** The last tab takes the place of an active one that has gone. */
+  /** If the active tab is gone, activates the last one. */
   function bringForward() {
     const tab = active() ?? visible().at(-1)
     if (tab) return activate(tab.id)
@@ -186,7 +186,7 @@ export function createWorkspaceTabs(
     if (scope === state.scope) return
     memory().activeID = state.activeID
     freshness.invalidate()
-    // First, so that a view which the new scope shows at once stays. A draft that becomes a session keeps its own.
+    // Runs first, so that it doesn't hide a view of the new scope. A draft that becomes a session keeps its views.
     if (!adopt) hideViews()
     batch(() => {
       if (adopt) scopes.handOver(state.scope, scope)
@@ -195,7 +195,7 @@ export function createWorkspaceTabs(
     })
   }
 
-  /** Hands a draft's tabs to its session, whichever conversation is shown. */
+  /** Gives a draft's tabs to its session, even if another conversation is visible. */
   function adoptScope(from: string, to: string) {
     if (from === to) return
     if (from === state.scope) switchScope(to, true)
@@ -210,7 +210,7 @@ export function createWorkspaceTabs(
     set(snapshot(INITIAL))
   }
 
-  /** The documents of the conversation on screen. A review's tab shows what only this page knows. */
+  /** Returns the visible documents, without reviews, whose state exists only in this page. */
   function remembered() {
     return visible().flatMap(({ id, module, targetID, title, place, manuscriptReview }): RememberedTab[] =>
       targetID && !manuscriptReview
@@ -219,7 +219,7 @@ export function createWorkspaceTabs(
     )
   }
 
-  /** Leaves it to the caller to show the panel. */
+  /** Doesn't open the panel; that is up to the caller. */
   function restore(tabs: readonly RememberedTab[]) {
     for (const { active, place, ...target } of tabs) {
       const id = crypto.randomUUID()
@@ -233,17 +233,17 @@ export function createWorkspaceTabs(
     if (shown) memory().recent.set(shown.module, shown.id)
   }
 
-  /** The tab of that module that the conversation on screen used last. */
+  /** Returns the tab of this module that was last active in the visible conversation. */
   function recent(module: WorkspaceModule) {
-    // See `isLatexSelected`.
+    // See the comment in `isLatexSelected`.
     void state.activeID
     const id = memory().recent.get(module)
     return visible().find((tab) => tab.id === id)
   }
 
-  /** Whether this is the LaTeX tab that its conversation used last. */
+  /** Whether this is the last active LaTeX tab of its conversation. */
   function isLatexSelected(id: string) {
-    // The recent tabs are not reactive, but change only together with the active one.
+    // `recent` is not reactive, but only changes together with the active tab.
     void state.activeID
     const owner = scopes.ownerOf(id)
     return owner !== undefined && scopes.memoryOf(owner).recent.get("latex") === id

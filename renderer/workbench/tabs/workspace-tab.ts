@@ -1,27 +1,27 @@
-// A tab of the workspace, and what makes two targets the same tab.
+// The tabs of the workspace, and the rule for when two targets share a tab.
 
 import type { LatexPlace } from "#renderer/latex/source/source-state.ts"
 import type { RenamedFile, WorkspaceModule } from "#renderer/platform/event/tool.ts"
 
 export interface WorkspaceTarget {
   module: WorkspaceModule
-  /** The document or project. Without it, the module's home. */
+  /** The id of the document or project. If undefined, the tab shows the module's home. */
   targetID?: string | undefined
-  /** The file of a LaTeX project. */
+  /** The path of a file in a LaTeX project. */
   targetPath?: string | undefined
   title?: string | undefined
-  /** The tab shows a review of its target instead of the target. */
+  /** Whether the tab shows a review of its target instead of the target. */
   manuscriptReview?: boolean | undefined
 }
 
 export interface WorkspaceTab extends WorkspaceTarget {
   id: string
-  /** When a tool last changed the target. A new value makes the tab read it again. */
+  /** The time at which a tool last changed the target. A new value makes the tab reload. */
   revision?: number | undefined
   /** The compile job to follow. */
   jobID?: string | undefined
   pdfPage?: number | undefined
-  /** What a LaTeX tab shows of its project, for the next start. */
+  /** The file and view mode of a LaTeX tab, stored for the next start. */
   place?: LatexPlace | undefined
   renamedFile?: RenamedFile | undefined
   dirty: boolean
@@ -29,19 +29,19 @@ export interface WorkspaceTab extends WorkspaceTarget {
   failed: boolean
 }
 
-/** A field that is given as undefined is cleared. */
+/** A field that is set to undefined is cleared. */
 export type TabChange = Partial<Omit<WorkspaceTab, "id">>
 
-/** Stored links may name the writing module "word". */
+/** Stored links may use "word" for the writing module. */
 export type GivenTarget = Omit<WorkspaceTarget, "module"> & { module: WorkspaceModule | "word" }
 
-/** What an open LaTeX tab offers to those who close, delete or review its project. */
+/** The operations of an open LaTeX tab, used for closing it and for deleting or reviewing its project. */
 export interface WorkspaceEditor {
   dirty(): boolean
-  /** True when it is saved. */
+  /** Returns true if the text is saved. */
   save(): Promise<boolean>
   discard?(): void
-  /** True when the project may be deleted. */
+  /** Returns true if the project can be deleted. */
   prepareDelete?(): Promise<boolean>
   prepareReview?(): Promise<boolean>
   applyReview?(outcome: unknown): boolean | Promise<boolean>
@@ -54,10 +54,10 @@ export const inLambrek = (target: GivenTarget): WorkspaceTarget => ({
   module: currentModuleName<WorkspaceModule>(target.module)
 })
 
-/** A document and its review are two tabs; two files of one project are one. */
+/** A document and its review have separate tabs. The files of one project share a tab. */
 export const workspaceTargetKey = ({ module, targetID, manuscriptReview }: WorkspaceTarget) =>
   JSON.stringify([module, targetID || null, Boolean(manuscriptReview)])
 
-/** The tab of a manuscript review names its project too, but holds none of its text. */
+/** The tab of a manuscript review has the same target, but doesn't edit it. */
 export const editsLatexProject = (tab: WorkspaceTarget, projectID: string) =>
   tab.module === "latex" && tab.targetID === projectID && !tab.manuscriptReview

@@ -1,4 +1,5 @@
-// Reading a call of a product tool. A model has written its input and a service its output: neither has a sure shape.
+// Helpers for reading tool calls. A model writes the input and a service the output, so neither has a reliable
+// structure.
 
 import { isRecord, type JsonRecord, listOf, parseJson } from "#common/json.ts"
 import { type NativeEffect, nativeEffectOf } from "#common/latex/native-operations.ts"
@@ -7,16 +8,16 @@ import { recordOf } from "#renderer/timeline/tool/call.ts"
 export const recordsOf = (value: unknown) => listOf(value).filter(isRecord)
 export const textsOf = (value: unknown) => listOf(value).filter(hasContent)
 
-/** The first of them that is a text with content. */
+/** Returns the first non-blank string. */
 export const firstText = (...values: unknown[]) => values.find(hasContent)
 
-/** A capability's arguments stand one level down. */
+/** The arguments of a capability are nested in `parameters`. */
 export const argumentsOf = (input: JsonRecord) => (isRecord(input["parameters"]) ? input["parameters"] : input)
 
 export interface Operation {
-  /** Empty when the model gave none. */
+  /** Empty if the model has provided none. */
   name: string
-  /** Only LaTeX operations have one. */
+  /** Only defined for LaTeX operations. */
   effect: NativeEffect | undefined
   args: JsonRecord
 }
@@ -28,22 +29,22 @@ export const operationsOf = (input: JsonRecord): Operation[] =>
     args: recordOf(entry["arguments"])
   }))
 
-/** A read that shows the user a place. */
+/** Whether the operation shows a location to the user. */
 export const navigates = ({ name }: Operation) => name === "goto_latex_input" || name === "locate_latex_pdf"
 
 export type OperationsKind = NativeEffect | "search" | "other"
 
-/** What all the operations of a LaTeX call have in common. */
+/** Returns the kind that all operations of a LaTeX call have in common, or else "other". */
 export function latexKindOf(operations: readonly Operation[]): OperationsKind {
   const effect = operations[0]?.effect
   if (!effect || operations.some((operation) => operation.effect !== effect)) return "other"
   return operations.every(({ name }) => name === "find_latex_text") ? "search" : effect
 }
 
-/** An output that is no JSON stays text. */
+/** Returns the parsed output, or the string itself if it isn't JSON. */
 export const parseOutput = (output: string) => parseJson(output) ?? output
 
-/** A service that refuses still answers, so that the model reads the reason: the call itself ends as completed. */
+/** Services report a refusal as a normal answer, so that the model sees the reason. The call counts as completed. */
 export function isRefusal(output: unknown) {
   const { ok, imported, error } = recordOf(output)
   return ok === false || imported === false || Boolean(error)

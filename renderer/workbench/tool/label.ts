@@ -1,4 +1,4 @@
-// The words of the product tools stand in tables beside their code, so that they load with the first such call.
+// Helpers for the texts of the product tools. These are tables beside the code, and so load with the first such call.
 
 import { characters } from "#renderer/kit/characters.ts"
 
@@ -12,7 +12,7 @@ export const COLON: Label = [": ", "：", "："]
 export const localize = ([en, zh, zht]: Label, locale: string) =>
   !locale.startsWith("zh") ? en : /Hant|TW|HK/.test(locale) ? zht : zh
 
-/** The name comes from a model or a service, and may well be "constructor". */
+/** Uses `hasOwn`, because names come from a model or a service and could be "constructor". */
 export const rowOf = <Row>(table: Readonly<Record<string, Row>>, name: unknown) =>
   typeof name === "string" && Object.hasOwn(table, name) ? table[name] : undefined
 
@@ -22,10 +22,10 @@ export const counted = (count: number, [en, zh, zht]: Label): Label => [
   `${count} ${zht}`
 ]
 
-/** More UTF-16 units than this make no single character of a real text. */
+/** The assumed maximum of UTF-16 code units in one visible character. */
 const UNITS_A_CHARACTER = 16
 
-/** One line of at most `length` characters. */
+/** Returns the text as one line with at most `length` characters. */
 export function shorten(text: string, length = 80) {
   const line = text.trim().replace(/\s+/g, " ")
   if (line.length <= length) return line

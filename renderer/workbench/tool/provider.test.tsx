@@ -20,7 +20,7 @@ const edit = (operation: string, args: JsonRecord = {}, project_id = "P") => ({
   operations: [{ operation, arguments: args }]
 })
 
-/** The parts have ended long before, by the page's clock. */
+/** The parts count as ended long ago by the page's clock. */
 async function open(parts: ToolPart[]) {
   const heard: string[] = []
   const [hasCards, showCards] = createSignal(true)
@@ -61,7 +61,7 @@ async function open(parts: ToolPart[]) {
   return { take: () => heard.splice(0), put, showCards, setWorkbenchSession, container }
 }
 
-test("cards say what a call does, why it failed, and leave an unknown tool its plain card", async () => {
+test("cards show what a call does and why it failed, and an unknown tool gets the generic card", async () => {
   const search = { query: "图神经网络", collection_ids: ["a", "b"] }
   const { put, container } = await open([
     toolPart("1", "quorvel_search", search, RUNNING),
@@ -78,7 +78,7 @@ test("cards say what a call does, why it failed, and leave an unknown tool its p
   await expect.element(page.getByRole("region")).toHaveTextContent("标题：A；状态：B。共 9 项，显示前 1 项：甲")
 })
 
-test("files that a knowledge base did not get are not counted, and the card names them", async () => {
+test("files that were not uploaded are listed but not counted", async () => {
   const items = [
     { name: "甲.pdf", task_id: "1" },
     { name: "乙.pdf", error: "无法连接" }
@@ -92,7 +92,7 @@ test("files that a knowledge base did not get are not counted, and the card name
   await expect.element(page.getByRole("list")).toHaveTextContent("乙.pdf无法连接丙.pdf未上传")
 })
 
-test("like calls on one project are one group, which each new failure opens", async () => {
+test("successive calls of the same kind for one project form a group, which expands with each new failure", async () => {
   const find = (id: string, outcome: object = answering({ ok: true }), project = "P") =>
     toolPart(id, "quorvel_latex_edit", edit("find_latex_text", { pattern: `词${id}` }, project), outcome)
   const { put, container } = await open([find("1"), find("2"), find("3")])
@@ -117,7 +117,7 @@ test("like calls on one project are one group, which each new failure opens", as
   expect(groups[2]?.textContent).toBe("正在提交修改建议…")
 })
 
-test("each call is announced once, whatever its card does; old results are not", async () => {
+test("each call is announced once, independently of its card, and old results are not announced", async () => {
   const { take, put, showCards } = await open([
     toolPart("old", "quorvel_action", compile, answering({ job_id: "j0" })),
     toolPart("made", "quorvel_lambrek_create", {}, answering({ created: true, document_id: "D", title: "综述" })),
@@ -146,7 +146,7 @@ test("each call is announced once, whatever its card does; old results are not",
   put(toolPart("older page", "quorvel_action", compile, answering({ job_id: "j0" })))
   expect(take()).toEqual([])
 
-  // After a gap in the event stream a call is first seen finished.
+  // After a gap in the event stream, a call may already have ended when it is first seen.
   const missed = toolPart("missed", "quorvel_action", compile, answering({ job_id: "j2" }))
   put({ ...missed, state: Object.assign(missed.state, { time: { start: 1, end: Date.now() + 1 } }) })
   expect(take()).toEqual(["result missed j2"])
@@ -179,7 +179,7 @@ test("a browser command waits until the window is visible and the workbench show
   expect(take()).toEqual(["browser r2"])
 })
 
-test("a talk with scholars is followed from its first word to its end, and one that was cut off counts as over", async () => {
+test("a conversation with scholars is announced from its first message to its end, and an aborted one as interrupted", async () => {
   const id = "6f1c2a34-0000-4000-8000-00000000000a"
   const input = { scholar_ids: [id], topic: "碳汇", rounds: 3, style: "辩论" }
   const talk = (part: string, status: string, outcome: object = RUNNING) =>
@@ -196,7 +196,7 @@ test("a talk with scholars is followed from its first word to its end, and one t
   expect(take()).toEqual([`a completed ${ended}`, `b interrupted ${ended}`])
 })
 
-test("what has ended while she was in another conversation is told once, when she comes back", async () => {
+test("a call that ended while another conversation was shown is announced once, after returning", async () => {
   const id = "6f1c2a34-0000-4000-8000-00000000000b"
   const metadata = { quorvel_scholar: { conversation_id: id, status: "running" } }
   const calls = (outcome: object) => [

@@ -1,4 +1,4 @@
-// Watches the open session for calls of the product tools. The first one loads their cards and their announcer.
+// Watches the open session for calls of product tools. The first one loads their cards and the announcer.
 
 import { type Accessor, batch, createEffect, createMemo, createSignal, on, type ParentProps, Show } from "solid-js"
 import type { Part, ToolPart } from "#common/message.ts"
@@ -15,18 +15,21 @@ import type { createToolAnnouncer } from "#renderer/workbench/tool/announce/anno
 const [loaded, setLoaded] = createSignal<{ createToolAnnouncer: typeof createToolAnnouncer }>()
 const [isLoading, setLoading] = createSignal(false)
 
-/** Stands around a session's page. */
+/** Wraps a session's page. */
 export function SessionToolsProvider(props: ParentProps) {
   const { state } = useShell()
   watchSessionTools(() => state.conversationID)
   return <>{props.children}</>
 }
 
-/** The workbench follows the page a frame later, and drops what it hears of a session other than `workbenchSession`. */
+/**
+ * The workbench switches sessions one frame later than the page, and ignores events of other sessions than its own. So
+ * calls are only reported when `workbenchSession` matches.
+ */
 export function watchSessionTools(workbenchSession: Accessor<string>) {
   const [data, { locale }] = [useData(), useI18n()]
   const sessionID = createMemo(() => data.sessionID)
-  // The announcer follows the calls' own fields, so they come from the store.
+  // The announcer depends on single fields of the calls, so it needs the reactive parts from the store.
   const calls = createMemo(
     () => {
       const { messages, parts } = readConversation(data.store, sessionID())
@@ -68,7 +71,7 @@ async function load(calls: readonly ToolPart[]) {
   })
 }
 
-// Until the cards are there, a call has an empty line of their height and no title: its raw name would flash up.
+// While the cards are loading, a call is an empty row of the same height. Its raw name would only flash.
 const awaitedLabel = () => (isLoading() ? "" : undefined)
 const AwaitedTool = (props: ToolRendererProps) => (
   <Show when={isLoading()} fallback={<GenericTool {...props} />}>

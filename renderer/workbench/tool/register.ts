@@ -1,4 +1,4 @@
-// The cards of the product tools, with all their tables. Loaded when a session first holds such a call.
+// Registers the cards of the product tools. This module is loaded when a session first contains such a call.
 
 import { registerToolGroup, ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 import { QuorvelTool } from "#renderer/workbench/tool/card/card.tsx"

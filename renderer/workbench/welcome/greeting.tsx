@@ -1,4 +1,4 @@
-// The greeting, written stroke by stroke. It is written a few times and then stays, so that an idle screen does no work.
+// Writes the greeting stroke by stroke. Stops after a few repetitions, so that an idle screen uses no CPU.
 
 import { createEffect, createSignal, For, on, onCleanup, Show } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
@@ -12,7 +12,7 @@ const REPLAYS = 2
 export function WrittenGreeting(props: { plan: WritingPlan }) {
   const writing = createWritings(() => props.plan.write + HOLD_SECONDS + FADE_SECONDS)
   return (
-    // New elements start their animations anew.
+    // `keyed` creates new elements, which restarts their animations.
     <Show when={writing()} keyed>
       {({ replaysLeft }) => (
         <span
@@ -49,7 +49,7 @@ export function WrittenGreeting(props: { plan: WritingPlan }) {
   )
 }
 
-/** A new record for each writing. Coming back to the window starts over. */
+/** Emits a new object for each repetition, and starts over when the window becomes visible again. */
 function createWritings(seconds: () => number) {
   const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches
   const [writing, setWriting] = createSignal({ replaysLeft: isCalm ? 0 : REPLAYS })

@@ -2,7 +2,7 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { WelcomeScreen } from "#renderer/workbench/welcome/screen.tsx"
 import "./login.css"
 
-/** The whole window while nobody is signed in. */
+/** Fills the window while nobody is signed in. */
 export default function ShellLogin() {
   const { state, native, startLogin } = useShell()
   return (

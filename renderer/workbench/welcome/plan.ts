@@ -1,18 +1,18 @@
-// Which greeting an hour has, and when each of its strokes is written. All times are seconds.
+// Selects the greeting for the time of day, and schedules its strokes. All times are in seconds.
 
 import { greetingStrokes } from "#renderer/workbench/welcome/strokes.ts"
 
 export interface WritingPlan {
   /** The strokes of each character. */
   glyphs: Stroke[][]
-  /** When the whole text stands. */
+  /** The time at which the whole text is written. */
   write: number
 }
 
 interface Stroke {
-  /** The path of the brush. */
+  /** The centre line of the stroke, as an SVG path. */
   d: string
-  /** The shape that the ink fills. */
+  /** The outline of the stroke, as an SVG path. */
   outline: string | undefined
   delay: number
   duration: number
@@ -31,7 +31,7 @@ export function greetingKey(hour: number) {
   return hour < 18 ? "quorvel.entry.afternoon" : "quorvel.entry.evening"
 }
 
-/** Nothing when a character of the text has no strokes. */
+/** Returns undefined if a character of the text has no stroke data. */
 export function writingPlan(text: string): WritingPlan | undefined {
   const glyphs: Stroke[][] = []
   let clock = FIRST_STROKE

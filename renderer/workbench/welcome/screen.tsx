@@ -10,7 +10,7 @@ import { greetingKey, writingPlan } from "#renderer/workbench/welcome/plan.ts"
 import "./screen.css"
 
 interface WelcomeScreenProps {
-  /** The first look at the account has ended. */
+  /** Whether it is known if somebody is signed in. */
   ready: boolean
   busy: boolean
   error: boolean

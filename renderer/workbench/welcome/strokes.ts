@@ -1,4 +1,4 @@
-// The brush strokes of the characters that the greetings use. Their licence ships in licenses.txt.
+// The brush strokes of the characters in the greetings. Their licence ships in licenses.txt.
 
 import 上 from "hanzi-writer-data/上.json"
 import 下 from "hanzi-writer-data/下.json"
@@ -12,11 +12,11 @@ import 早 from "hanzi-writer-data/早.json"
 import 晚 from "hanzi-writer-data/晚.json"
 import 深 from "hanzi-writer-data/深.json"
 
-/** Both lists are in writing order, on a grid of 1024 units whose y grows upward. */
+/** Both lists are in writing order, on a grid of 1024 units whose y axis points upwards. */
 interface Character {
-  /** The outline of each stroke, as path text. */
+  /** The outline of each stroke, as an SVG path. */
   strokes: string[]
-  /** The [x, y] points that the brush passes in each stroke. */
+  /** The [x, y] points of each stroke's centre line. */
   medians: number[][][]
 }
 

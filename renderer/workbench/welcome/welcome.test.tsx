@@ -23,12 +23,15 @@ test.for([
   [11, 12, "noon"],
   [13, 17, "afternoon"],
   [18, 23, "evening"]
-] as const)("from %i to %i it is %s, and both kinds of Chinese write it", async ([first, last, name]) => {
-  expect([first, last].map(greetingKey)).toEqual([`quorvel.entry.${name}`, `quorvel.entry.${name}`])
-  for (const locale of ["zh", "zht"] as const) expect((await openAt(first, locale)).strokes()).not.toEqual([])
-})
+] as const)(
+  "from %i to %i o'clock the greeting is for the %s, and all its characters have strokes",
+  async ([first, last, name]) => {
+    expect([first, last].map(greetingKey)).toEqual([`quorvel.entry.${name}`, `quorvel.entry.${name}`])
+    for (const locale of ["zh", "zht"] as const) expect((await openAt(first, locale)).strokes()).not.toEqual([])
+  }
+)
 
-test("a stroke takes as long as it is, and the next waits for it", () => {
+test("a stroke's duration depends on its length, and the next one starts after it", () => {
   const plan = writingPlan("上")!
   const times = plan.glyphs.flat().map(({ delay, duration }) => [delay.toFixed(3), duration.toFixed(3)].join(" "))
   expect(times).toEqual(["0.350 0.226", "0.616 0.082", "0.738 0.270"])
@@ -37,7 +40,7 @@ test("a stroke takes as long as it is, and the next waits for it", () => {
   expect(writingPlan("上山")).toBeUndefined()
 })
 
-test("the greeting is written again, comes to rest, and starts over for somebody who comes back", async () => {
+test("the greeting repeats a few times, then stops, and starts over when the window becomes visible again", async () => {
   const { greeting, strokes, unmount } = await openAt(9)
   expect(greeting).toHaveAccessibleName("早上好")
   expect(strokes()).toHaveLength(15)
@@ -67,7 +70,7 @@ test("an English greeting is plain text", async () => {
   expect(strokes()).toEqual([])
 })
 
-test("the button starts one sign-in at a time, and a failure is told beside it", async () => {
+test("the button starts one sign-in at a time, and a failure is shown beside it", async () => {
   const [phase, setPhase] = createSignal("checking")
   await mount(() => (
     <WelcomeScreen

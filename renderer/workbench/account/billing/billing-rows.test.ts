@@ -7,11 +7,11 @@ test.for([
   ["account", "智能写作", "lambrek"],
   ["account", "Orrinford 审稿", "orrinford"],
   ["orrinford", "Lambrek", "orrinford"]
-] as const)("a booking of the %s ledger by %s stands under %s", ([ledger, source, group]) => {
+] as const)("a transaction of the %s ledger from %s is in the group %s", ([ledger, source, group]) => {
   expect(LEDGER_GROUPS.filter((each) => inGroup({ ledger, source }, each))).toEqual(["all", group])
 })
 
-test("only a long description is cut, and never inside a character", () => {
+test("only long descriptions are shortened, and never within a character", () => {
   expect(shortened("文".repeat(72))).toBeUndefined()
   expect(shortened("文".repeat(73))).toBe(`${"文".repeat(50)}…`)
   expect(shortened(`文${"𠮷".repeat(40)}`)).toBe(`文${"𠮷".repeat(24)}…`)

@@ -1,4 +1,4 @@
-// The ring beside the send button: how full the context is, and what the account has left.
+// The ring beside the send button shows how full the context is. Its popover also has the account's balance.
 
 import { lazy, Show } from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"

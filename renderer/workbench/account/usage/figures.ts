@@ -41,9 +41,7 @@ export function calculateContextUsage(usedTokens: number, limit: number) {
   } as const
 }
 
-/**
- * Returns the tokens of the last model call with output. Until messages are loaded, the session's own count is used.
- */
+/** Returns the tokens of the last model call with output. Until messages are loaded, the session's count is used. */
 export function usedTokens(messages: readonly Message[], session: AssistantMessage["tokens"] | undefined) {
   const last = messages.findLast((each) => each.role === "assistant" && each.tokens.output > 0)
   if (last?.role !== "assistant") return session ? session.input + session.output + session.reasoning : 0

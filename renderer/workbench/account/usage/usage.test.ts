@@ -15,7 +15,7 @@ test.for([
   [{ data: { billing: { free_tokens_remaining: 0 } } }, [null, null, null, 0]],
   [{ billing: { error: "unavailable", balance: { coins: 5 }, free_tokens_remaining: 9 } }, [null, null, null, null]],
   [undefined, [null, null, null, null]]
-] as const)("the answer %j has the figures %j", ([answer, [coins, permanentCoins, memberCoins, tokens]]) => {
+] as const)("the balance in the answer %j is %j", ([answer, [coins, permanentCoins, memberCoins, tokens]]) => {
   expect(readUsage(answer)).toEqual({ coins, permanentCoins, memberCoins, tokens })
 })
 
@@ -24,7 +24,7 @@ test.for([
   [139_000, 200_000, 70, 61_000, "warning"],
   [169_000, 0, 85, 31_000, "danger"],
   [9000, 8000, 100, 0, "danger"]
-] as const)("%i of %i tokens are %i percent", ([used, limit, usedPercent, remainingTokens, tone]) => {
+] as const)("%i of %i tokens are %i percent of the context", ([used, limit, usedPercent, remainingTokens, tone]) => {
   expect(calculateContextUsage(used, limit)).toMatchObject({ usedPercent, remainingTokens, tone })
 })
 
@@ -50,7 +50,7 @@ function follow() {
   return { usage, reads, setOwner, answer }
 }
 
-test("reads never stack, and one that fails leaves no old balance on show", async () => {
+test("requests for the balance don't overlap, and a failed one clears the old balance", async () => {
   const { usage, reads, answer } = follow()
   usage.refresh()
   usage.refresh()
@@ -70,7 +70,7 @@ test("reads never stack, and one that fails leaves no old balance on show", asyn
   expect(reads).toHaveLength(3)
 })
 
-test("nobody sees another account's balance, and nothing is read for nobody", async () => {
+test("the balance of another account is never shown, and none is requested while signed out", async () => {
   const { usage, reads, setOwner, answer } = follow()
   await answer(0, 10)
   setOwner({ backend: "https://b.test", userID: "7" })

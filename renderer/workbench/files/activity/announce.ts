@@ -1,5 +1,4 @@
-// Passes a session's file activity from its page to the files panel. It uses window events, because the panel is
-// outside of the server's contexts.
+// Sends a session's file activity from its page to the files panel, which is outside of the server's contexts.
 
 import { type Accessor, createEffect, createMemo, createSignal, on, untrack } from "solid-js"
 import { sameJSON } from "#common/json.ts"
@@ -54,10 +53,7 @@ export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, 
   listenTo("quorvel:session-files-request", announce)
 }
 
-/**
- * Returns the latest activity of the session with this key. Closed pages send no event, so the key tells which is
- * current.
- */
+/** Returns the latest activity of the session with this key. The key is needed, as closing a page sends no event. */
 export function createSessionFileActivity(key: Accessor<string>) {
   const [latest, setLatest] = createSignal<SessionFileActivity>()
   listenTo("quorvel:session-files", (next) => setLatest((known) => next && mergeActivity(known, next)))

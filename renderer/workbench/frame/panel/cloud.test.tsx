@@ -6,7 +6,7 @@ import { createDesktop, openWorkspace } from "#renderer/test/workspace.tsx"
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const sentence = page.getByText("这项功能由云端服务提供，连接云端后才能使用。")
 
-test("with local services the places of the web products say that they need a cloud, and ask for no view", async () => {
+test("with local services the web products say that they need a cloud, and open no native view", async () => {
   const { bridge, workspaceTabs } = createDesktop()
   const { shell, showSession } = await openWorkspace({ bridge: { ...bridge, workspaceTabs }, platform: {} })
   await showSession("ses_1")
@@ -23,14 +23,14 @@ test("with local services the places of the web products say that they need a cl
   ).toEqual(["LaTeX 项目", "浏览器"])
   await page.getByRole("menuitem", { name: "浏览器" }).click()
 
-  // As a link of an earlier conversation would.
+  // Simulates a link in an earlier conversation.
   shell.openSessionDocument({ module: "writing", id: "回复" })
   await expect.element(sentence).toBeVisible()
   expect(shell.workspace.active()).toMatchObject({ targetID: "回复", loading: false })
   expect([bridge.show.mock.calls, workspaceTabs.open.mock.calls]).toEqual([[], []])
 })
 
-test("beside another panel, the agent's step is shown only as long as it takes", async () => {
+test("the agent's current step is shown beside another panel until the tool ends", async () => {
   const { bridge, workspaceTabs } = createDesktop()
   const { showSession } = await openWorkspace({ bridge: { ...bridge, workspaceTabs }, platform: {} })
   await showSession("ses_1")

@@ -12,7 +12,7 @@ import { forgetRemembered } from "#renderer/workbench/shell/conversation/remembe
 const PROJECT = { module: "latex", targetID: "p" } as const
 const prepareDraft = () => captureQuorvelSessionPreparation({ directory: DIRECTORY, draftID: "d1", serverURL: "" })
 
-test("each conversation has its own panels and tabs, and nobody sees them half changed", async () => {
+test("each conversation has its own panels and tabs, and all of them switch in one step", async () => {
   const browser = { claim: async () => false, setDownloadPath: vi.fn(async (_directory: string) => {}) }
   const { shell, show } = await mountShell({ browser })
   const { state, workspace } = shell
@@ -41,7 +41,7 @@ test("each conversation has its own panels and tabs, and nobody sees them half c
   expect(browser.setDownloadPath.mock.calls.flat()).toEqual([DIRECTORY, "/实验", DIRECTORY])
 })
 
-test("what stood beside a conversation comes back with it from the list of documents, also after a restart", async () => {
+test("closing the documents home restores the previous panel, even after a restart", async () => {
   const first = await mountShell()
   await first.show("a")
   first.shell.workspace.open(PROJECT)
@@ -62,7 +62,7 @@ test("what stood beside a conversation comes back with it from the list of docum
   expect(shell.state.panel).toBe(null)
 })
 
-test("after a restart each conversation has what stood beside it, unless it was deleted or its record is damaged", async () => {
+test("panels and tabs are restored after a restart, unless the session was deleted or the stored data is damaged", async () => {
   const first = await mountShell()
   await first.show("a")
   first.shell.openPanel("question", { scholarPath: "/scholar" })
@@ -108,7 +108,7 @@ test("after a restart each conversation has what stood beside it, unless it was 
   }
 })
 
-test("a conversation whose document was deleted meanwhile comes back without an empty panel", async () => {
+test("a conversation whose document was deleted in the meantime has no empty panel", async () => {
   const { shell, show } = await mountShell()
   const { state, workspace } = shell
   await show("a")
@@ -127,7 +127,7 @@ test("a conversation whose document was deleted meanwhile comes back without an 
 test.each([
   ["its project", DIRECTORY],
   ["a new worktree", "/工作树"]
-])("a draft that becomes a session in %s keeps everything", async (_, directory) => {
+])("a draft that becomes a session in %s keeps its tabs, documents and selection", async (_, directory) => {
   const select = vi.fn<LatexBridge["select"]>(async () => ok(null))
   const execute = vi.fn(async () => ok({}))
   const { shell, show, bridge } = await mountShell({
@@ -161,7 +161,7 @@ test.each([
 })
 
 test.each(["before", "after"])(
-  "a draft that she leaves just %s its session is announced hands over too",
+  "a draft that is left just %s its session is announced still gives its tabs to the session",
   async (when) => {
     const { shell, show } = await mountShell()
     await show({ draftID: "d1" })
@@ -176,7 +176,7 @@ test.each(["before", "after"])(
   }
 )
 
-test("a draft without writing documents does not wait for the cloud", async () => {
+test("a draft without writing documents doesn't wait for the cloud", async () => {
   const execute = vi.fn(() => new Promise<never>(() => {}))
   const { show } = await mountShell({ word: { execute, select: async () => ok(null) } })
   await show({ draftID: "d1" })
@@ -185,7 +185,7 @@ test("a draft without writing documents does not wait for the cloud", async () =
   expect(execute).toHaveBeenCalledOnce()
 })
 
-test("a conversation that is announced before the account is known gets that account's scope", async () => {
+test("a conversation that is announced before the account is known gets the account's scope", async () => {
   const info = Promise.withResolvers<ReturnType<typeof infoOf>>()
   const { shell, show } = await mountShell({ info: () => info.promise })
   await show("a")
@@ -193,7 +193,7 @@ test("a conversation that is announced before the account is known gets that acc
   await expect.poll(() => shell.workspace.state.scope).toBe('["production","u1","session","a"]')
 })
 
-test("the same user on another backend finds nothing of the first, and a preparation under way fails", async () => {
+test("the same user id on another backend sees no tabs of the first, and a running preparation fails", async () => {
   const { shell, show, report } = await mountShell()
   await show("a")
   shell.workspace.open(PROJECT)
@@ -208,7 +208,7 @@ test("the same user on another backend finds nothing of the first, and a prepara
   expect([shell.state.panel, shell.workspace.state.tabs]).toEqual([null, []])
 })
 
-test("a conversation that is chosen in the list of documents comes without the list", async () => {
+test("selecting a conversation in the documents home closes the home", async () => {
   const { shell, show } = await mountShell()
   for (const id of ["a", "b"]) {
     await show(id)
@@ -222,7 +222,7 @@ test("a conversation that is chosen in the list of documents comes without the l
   expect(shell.state.panel).toBe("documents")
 })
 
-test("only the last announcement is applied, also in a window that gets no frames", async () => {
+test("only the last announced conversation is applied, even if the window gets no animation frames", async () => {
   const frames = vi.spyOn(window, "requestAnimationFrame").mockReturnValue(0)
   onTestFinished(() => frames.mockRestore())
   const applied: string[] = []

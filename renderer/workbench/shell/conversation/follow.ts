@@ -1,4 +1,4 @@
-// Follows the conversation on screen. All that belongs to a conversation changes here, in one step.
+// Switches the workbench to the conversation that is shown, with all its state in one step.
 
 import { batch, createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
 import { adoptBrowser } from "#renderer/browser/browser-memory.ts"
@@ -18,14 +18,14 @@ import { newBrowserDraftID } from "#renderer/workbench/shell/state/conversation.
 import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
-/** A session, and the scope of the draft that it was made from. */
+/** A new session, and the scope of the draft that it was created from. */
 type Succession = CreatedSession & { draftScope: string }
 
 export function followConversation(store: ShellStore, workspace: WorkspaceTabStore, native: ShellBridge | undefined) {
   const { state, setState } = store
   const panels = createSessionPanels(store)
   const memory = createConversationMemory(state, workspace)
-  /** The draft on screen has become this session, whose page is not there yet. */
+  /** The session that the visible draft has become, until its page is shown. */
   let created: Succession | undefined
 
   const shownScope = () =>
@@ -38,7 +38,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
   function switchConversation(shown: ShownConversation) {
     const { id = "", draftID = "", serverURL = "" } = shown
     const directory = shown.directory ?? (created?.id === id ? created.directory : "")
-    // The draft's page is going away to make room for its session's.
+    // This event comes from the draft's page, which closes before the session's page opens.
     if (created && !id && !directory && !draftID) return
     const isSame = id === state.conversationID && draftID === state.conversationDraftID
     if (isSame && directory === state.projectDirectory && serverURL === state.conversationServerURL) return
@@ -66,7 +66,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     panels.switchTo(scope, remembered?.panels)
     workspace.switchScope(scope)
     if (remembered) workspace.restore(remembered.tabs)
-    // The document beside it may have been deleted or closed meanwhile, and would leave an empty panel.
+    // Its document may have been closed or deleted in the meantime, which would leave the panel empty.
     const { panel, panelDetail } = state
     if (!isWorkspaceModule(panel) || !opensAsTab(panel, native) || panelDetail) return
     if (workspace.active()?.module !== panel) workspace.bringForward()
@@ -81,7 +81,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     workspace.adoptScope(draftScope, scope)
   }
 
-  // The agent must find the draft's documents from its first step on, so these move before the prompt is sent.
+  // The agent needs the draft's documents from its first step on, so they are handed over before the prompt is sent.
   listenTo("quorvel:session-prepare", ({ id, draftID, register }) => {
     const from = id ? undefined : draftSessionDocumentKey(draftID)
     if (!from) return
@@ -91,12 +91,12 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
       const adoption = native?.word
         ?.execute({ op: "adoptSessionProject", from, to })
         .catch(failed("move a draft's writing project"))
-      // It takes ten seconds to fail while the sign-in service is away, and most drafts have no project.
+      // Takes ten seconds to fail if the sign-in service is unavailable, so drafts without a project don't wait.
       if (hasProject) await adoption
     })
   })
 
-  // The page that she asks about, and what she has signed in to, would be closed with the draft.
+  // Keeps the research browser's tabs and sign-ins, which would otherwise be closed together with the draft.
   listenTo("quorvel:session-prepare", ({ id, draftID, register }) => {
     if (id) return
     const draft = draftSessionDocumentKey(draftID) ?? state.browserDraftID
@@ -104,7 +104,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
   })
 
   listenTo("quorvel:session-created", (session) => {
-    // A draft is known by its id: its session may lie in a new worktree, which is another directory.
+    // The draft's id is compared first, because a session in a new worktree has another directory than its draft.
     const isOfShownDirectory = !state.conversationID && session.directory === state.projectDirectory
     const draftID = session.draftID ?? (isOfShownDirectory ? state.conversationDraftID : undefined)
     const draftScope = conversationScope(state, { directory: session.directory, draftID })
@@ -117,7 +117,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
   onCleanup(queue.dispose)
   onMount(() => sendEvent("quorvel:session-scope-request"))
 
-  // Also when the account first becomes known: the conversation may have been announced before it.
+  // Also runs when the account becomes known, because the conversation may have been announced before.
   const account = createMemo(() => accountKey(state))
   createComputed(on(account, startOver, { defer: true }))
 

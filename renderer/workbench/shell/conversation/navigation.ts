@@ -1,4 +1,4 @@
-// Leaves the list of documents for a conversation that was chosen in it.
+// Closes the documents home when the user selects a conversation in the sidebar.
 
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
@@ -8,7 +8,7 @@ import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 type ConversationTarget = Parameters<ShellSidebar["showConversation"]>[0]
 
-/** `isThere` tells whether a panel still has something to show. */
+/** `isThere` returns whether a panel still has content to show. */
 export function createConversationNavigation({ state, setState }: ShellStore, isThere: (panel: Panel) => boolean) {
   const [pending, setPending] = createSignal<ConversationTarget>()
   const cancel = () => void setPending(undefined)
@@ -27,7 +27,7 @@ export function createConversationNavigation({ state, setState }: ShellStore, is
     if ("draftID" in target) return target.draftID === state.conversationDraftID
     return !state.conversationID && target.directory === state.projectDirectory
   })
-  // The conversation may come back with the list open, as she had left it.
+  // The conversation may have been left with the documents home open, so it is closed again on arrival.
   createComputed(on(hasArrived, (arrived) => arrived && show()))
 
   const account = createMemo(() => accountKey(state))

@@ -1,4 +1,4 @@
-// Keeps the panels of the conversations that are not on screen.
+// Stores the panel state of the conversations that are not visible.
 
 import { snapshot } from "#renderer/kit/state.ts"
 import { NEW_CONVERSATION, type ShellState, type ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
@@ -10,7 +10,7 @@ export function createSessionPanels({ state, setState }: ShellStore) {
   /** False for a conversation that this page has not shown yet. */
   const isKnown = (scope: string) => scope === current || kept.has(scope)
 
-  /** `first` is for a conversation that is not known. */
+  /** `first` is the initial state of an unknown conversation. */
   function switchTo(scope: string, first: Partial<ShellState> = {}) {
     if (scope === current) return
     const own = Object.entries(snapshot(state)).filter(([field]) => field in NEW_CONVERSATION)
@@ -19,7 +19,7 @@ export function createSessionPanels({ state, setState }: ShellStore) {
     setState({ ...NEW_CONVERSATION, ...(kept.get(scope) ?? first) })
   }
 
-  /** Hands a draft's panels to its session. If the draft is on screen, they just stay. */
+  /** Gives a draft's panels to its session. If the draft is visible, they stay as they are. */
   function adopt(from: string, to: string) {
     const panels = kept.get(from)
     kept.delete(from)

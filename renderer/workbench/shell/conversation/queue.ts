@@ -1,6 +1,6 @@
-// While one page replaces another, several conversations are announced within a frame. Only the last is applied.
+// While pages are switched, several conversations are announced within one frame. Only the last one is applied.
 
-/** A hidden window gets no frames, and she may well minimise it right after sending. */
+/** Hidden windows get no animation frames, and the user may minimise the window right after sending a prompt. */
 const WITHOUT_FRAME_MS = 50
 
 export function createSessionScopeQueue<Value>(apply: (value: Value) => void, schedule = nextFrameOrSoon) {
@@ -15,7 +15,7 @@ export function createSessionScopeQueue<Value>(apply: (value: Value) => void, sc
   return { push, dispose }
 }
 
-/** Answers the function that cancels it. */
+/** Returns a function that cancels the call. */
 function nextFrameOrSoon(run: () => void) {
   const [frame, timer] = [requestAnimationFrame(fire), setTimeout(fire, WITHOUT_FRAME_MS)]
 

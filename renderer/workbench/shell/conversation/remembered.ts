@@ -1,4 +1,5 @@
-// What stands beside each conversation, for the next start. In local storage, as the first layout can't wait for a store.
+// Stores the panels and tabs of each conversation for the next start. Uses local storage, because the first layout
+// needs them synchronously.
 
 import { createEffect } from "solid-js"
 import { isRecord, listOf, parseJson } from "#common/json.ts"
@@ -15,21 +16,21 @@ interface Remembered {
   tabs: readonly RememberedTab[]
 }
 
-/** The last changed conversation comes first. */
+/** The most recently changed conversation comes first. */
 type Entries = [name: string, record: unknown][]
 
 const KEY = "quorvel.conversations.beside"
 const MAX_CONVERSATIONS = 200
 
-/** Writes every change of the conversation on screen, until the owner ends. */
+/** Stores every change of the visible conversation until the reactive owner ends. */
 export function createConversationMemory(state: Readonly<ShellState>, workspace: WorkspaceTabStore) {
-  // A scope names the user, but not the service that knows her by that name.
+  // A scope contains the user's id, but not the backend that the id belongs to.
   const nameOf = (scope: string) => JSON.stringify([accountKey(state), scope])
 
   createEffect(() => {
     if (!state.account || !workspace.state.scope) return
     const { panelDetail, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile } = state
-    // A scholar's panel with a tool's result has nothing to show without it.
+    // The scholar panel is empty without the tool's result that it was showing.
     const panel = panelDetail && state.panel === "question" ? null : state.panel
     const tabs = workspace.remembered()
     const record = { panel, beneathDocuments, utilityTabs, dockCollapsed, documentFilter, fileFilter, openFile, tabs }
@@ -37,13 +38,13 @@ export function createConversationMemory(state: Readonly<ShellState>, workspace:
     replace(name, panel || tabs.length > 0 ? [[name, record]] : [])
   })
 
-  /** Empty for a conversation that had nothing beside it. */
+  /** Returns empty state for a conversation without panels and tabs. */
   function read(scope: string) {
     const name = nameOf(scope)
     return parse(readEntries().find(([known]) => known === name)?.[1])
   }
 
-  /** The draft has become a session. */
+  /** Moves the entry of a draft that has become a session. */
   function handOver(draftScope: string, scope: string) {
     const name = nameOf(draftScope)
     const entry = readEntries().find(([known]) => known === name)
@@ -53,7 +54,7 @@ export function createConversationMemory(state: Readonly<ShellState>, workspace:
   return { read, handOver }
 }
 
-/** For a session that was deleted. */
+/** Called when a session is deleted. */
 export const forgetRemembered = (sessionID: string) =>
   writeLocal(
     KEY,
@@ -71,7 +72,7 @@ function parse(stored: unknown): Remembered {
       panel: panelOf(panel),
       beneathDocuments: panelOf(beneathDocuments),
       utilityTabs: listOf(utilityTabs).filter(isUtilityPanel),
-      // The name of the scholars' tab follows from its page.
+      // The tab's title depends on this path.
       scholarPath: SCHOLAR_PATH,
       dockCollapsed: dockCollapsed === true,
       documentFilter: documentFilter === "word" || documentFilter === "latex" ? documentFilter : "all",

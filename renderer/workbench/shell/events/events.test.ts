@@ -22,7 +22,7 @@ function beginRoundtable(path = "/scholar/roundtable", operationID?: string) {
   sendEvent("quorvel:scholar-open", { location, sessionID: "a", operationID, topic: "碳汇", preview })
 }
 
-test("a result of another conversation, or of a call whose panel she closed, only links its document", async () => {
+test("a result for another conversation, or of a call whose panel was closed, only links its document", async () => {
   const { shell } = await inSession()
   result({ module: "writing", sessionID: "b", documentID: "d", generated: true, docType: "deck" })
   expect(SessionDocumentRegistry.sessionDocuments("b")).toEqual([
@@ -43,7 +43,7 @@ test("a result of another conversation, or of a call whose panel she closed, onl
   expect([shell.state.activity?.steps, shell.running()]).toEqual([["列提纲"], null])
 })
 
-test("with a host for tabs, a result refreshes the document's tab", async () => {
+test("if documents can be tabs, a result refreshes the document's tab", async () => {
   const workspaceTabs = createTabsHost()
   const { shell } = await inSession({ workspaceTabs })
   result({ module: "writing", documentID: "d" })
@@ -54,7 +54,7 @@ test("with a host for tabs, a result refreshes the document's tab", async () => 
   ])
 })
 
-test("knowledge opens its panel only with something to show", async () => {
+test("a result of the knowledge base opens its panel only if there is something to show", async () => {
   const { shell } = await inSession()
   result({ module: "knowledge" })
   expect(shell.state.panel).toBeNull()
@@ -62,7 +62,7 @@ test("knowledge opens its panel only with something to show", async () => {
   expect(shell.state).toMatchObject({ panel: "knowledge", utilityTabs: ["knowledge"], panelDetail: { summary } })
 })
 
-test("a compile whose project has no tab on screen shows as running until it has ended, also beside another conversation", async () => {
+test("a compile without a visible tab counts as running until it ends, even while another conversation is shown", async () => {
   let status: LatexJobStatus = "compiling"
   const latex = {
     select: async () => ok(null),
@@ -82,7 +82,7 @@ test("a compile whose project has no tab on screen shows as running until it has
   await expect.poll(shell.running).toBeNull()
 })
 
-test("LaTeX tools lead to a new project and its first edit, and later only where they point", async () => {
+test("LaTeX tools open a new project and its first edited file, and later only switch files when they navigate", async () => {
   const { shell } = await inSession()
   const steps = [
     ["p", "create", "main.tex", "p main.tex"],
@@ -106,14 +106,14 @@ test("LaTeX tools lead to a new project and its first edit, and later only where
 test.for([
   { module: "latex", projectID: "made-up" },
   { module: "writing", documentID: "made-up" }
-] as const)("an id that the model made up leaves neither a tab nor a link ($module)", async (target) => {
+] as const)("an invented id creates neither a tab nor a link ($module)", async (target) => {
   const { shell } = await inSession({ workspaceTabs: createTabsHost() })
   sendEvent("quorvel:tool-progress", { ...target, sessionID: "a", title: "修改", steps: [], status: "running" })
   sendEvent("quorvel:tool-end", { module: target.module })
   expect([shell.workspace.visible(), SessionDocumentRegistry.sessionDocuments("a")]).toEqual([[], []])
 })
 
-test("the browser opens for a claim only while its conversation is shown", async () => {
+test("the browser opens after a claim only if its conversation is still visible", async () => {
   const late = Promise.withResolvers<boolean>()
   const claim = vi.fn(async (id: string) => (id === "late" ? late.promise : true))
   const { shell, show } = await inSession({ browser: { claim, setDownloadPath: async () => {} } })
@@ -127,7 +127,7 @@ test("the browser opens for a claim only while its conversation is shown", async
   await expect.poll(() => shell.state.panel).toBe("browser")
 })
 
-test("the agent's browser stays in the window that took the first request", async () => {
+test("the agent's browser stays in the window that claimed the first request", async () => {
   const takers: Record<string, string> = {}
   const claimOf = (window: string, slowID: string) => async (id: string) => {
     if (id === slowID) await new Promise((resolve) => setTimeout(resolve, 100))
@@ -142,7 +142,7 @@ test("the agent's browser stays in the window that took the first request", asyn
   expect(takers).toEqual({ open: "first", fill: "first" })
 })
 
-test("a roundtable takes one text at a time, and notes how it went", async () => {
+test("a roundtable accepts one message at a time, and notes its status in the conversation", async () => {
   const answer = Promise.withResolvers<InterjectionAnswer>()
   const [scholarInterject, scholarPreview] = [vi.fn(() => answer.promise), vi.fn(async () => {})]
   const { shell } = await inSession({ scholarInterject, scholarPreview })
@@ -164,7 +164,7 @@ test("a roundtable takes one text at a time, and notes how it went", async () =>
   expect(scholarInterject).toHaveBeenCalledExactlyOnceWith("c", "请问", expect.any(String))
 })
 
-test("a running roundtable opens its page once, and never takes the user back to it", async () => {
+test("a running roundtable opens its page only once", async () => {
   const scholarPreview = vi.fn(async () => {})
   const { shell } = await inSession({ scholarPreview })
   beginRoundtable("/scholar/roundtable", "op")
@@ -174,7 +174,7 @@ test("a running roundtable opens its page once, and never takes the user back to
   expect([shell.state.panel, scholarPreview.mock.calls.length]).toEqual(["files", 2])
 })
 
-test("the panel's field writes through the composer that began the roundtable, and says what failed", async () => {
+test("the panel's field needs the conversation that started the roundtable, and reports errors", async () => {
   const { shell } = await inSession({ scholarInterject: () => Promise.reject(new Error("offline")) })
   const say = () => sendRequest("quorvel:scholar-interject", { text: "请问" })
   const record = vi.fn(async () => {})
@@ -189,7 +189,7 @@ test("the panel's field writes through the composer that began the roundtable, a
   expect(shell.state.scholarInterjectionStatus).toBe("发送结果未确认，请核对会议记录；未自动重试；聊天记录状态更新失败")
 })
 
-test("a writing page learns whether the composer has sent its request", async () => {
+test("a writing page learns whether its request was sent", async () => {
   const workspaceTabs = createTabsHost()
   await inSession({ workspaceTabs })
   onTestFinished(
@@ -211,7 +211,7 @@ test("a writing page learns whether the composer has sent its request", async ()
 test.each([
   { status: "completed", reloads: 2 },
   { status: "failed", reloads: 1 }
-])("a review is followed through a failed poll until it is $status", async ({ status, reloads }) => {
+])("a review is polled, despite a failed request, until it is $status", async ({ status, reloads }) => {
   const task = vi.fn(async () => ok({ status, current_step: "结束" }))
   const navigate = vi.fn(async () => {})
   const { shell } = await inSession({ review: { task }, navigate })
@@ -228,7 +228,7 @@ test.each([
   expect([shell.running(), task.mock.calls.length, navigate.mock.calls.length]).toEqual([null, 3, reloads])
 })
 
-test("a review's late answer changes nothing in another conversation", async () => {
+test("a review's late answer has no effect on another conversation", async () => {
   const late = Promise.withResolvers<ReturnType<typeof ok<object>>>()
   const { shell, show } = await inSession({ review: { task: () => late.promise } })
   result({ module: "review", projectID: "r", taskID: "t", reviewMonitor: true, submitted: true })

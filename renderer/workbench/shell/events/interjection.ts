@@ -1,4 +1,4 @@
-// Sends one interjection to a roundtable, with a note in the conversation that tells how it went.
+// Sends a message to a running roundtable, and notes its status in the conversation.
 
 import type { InterjectionAnswer } from "#common/bridge/views.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
@@ -7,7 +7,7 @@ import { failed } from "#renderer/platform/failed.ts"
 
 const MAX_LENGTH = 2000
 
-/** Rejects only while nothing has been sent. It never sends twice: a lost answer may have arrived all the same. */
+/** Rejects only before anything is sent. Never retries: the message may have arrived although the answer was lost. */
 export async function sendScholarInterjection(options: {
   t: Translator["t"]
   text: string

@@ -1,4 +1,4 @@
-// Requests that pass between the main process and the conversation on screen.
+// Handles requests that the main process sends for the visible conversation.
 
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
@@ -11,8 +11,8 @@ import type { ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
 const HEAD_START_MS = 500
 
 /**
- * Every window that shows the conversation hears the request; the one whose claim is first opens its browser. The agent
- * goes on with the page that it has there, so the others hold back from then on.
+ * Every window that shows the conversation receives the request, and the first one to claim it opens the browser. The
+ * agent continues with that window's page, so windows whose claim was refused wait longer from then on.
  */
 export function claimBrowserRequests(state: ShellState, native: ShellBridge | undefined, openBrowser: () => void) {
   const freshness = createFreshness({ scope: () => state.conversationID, account: () => accountKey(state) })
@@ -28,7 +28,7 @@ export function claimBrowserRequests(state: ShellState, native: ShellBridge | un
   })
 }
 
-/** Hands what she asks for in a writing page's sidebar to the composer. Answers the function that stops it. */
+/** Passes requests from a writing page's sidebar to the message box. Returns a function that stops it. */
 export function registerWritingChatInput(native: ShellBridge | undefined, sessionID: () => string | undefined) {
   const host = native?.workspaceTabs
   if (!host) return () => {}

@@ -1,4 +1,4 @@
-// Follows a manuscript evaluation, which runs on in the cloud after its tool has returned.
+// Polls a manuscript evaluation, which continues in the cloud after its tool has returned.
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord, type JsonRecord } from "#common/json.ts"

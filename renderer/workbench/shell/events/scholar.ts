@@ -1,4 +1,4 @@
-// Opens the scholars' pages, and takes what the user says to a running roundtable.
+// Opens the scholars' pages, and sends the user's messages to a running roundtable.
 
 import { validProductPath } from "#common/product.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
@@ -16,7 +16,7 @@ import { isDismissed, revealPatch } from "#renderer/workbench/shell/state/panels
 import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
-  /** A call tells of its talk with every word, and the user may have gone to another panel meanwhile. */
+  /** A tool call reports its page again with every message, but must open it only once. */
   const opened = new Set<string>()
   function isNews({ operationID }: ScholarOpenEvent, path: string) {
     if (operationID === undefined) return true

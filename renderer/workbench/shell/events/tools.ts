@@ -1,4 +1,4 @@
-// Shows what the app's own tools work on: in the document's tab, or in the panel where its module has no tabs.
+// Shows what the app's own tools work on: in the document's tab, or in a panel if its module has no tabs.
 
 import { batch } from "solid-js"
 import type { ToolEvent, ToolProgressEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
@@ -32,7 +32,7 @@ export function routeToolEvents(
   },
   native: ShellBridge | undefined
 ) {
-  /** Also for a conversation that is not on screen. */
+  /** Also runs for conversations that are not visible. */
   function linkDocument(event: ToolResultEvent) {
     const id = targetOf(event)
     if (!id || !isWorkspaceModule(event.module)) return
@@ -51,7 +51,7 @@ export function routeToolEvents(
     const { module, title, status, steps } = event
     const activity = { module, title, status, steps }
     if (!opensAsTab(module, native)) return setState({ ...panelForProgress(state, event), activity })
-    // Only its result tells that a document or a LaTeX project exists: a model may have made the id up.
+    // A model may have invented the id of a document or a LaTeX project, so their tabs open only with the result.
     if (module === "review") openTab(module, event)
     setState({ activity, ...reviewOfTab(event) })
   }
@@ -64,7 +64,7 @@ export function routeToolEvents(
     }
     const steps = state.activity?.module === module ? state.activity.steps : []
     const compile = module === "latex" && event.submitted && projectID && jobID ? { projectID, jobID } : undefined
-    // Without a job to follow, nobody would hear of the end.
+    // The end of a LaTeX task is only reported through its compile job.
     const isUnderWay = event.submitted && (module !== "latex" || compile)
     const activity: Activity = { module, title, status: isUnderWay ? "submitted" : "done", steps, compile }
     if (compile) compiles.follow(compile)

@@ -1,4 +1,4 @@
-// Who is signed in, and how far the sign-in has come.
+// The signed-in account, and the progress of signing in.
 
 import type { DesktopAccount, DesktopInfo } from "#common/bridge/account.ts"
 import type { ShownConversation } from "#renderer/platform/event/session.ts"
@@ -7,18 +7,18 @@ import { sessionPanelKey } from "#renderer/workbench/scope/key.ts"
 export interface AccountState extends Partial<Pick<DesktopInfo, "urls" | "release">> {
   environment: DesktopInfo["environment"]
   account: DesktopAccount | null
-  /** It is known whether somebody is signed in. */
+  /** Whether it is known if somebody is signed in. */
   ready: boolean
-  /** A sign-in or sign-out is running. */
+  /** Whether a sign-in or sign-out is running. */
   busy: boolean
-  /** The last sign-in, sign-out or question for the account failed. */
+  /** Whether the last sign-in, sign-out or request for the account has failed. */
   error: boolean
-  /** The sign-in screen is shown. */
+  /** Whether the sign-in screen is shown. */
   login: boolean
   menuOpen: boolean
 }
 
-/** A plain browser has no accounts. */
+/** In a plain browser there are no accounts. */
 export const initialAccount = (isDesktop: boolean): AccountState => ({
   environment: "test",
   account: null,
@@ -29,7 +29,7 @@ export const initialAccount = (isDesktop: boolean): AccountState => ({
   menuOpen: false
 })
 
-/** Changes exactly when the data on screen become somebody else's. Empty while signed out. */
+/** Changes whenever another account's data is shown. Empty while signed out. */
 export const accountKey = ({ environment, account }: AccountState) =>
   account ? JSON.stringify([environment, account.backend, account.userID]) : ""
 

@@ -1,4 +1,4 @@
-// What the app's own tools last did in a conversation.
+// The latest activity of the app's own tools in a conversation.
 
 import type { WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 
@@ -6,17 +6,17 @@ export interface ActivityState {
   activity: Activity | null
   reviewProjectID: string
   reviewTaskID: string
-  /** The review task is followed until it ends. */
+  /** Whether the review task is polled until it ends. */
   reviewMonitor: boolean
 }
 
 export interface Activity {
   module: WorkspaceModule
   title: string
-  /** "submitted" when the tool has returned and its task runs on in the cloud. */
+  /** "submitted" means that the tool has returned, but its task is still running in the cloud. */
   status: "pending" | "running" | "submitted" | "done"
   steps: readonly string[]
-  /** The compile job that a "submitted" LaTeX tool has left running. */
+  /** The compile job that a "submitted" LaTeX tool has started. */
   compile?: { projectID: string; jobID: string } | undefined
 }
 

@@ -1,4 +1,4 @@
-// The conversation on screen.
+// Identifies the visible conversation.
 
 export interface ConversationState {
   /** Empty for a draft. */
@@ -6,7 +6,7 @@ export interface ConversationState {
   conversationDraftID: string
   conversationServerURL: string
   projectDirectory: string
-  /** Stands for the conversation in the research browser while it has no session. */
+  /** Identifies a conversation without a session in the research browser. */
   browserDraftID: string
 }
 
@@ -20,6 +20,6 @@ export const initialConversation = (): ConversationState => ({
 
 export const newBrowserDraftID = () => `draft-${crypto.randomUUID()}`
 
-/** An event that names no session is for the one on screen. */
+/** An event without a session id is for the visible conversation. */
 export const isForShown = (state: ConversationState, { sessionID }: { sessionID?: string | undefined }) =>
   !sessionID || sessionID === state.conversationID

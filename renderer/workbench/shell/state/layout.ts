@@ -1,4 +1,4 @@
-// How the window is divided between the conversation (the dock) and the panel, in pixels.
+// The widths of the conversation (the dock) and the panel, in pixels.
 
 import type { Page } from "#renderer/workbench/shell/modules.ts"
 

@@ -1,28 +1,28 @@
-// What stands beside a conversation.
+// The panels beside a conversation.
 
 import type { KnowledgeResults, ToolSummary } from "#renderer/platform/event/tool.ts"
 import type { DocumentFilter, FileFilter, Panel, UtilityPanel } from "#renderer/workbench/shell/modules.ts"
 
 export interface PanelsState {
   panel: Panel | null
-  /** The list of documents covers the conversation and this, which comes back with it. */
+  /** The panel that was open before the documents home. It is shown again when the home closes. */
   beneathDocuments: Panel | null
-  /** A tool's result, shown in place of the panel's own content. */
+  /** A tool's result that replaces the panel's own content. */
   panelDetail: PanelDetail | null
   utilityTabs: readonly UtilityPanel[]
   documentFilter: DocumentFilter
   fileFilter: FileFilter
-  /** What the files panel shows in place of its list. */
+  /** The path of the file that is open in the files panel. */
   openFile: string
-  /** The tool call that opened the panel. */
+  /** The id of the tool call that opened the panel. */
   panelOperationID: string | null
-  /** The tool calls whose panel the user has closed. They open none again. */
+  /** Tool calls whose panel the user has closed. They can't open it again. */
   dismissedPanels: readonly string[]
   browserURL: string
-  /** The chat product's page of a knowledge source. */
+  /** The chat product's page for a knowledge source. */
   sourcePath: string
 
-  // What the writing panel shows where its documents can't be tabs. A raised revision makes it load again.
+  // The content of the writing panel, used if documents can't be tabs. Increasing the revision reloads the page.
   writingDocumentID: string
   writingProjectID: string
   writingRevision: number
@@ -54,5 +54,5 @@ export const NO_PANELS: PanelsState = {
 export const isDismissed = (state: PanelsState, { operationID }: { operationID?: string | undefined }) =>
   operationID !== undefined && state.dismissedPanels.includes(operationID)
 
-/** A panel that is new on screen brings the conversation back beside it; one that is there leaves the layout alone. */
+/** A panel that was hidden is shown with the conversation beside it. A visible panel keeps the layout. */
 export const revealPatch = (isNeeded: boolean) => ({ page: "code", ...(isNeeded && { dockCollapsed: false }) }) as const

@@ -1,4 +1,4 @@
-// The widths that outlive the page. What is open does not: a conversation that is shown for the first time has no panel.
+// Stores the widths of the dock and the knowledge panel. Open panels are stored for each conversation instead.
 
 import { isRecord } from "#common/json.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
@@ -7,11 +7,11 @@ import { dockDefault, knowledgeDefault, type LayoutState } from "#renderer/workb
 
 export const preferencesKey = "quorvel.shell.preferences"
 
-/** The dock has a width for each panel. */
+/** The dock has a separate width for each panel. */
 export function storedDock(panel: Panel) {
   const { dock } = readPreferences()
   if (!isRecord(dock)) return width(dock) ?? dockDefault
-  // "artifacts" is what the files panel used to be called.
+  // The files panel was called "artifacts" in earlier versions.
   return width(dock[panel] ?? (panel === "files" ? dock["artifacts"] : undefined)) ?? dockDefault
 }
 
@@ -19,7 +19,7 @@ export const storedKnowledgeWidth = () => width(readPreferences()["knowledge"]) 
 
 export function writePreferences({ panel, dock, knowledgeWidth }: LayoutState & { panel: Panel | null }) {
   const { dock: docks } = readPreferences()
-  // Without a panel the dock has no width of its own, and what is stored stays as it is.
+  // Without a panel the dock fills the window, so the stored widths stay unchanged.
   const widths = panel ? { ...(isRecord(docks) && docks), [panel]: dock } : docks
   writeLocal(preferencesKey, { dock: widths, knowledge: knowledgeWidth })
 }

@@ -1,16 +1,16 @@
-// The scholar panel and the roundtable that it shows.
+// The scholar panel and its roundtable.
 
-/** The profiles of scholars, which the panel shows unless a tool or the user has opened another page. */
+/** The page with the scholars' profiles, which the panel shows by default. */
 export const SCHOLAR_PATH = "/scholar"
 
 export interface ScholarState {
-  /** The chat product's page in the panel. */
+  /** The chat product's page that the panel shows. */
   scholarPath: string
-  /** The chat product's own conversation. */
+  /** The conversation's id in the chat product. */
   scholarConversationID: string
-  /** The session whose tool began that conversation. */
+  /** The session whose tool has started that conversation. */
   scholarSessionID: string
-  /** The roundtable takes interjections. */
+  /** Whether the roundtable is running and accepts messages. */
   scholarRunning: boolean
   scholarInterjection: string
   scholarInterjectionStatus: string

@@ -1,4 +1,4 @@
-// The workbench's one store, put together from its concerns.
+// The state of the workbench, combined from its parts.
 
 import { createEffect, untrack } from "solid-js"
 import { createState, snapshot } from "#renderer/kit/state.ts"
@@ -13,19 +13,19 @@ import { NO_SCHOLAR, type ScholarState } from "#renderer/workbench/shell/state/s
 
 export interface ShellState
   extends AccountState, ConversationState, PanelsState, ScholarState, ActivityState, LayoutState {
-  /** One interjection at a time, whichever conversation is shown. */
+  /** Only one message to a roundtable is sent at a time, across all conversations. */
   scholarSending: boolean
-  /** What she reads there waits for her while she is in a conversation without its tab. */
+  /** Keeps the knowledge panel mounted while a conversation without its tab is visible. */
   keepsKnowledge: boolean
 }
 
 export interface ShellStore {
   state: Readonly<ShellState>
-  /** Replaces the given fields, as one change. */
+  /** Updates the given fields in one change. */
   setState(change: Partial<ShellState>): void
 }
 
-/** The fields that each conversation has for itself, as one that is seen for the first time has them. */
+/** The initial values of all fields that each conversation has for itself. */
 export const NEW_CONVERSATION = { ...NO_PANELS, ...NO_SCHOLAR, ...NO_ACTIVITY, ...PLAIN_DOCK }
 
 export function createShellState(bridge: object | undefined): ShellStore {
@@ -49,7 +49,7 @@ export function createShellState(bridge: object | undefined): ShellStore {
   return { state, setState }
 }
 
-/** Whoever opens a panel, it gets its tab and the width that the dock last had beside it. */
+/** Adds the tab and the stored dock width of a panel that is being opened. */
 function followingPanel(state: ShellState, { panel }: Partial<ShellState>): Partial<ShellState> {
   if (!panel || panel === state.panel) return {}
   const needsTab = isUtilityPanel(panel) && !state.utilityTabs.includes(panel)

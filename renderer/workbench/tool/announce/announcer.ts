@@ -1,5 +1,5 @@
-// Tells the workbench what the calls of the open session do. Their cards can't: only the rows near the view are mounted,
-// and a row is mounted again whenever it scrolls back in.
+// Reports the tool calls of the open session to the workbench. Their cards can't do this: only rows near the view are
+// mounted, and each is mounted again when it scrolls back into view.
 
 import { type Accessor, createEffect, untrack } from "solid-js"
 import type { ToolPart } from "#common/message.ts"
@@ -26,21 +26,22 @@ import { describeQuorvelTool } from "#renderer/workbench/tool/title/describe.ts"
 
 interface OpenSession {
   calls: Accessor<readonly ToolPart[]>
-  /** What had ended by then counts as announced, however late its message is loaded. */
+  /** Calls that ended before this time count as announced, even if their messages are loaded later. */
   openedAt: number
   locale: Accessor<string>
 }
 
 /**
- * By part id. Its result is news even where the server's clock is behind ours, and also when the user comes back from
- * another conversation: the workbench still shows the call as running, and would take her words for its roundtable.
+ * The ids of parts that were seen running. Their results are always announced, even if the server's clock is behind
+ * ours or the user has been in another conversation. Otherwise the workbench would show the call as running forever,
+ * and send the user's messages to its roundtable.
  */
 const seenRunning = new Set<string>()
 
-/** For one opening of one session. */
+/** Belongs to one opening of one session. */
 export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
   const isVisible = createPageVisibility()
-  /** By part id, what was last made of the call. */
+  /** The last announcement for each part id. */
   const known = new Map<string, string>()
 
   createEffect(() => calls().forEach(follow))
@@ -53,7 +54,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
     seenRunning.add(part.id)
 
     if (part.tool === "quorvel_browser") {
-      // A hidden window must not take the command from one that she is looking at.
+      // A hidden window must not claim the command before a visible one.
       const id = firstText(metadataOf(part)["browser_request"])
       if (id && isVisible())
         once(part, id, () => sendEvent("quorvel:browser-request", { id, sessionID: part.sessionID }))
@@ -63,7 +64,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
     if (progress) once(part, JSON.stringify(progress), () => sendEvent("quorvel:tool-progress", progress))
   }
 
-  /** Its page is open from its first word to its last, and the user can join in. */
+  /** The page of a talk stays open while the talk is running, and the user can join in. */
   function followTalk(part: ToolPart) {
     const { state } = part
     const hasEnded = state.status === "completed" || state.status === "error"
@@ -88,7 +89,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
 function progressEvent(part: ToolPart, status: "pending" | "running", locale: string): ToolProgressEvent | undefined {
   const { tool, state } = part
   const module = toolPanel(tool, state.input)
-  // An import may yet be refused, or be waiting for her to choose its files.
+  // An import may still be refused, or wait for the user to select files.
   if (!isWorkspaceModule(module) || !revealsWorkspace(tool, state.input) || IMPORTS.has(tool)) return undefined
   const detail = toolProgressDetail(tool, state.input)
   const { steps, taskID = detail.taskID } = progressOf(metadataOf(part))
@@ -110,12 +111,12 @@ function announceResult(part: ToolPart, output: unknown, locale: string) {
 function didNothing(tool: string, output: unknown) {
   const { imported, applied } = recordOf(output)
   if (IMPORTS.has(tool)) return imported === false
-  // Its project may not even exist.
+  // The project may not exist at all.
   if (tool === "quorvel_latex_edit") return isRefusal(output)
   return tool === "quorvel_ppt_edit" && applied !== true
 }
 
-/** A call that leaves nothing to show must not stand in the workbench as still running. */
+/** Ends the activity of calls without a result, which the workbench would otherwise show as running. */
 function announceEnd({ tool, state }: ToolPart) {
   if (revealsWorkspace(tool, state.input)) sendEvent("quorvel:tool-end", { module: toolPanel(tool, state.input) })
 }
@@ -126,7 +127,7 @@ const identify = ({ id, sessionID, tool, state }: ToolPart, locale: string) => (
   title: describeQuorvelTool(tool, state.input, locale)?.title ?? tool
 })
 
-/** Also for a document that was created while no window showed the session. */
+/** Links created documents even if no window was showing the session at that time. */
 function linkCreatedDocument(part: ToolPart) {
   const created = createdDocument(part)
   if (!created) return

@@ -23,7 +23,7 @@ test.each<[string, JsonRecord, string, boolean]>([
   ["export", action("latex.compile"), "latex", false],
   ["ecosystem", { group: "grants" }, "knowledge", false],
   ["papers", {}, "question", false]
-])("where %s with %j belongs, and whether that comes forward", (name, input, module, reveals) => {
+])("the module of %s with %j, and whether the workbench shows it", (name, input, module, reveals) => {
   expect([toolPanel(`quorvel_${name}`, input), revealsWorkspace(`quorvel_${name}`, input)]).toEqual([module, reveals])
 })
 
@@ -80,6 +80,6 @@ test.each<[string, JsonRecord, unknown, JsonRecord]>([
     { imported: true, project_id: "N", path: "论文.tex" },
     { workspaceIntent: "create", projectID: "N", path: "论文.tex" }
   ]
-])("the result of %s with %j answering %j", (name, input, output, expected) => {
+])("the details of the result of %s with %j answering %j", (name, input, output, expected) => {
   expect(toolResultDetail(`quorvel_${name}`, input, output)).toMatchObject(expected)
 })

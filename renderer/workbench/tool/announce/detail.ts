@@ -1,4 +1,4 @@
-// What a call works on and what it has made, for the workbench to open.
+// Extracts the target and the result of a tool call, which the workbench opens.
 
 import type { JsonRecord } from "#common/json.ts"
 import { createdResource, payloadOf } from "#renderer/documents/created.ts"
@@ -11,7 +11,7 @@ import { argumentsOf, firstText, isRefusal, navigates, operationsOf } from "#ren
 const LONG_TASKS = /^(latex\.compile|(orrinford\.)?(evaluate|verify|language_check))$/
 const ENDED = new Set<unknown>(["completed", "success", "failed", "error", "cancelled", "timeout"])
 
-/** What the input alone tells, while the call runs. */
+/** Reads the details that are known from the input while the call is running. */
 export function toolProgressDetail(tool: string, input: JsonRecord) {
   const args = argumentsOf(input)
   return {
@@ -54,11 +54,11 @@ export function toolResultDetail(tool: string, input: JsonRecord, output: unknow
   }
 }
 
-/** Where a LaTeX call points, and what that means for the project's tab. */
+/** Returns the project and file of a LaTeX call, and how the call affects the project's tab. */
 export function latexToolTarget(tool: string, input: JsonRecord, output?: unknown) {
   const [args, value] = [argumentsOf(input), payloadOf(output)]
   const intent = intentOf(tool, input, value)
-  // A file that is only proposed can't be opened yet.
+  // A proposed file doesn't exist yet, so it can't be opened.
   const pointing = operationsOf(input)
     .filter((step) => (intent === "navigate" ? navigates(step) : step.effect !== "read"))
     .flatMap((step) => (step.name === "create_latex_file" ? [] : [step.args["path"], step.args["bib_path"]]))

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 
-test("20 passages at most, each with what is known of it", () => {
+test("at most 20 passages are returned, each with its known metadata", () => {
   const passage = {
     doc_name: " 甲 ",
     abstract: "长".repeat(13_000),

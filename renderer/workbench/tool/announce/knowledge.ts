@@ -1,4 +1,4 @@
-// Reads the passages that a search of the knowledge bases has found.
+// Reads the passages that a search in the knowledge bases has returned.
 
 import { isRecord, type JsonRecord, listOf } from "#common/json.ts"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"

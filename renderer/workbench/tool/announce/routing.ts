@@ -1,4 +1,4 @@
-// Which part of the workbench a call belongs to, and whether it should come forward.
+// Decides which part of the workbench a tool call belongs to, and whether the workbench shows it.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolModule } from "#renderer/platform/event/tool.ts"
@@ -27,7 +27,7 @@ export function toolPanel(tool: string, input: JsonRecord): ToolModule {
 
 export const WRITING_CREATIONS = new Set(["quorvel_lambrek_create", "quorvel_word_create"])
 export const IMPORTS = new Set(["quorvel_review_upload", "quorvel_writing_import", "quorvel_latex_import"])
-/** They come to no panel, but the lists of the knowledge base read themselves again. */
+/** Uploads open no panel, but make the lists of the knowledge base reload. */
 export const UPLOADS = new Set(["quorvel_knowledge_upload", "quorvel_upload"])
 
 const REVEALING_TOOLS = new Set(["quorvel_latex_create", "quorvel_ppt_edit", ...WRITING_CREATIONS, ...IMPORTS])
@@ -57,7 +57,7 @@ const REVEALING_CAPABILITIES = new Set<unknown>([
   "orrinford.translate"
 ])
 
-/** A call that only reads leaves the user where she is. */
+/** Calls that only read don't change what the user sees. */
 export function revealsWorkspace(tool: string, input: JsonRecord) {
   switch (tool) {
     case "quorvel_latex_edit":

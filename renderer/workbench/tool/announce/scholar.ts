@@ -1,4 +1,4 @@
-// A talk with simulated scholars, as its call has last told of it, and the product's page on which it is read.
+// Reads the state of a conversation with simulated scholars from its tool call, and the URL of its page.
 
 import { isUUID, type JsonRecord, listOf } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
@@ -11,7 +11,7 @@ const MAX_TOPIC_LENGTH = 4000
 
 export const isScholarTool = (tool: string) => tool === "quorvel_scholar_chat" || tool === "quorvel_scholar_roundtable"
 
-/** Nothing before the talk has begun. */
+/** Returns undefined before the conversation has started. */
 export function scholarEvent(part: ToolPart): ScholarOpenEvent | undefined {
   const { id, sessionID, tool, state } = part
   const told = recordOf(metadataOf(part)["quorvel_scholar"])
@@ -20,7 +20,7 @@ export function scholarEvent(part: ToolPart): ScholarOpenEvent | undefined {
   return location && { location, sessionID, operationID: id, topic: textOf(state.input["topic"]), preview }
 }
 
-/** `outcome` is the call's output, or what it has told so far. */
+/** `outcome` is the call's output, or its latest progress. */
 export function scholarLocation(tool: string, input: JsonRecord, outcome: unknown): ProductLocation | undefined {
   const result = recordOf(outcome)
   const conversation = result["conversation_id"]
@@ -39,7 +39,7 @@ export function scholarLocation(tool: string, input: JsonRecord, outcome: unknow
   return { id: "chat", path: `/scholar/roundtable?${query}` }
 }
 
-/** Until its first word a talk counts as interrupted, and so must one whose call was cut off. */
+/** A conversation has the status "interrupted" until its first message. One whose call was aborted must get it too. */
 function statusOf(talk: JsonRecord, hasEnded: boolean) {
   if (hasEnded && isUnderWay(talk)) return "interrupted"
   return !hasEnded && talk["status"] === "interrupted" ? "pending" : talk["status"]

@@ -1,4 +1,4 @@
-// The card of one call of a product tool. It only draws.
+// The card of one tool call.
 
 import { createEffect, createMemo, For, on, Show, useContext } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -39,7 +39,7 @@ export function QuorvelTool(props: ToolRendererProps) {
     const presentation = describeQuorvelTool(tool, input, locale())
     if (!presentation) return tool
     const running = isPending(status)
-    // What it has cost stands in the place of the warning that it costs something.
+    // Replaces the warning about costs with the actual price.
     const outcome = makesImages(tool, input) && {
       ...(hasImages() && { title: localize(IMAGES_MADE, locale()) }),
       args: [imageBillingText(output(), locale(), running)]
@@ -56,7 +56,7 @@ export function QuorvelTool(props: ToolRendererProps) {
     )
   })
   const [open, setOpen] = createOpenState({
-    // A picture, or the reason for a refusal, is what such a call is about.
+    // Images and refusals are what the user wants to see, so they start expanded.
     get defaultOpen() {
       return props.defaultOpen || hasImages() || isIncomplete()
     },

@@ -6,11 +6,11 @@ import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 
-/** Shows the passages themselves beside the conversation. */
+/** A button that shows the passages in the panel. */
 export function KnowledgeFindings(props: { title: string; input: JsonRecord; output: unknown; summary: ToolSummary }) {
   const { t } = useI18n()
   const knowledge = createMemo(() => knowledgeResults(props.output, props.input["query"]))
-  // It names no call: one whose panel she has closed would not open again.
+  // Sent without an operation id, because the panel of a dismissed call would not open again.
   const show = () =>
     sendEvent("quorvel:tool-result", {
       module: "knowledge",

@@ -13,14 +13,14 @@ import { localize } from "#renderer/workbench/tool/label.ts"
 import { describeQuorvelTool } from "#renderer/workbench/tool/title/describe.ts"
 import "./card.css"
 
-/** A run of calls on one document as one line, which opens by itself when one of them fails. */
+/** Combines successive calls for one document in one row. It expands when a call fails. */
 export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
   const { t, locale } = useI18n()
   const isRunning = createMemo(() => props.parts.some((part) => isPending(part.state.status)))
   const isLone = createMemo(() => props.parts.length === 1)
   const failed = createMemo(() => props.parts.filter(hasFailed).length)
 
-  // A row that scrolls back in starts as she has left it, so only a later failure overrules her.
+  // A row that scrolls back into view keeps the state that the user has chosen, until another call fails.
   const [open, setOpen] = createOpenState({
     get defaultOpen() {
       return failed() > 0

@@ -1,4 +1,4 @@
-// Which calls fold into one row: those that follow each other and do the same thing to the same document.
+// Decides which calls are combined in one row: successive ones of the same kind for the same document.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
@@ -17,12 +17,12 @@ import { LATEX_KIND_LABELS, TOOL_LABELS } from "#renderer/workbench/tool/title/t
 interface DocumentToolGroup {
   key: string
   label: Label
-  /** The calls propose edits. */
+  /** Whether the calls propose edits. */
   suggestion?: boolean
 }
 
 interface Editor {
-  /** The member of the input that names the document. */
+  /** The input field with the document's id. */
   target: string
   kindOf(operations: readonly Operation[]): OperationsKind
   labels: Record<OperationsKind, Label>
@@ -69,7 +69,7 @@ function capabilityGroup({ name, parameters }: JsonRecord) {
   return { key: JSON.stringify([name, project_id, document_id]), label }
 }
 
-/** The tool is retired and has no table of operations left, so their verbs tell. */
+/** This tool was removed and has no table of operations any more, so their kind is derived from the names. */
 function wordKindOf(operations: readonly Operation[]): OperationsKind {
   const all = (verbs: RegExp) => operations.every(({ name }) => verbs.test(name))
   if (all(/^(find|search)_/)) return "search"

@@ -26,7 +26,7 @@ export function SummaryView(props: { summary: ToolSummary }) {
 export const isEmptySummary = ({ fields, items, note }: ToolSummary) => fields.length + items.length === 0 && !note
 
 function factsLine({ fields }: ToolSummary, locale: string) {
-  // A value that is a sentence brings its own full stop.
+  // Removes the full stop of a value that is a sentence.
   const facts = fields.map(({ label, value }) => label + localize(COLON, locale) + value.replace(/[。.]$/, ""))
   return facts.join(localize(["; ", "；", "；"], locale)) + localize([".", "。", "。"], locale)
 }

@@ -9,19 +9,19 @@ import { firstText, recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
 interface Uploads {
   ids: readonly string[]
-  /** By id. Files with the same content share one. */
+  /** File names by id. Files with the same content share an id. */
   names: ReadonlyMap<unknown, readonly string[]>
-  /** How many files have arrived. */
+  /** The number of files that were uploaded. */
   taken: number
-  /** These never arrived. */
+  /** Files that were not uploaded, with their errors. */
   refused: readonly ResourceProgress[]
-  /** The names of those that were not even tried, after a failure that would have met them too. */
+  /** The names of files that were skipped, because an earlier error would have affected them too. */
   untried: readonly string[]
 }
 
 const MOST_UPLOADS = 100
 
-/** Nothing for a call that had no files. */
+/** Returns undefined for a call without files. */
 export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
   if (!/^quorvel_(knowledge_)?upload(_progress)?$/.test(tool)) return undefined
   const { task_ids, items, not_submitted } = recordOf(output)
@@ -39,7 +39,7 @@ export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
   return { ids, names, taken: recordsOf(items).length - refused.length, refused, untried }
 }
 
-/** What has become of the files since. */
+/** Shows the current state of the uploaded files. */
 export function UploadDetails(props: { uploads: Uploads }) {
   const { t } = useI18n()
   const untried = () =>

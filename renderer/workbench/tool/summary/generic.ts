@@ -1,4 +1,4 @@
-// The summary of an answer whose shape is not known beforehand.
+// Summarises answers of unknown structure.
 
 import { type JsonRecord, listOf } from "#common/json.ts"
 import { payloadOf } from "#renderer/documents/created.ts"
@@ -12,7 +12,7 @@ import { formatValue, itemName } from "#renderer/workbench/tool/summary/value.ts
 const MAX_FIELDS = 8
 const MAX_ITEMS = 12
 
-/** Where an answer holds its rows. */
+/** The fields in which an answer may have its rows. */
 const LISTS = [
   "items",
   "results",
@@ -26,7 +26,7 @@ const LISTS = [
   "issues"
 ]
 
-/** The figure that stands for a whole record. */
+/** The field that represents a whole nested record. */
 const FIGURES = { billing_estimate: "spendable_coins", usage: "charged_coins" }
 
 export function summarizeGeneric(output: unknown, locale: string): ToolSummary {
@@ -38,7 +38,7 @@ export function summarizeGeneric(output: unknown, locale: string): ToolSummary {
 
   const { total, ...others } = record
   const rows = listOf(record[listName])
-  // A count of errors on the card's line would read as one of results.
+  // The number of errors would look like a number of results in the card's title.
   const isResult = listName !== "errors" && listName !== "issues"
   return {
     fields: fieldsOf(others, locale),
@@ -48,7 +48,7 @@ export function summarizeGeneric(output: unknown, locale: string): ToolSummary {
   }
 }
 
-/** A field without a label is the service's own business: ids, addresses, flags. */
+/** Skips fields without a label: ids, URLs and flags don't concern the user. */
 function fieldsOf(record: JsonRecord, locale: string) {
   const billing = imageBillingReceipt(record) && {
     label: localize(["Billing", "费用", "費用"], locale),
@@ -59,7 +59,7 @@ function fieldsOf(record: JsonRecord, locale: string) {
     const name = figure ?? given
     const label = rowOf(FIELD_LABELS, name)
     const value = label && formatValue(name, figure ? recordOf(whole)[figure] : whole, locale)
-    // An export names its file twice.
+    // An export has its file name in two fields.
     const isRepeated = name === "path" && whole === record["destination"]
     return label && value && !isRepeated ? { label: localize(label, locale), value } : []
   })

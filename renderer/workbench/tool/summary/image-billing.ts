@@ -1,10 +1,10 @@
-// What a generated picture has cost, or will cost.
+// The price of a generated image, or its estimate.
 
 import { isRecord } from "#common/json.ts"
 import { localize } from "#renderer/workbench/tool/label.ts"
 
 interface ImageBillingReceipt {
-  /** Coins, as decimal text. Nothing until it is settled. */
+  /** In coins, as a decimal string. Undefined until the payment is settled. */
   charged: string | undefined
   estimated: string | undefined
 }
@@ -41,7 +41,7 @@ export function imageBillingText(value: unknown, locale: string, running = false
   )
 }
 
-/** Amounts come as numbers and as decimal text, with zeros at their end. */
+/** Converts amounts, which can be numbers or strings with trailing zeros. */
 function coinText(value: unknown) {
   const isAmount = typeof value === "number" || (typeof value === "string" && value.trim() !== "")
   const amount = isAmount ? Number(value) : NaN

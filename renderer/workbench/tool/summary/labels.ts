@@ -1,4 +1,4 @@
-// The words for the fields and states in a service's answer.
+// The labels for fields and states in the services' answers.
 
 import type { Label, Labels } from "#renderer/workbench/tool/label.ts"
 

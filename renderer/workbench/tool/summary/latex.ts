@@ -1,4 +1,4 @@
-// The summary of a call that reads a LaTeX project or proposes edits to it.
+// Summarises calls that read a LaTeX project or propose edits to it.
 
 import { type JsonRecord, listOf } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
@@ -7,7 +7,7 @@ import { firstText, isRefusal, recordsOf, textsOf } from "#renderer/workbench/to
 import { type Label, type Labels, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { FIELD_LABELS, INCOMPLETE, TRUNCATED } from "#renderer/workbench/tool/summary/labels.ts"
 
-/** What one part of the answer adds to the summary. */
+/** What one part of the answer contributes to the summary. */
 interface Finding {
   fields?: [label: Label, value: Label | string][]
   items?: string[]
@@ -55,7 +55,7 @@ function findingsOf(source: JsonRecord, locale: string): Finding[] {
       return isRefusal(row) ? refusal(row) : [reading(operation, row), cut(row["truncated"])]
     }),
     cut(truncated),
-    // Says what went wrong after the batch was made: with accepting it, or with compiling.
+    // Describes what went wrong after the batch was created, while accepting it or compiling.
     { note: firstText(message) }
   ]
 }
@@ -76,7 +76,7 @@ function batch({ pending, replayed, edits, path }: JsonRecord, locale: string): 
   const rows = recordsOf(edits).filter((edit) => firstText(edit["path"]))
   if (pending === true)
     return {
-      // Not that they wait: the card stays as it is when she has decided on them.
+      // Doesn't say that they are pending, because the card doesn't change after the user has decided.
       fields: [[STATUS, ["Suggestions made", "建议已提交", "建議已提交"]]],
       items: [...new Set(textsOf(rows.length > 0 ? rows.map((edit) => edit["path"]) : [path]))],
       note: replayed ? REPLAYED : undefined

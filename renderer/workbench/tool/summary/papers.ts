@@ -1,4 +1,4 @@
-// The summary of a search for papers, in which each source has an answer of its own.
+// Summarises a search for papers. The answer has a separate result for each source.
 
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"

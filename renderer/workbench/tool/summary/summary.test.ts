@@ -12,7 +12,7 @@ const edits = [{ path: "a.tex", status: "accepted" }, { path: "a.tex", status: "
 const uuid = "0b0e7c1c-52a1-4b55-9a6e-0d6c1f0a7e11"
 
 test.each<[string, string, unknown, unknown[]]>([
-  ["a bare read", "latex_edit", { ok: true }, ["状态=读取完成"]],
+  ["a read without details", "latex_edit", { ok: true }, ["状态=读取完成"]],
   [
     "a replayed batch",
     "latex_edit",
@@ -20,7 +20,7 @@ test.each<[string, string, unknown, unknown[]]>([
     ["状态=建议已提交", "a.tex", "b.tex", "已返回原批次，没有重复创建建议。"]
   ],
   [
-    "a batch that was applied in part",
+    "a batch that was partly applied",
     "latex_edit",
     { pending: false, edits, message: "部分修改未能应用" },
     ["状态=该批建议已处理", "a.tex · 已接受", "a.tex · 已失效", "b.tex · 已处理", "部分修改未能应用"]
@@ -32,7 +32,7 @@ test.each<[string, string, unknown, unknown[]]>([
     ["状态=操作未完成", "原因=请核对参数后重试", "0.path：太长"]
   ],
   [
-    "reads of which one fails",
+    "several reads, one of which fails",
     "latex_edit",
     {
       ok: true,
@@ -55,7 +55,7 @@ test.each<[string, string, unknown, unknown[]]>([
     ]
   ],
   [
-    "papers, which one source could not search",
+    "papers, with one source that could not be searched",
     "papers",
     {
       completed: false,
@@ -69,13 +69,13 @@ test.each<[string, string, unknown, unknown[]]>([
   ],
   ["an unconfirmed creation", "lambrek_create", { title: "综述" }, ["状态=创建结果待核对", "标题=综述"]],
   [
-    "an old edit",
+    "an edit by a removed tool",
     "word_edit",
     { pending: true, block_ids: ["a"], results: [{ result: { blocks: [{ caption: "图 1" }] } }] },
     ["状态=修改已保存，等待审阅", "修改块数=1", "图 1"]
   ],
   [
-    "no ids and no signed addresses",
+    "ids and signed URLs are left out",
     "action",
     { job_id: "j1", name: uuid, status: "Queued", detail: "HTTPS://x/?sig=1", title: " ", usage: { charged_coins: 3 } },
     ["状态=排队中", "说明=已生成链接", "本次实扣Varnet币=3"]
@@ -93,8 +93,8 @@ test.each<[string, string, unknown, unknown[]]>([
     { items: [{ title: "绿地" }, { key: 2024, docs: 3 }, { id: uuid }], total: 40 },
     ["绿地", "2024 · 3 项记录", "第 3 项", 40]
   ],
-  ["a bare list", "action", [{ id: uuid, status: "failed" }], ["失败", 1]],
-  ["what is no JSON", "action", "稍后再试", ["稍后再试"]]
+  ["a list without a record around it", "action", [{ id: uuid, status: "failed" }], ["失败", 1]],
+  ["a text that isn't JSON", "action", "稍后再试", ["稍后再试"]]
 ])("%s", (_, tool, output, expected) => {
   expect(lines(tool, output)).toEqual(expected)
 })

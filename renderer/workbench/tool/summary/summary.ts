@@ -17,6 +17,6 @@ const SUMMARIZERS = {
   quorvel_word_edit: summarizeWordNative
 }
 
-/** What a finished call has answered, in a few facts. `output` is parsed. */
+/** Returns the main facts of a finished call. `output` must be parsed already. */
 export const summarizeTool = (tool: string, output: unknown, locale: string): ToolSummary =>
   (rowOf(SUMMARIZERS, tool) ?? summarizeGeneric)(output, locale)

@@ -1,4 +1,4 @@
-// One value of a service's answer, in words for a reader.
+// Formats single values of a service's answer for the user.
 
 import { isRecord } from "#common/json.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
@@ -6,7 +6,7 @@ import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { counted, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { STATUS_LABELS } from "#renderer/workbench/tool/summary/labels.ts"
 
-/** Nothing for a value that would tell a reader nothing. */
+/** Returns undefined for a value that means nothing to the user. */
 export function formatValue(name: string, value: unknown, locale: string) {
   const say = (label: Label) => localize(label, locale)
   if (typeof value === "boolean") return say(value ? ["Yes", "是", "是"] : ["No", "否", "否"])
@@ -35,7 +35,7 @@ export function itemName(entry: unknown, index: number, locale: string) {
     return joined(String(key), localize(counted(docs, ["record", "项记录", "筆紀錄"]), locale))
 
   const name = NAME_FIELDS.find((field) => typeof record[field] === "string" && isTelling(field, record[field].trim()))
-  // A task is known by more than its status.
+  // The status alone doesn't identify a task.
   if ((!name || name === "status") && typeof type === "string" && isRecord(billing)) {
     const coins = formatValue("charged_coins", billing["charged_coins"], locale)
     const charge =
@@ -50,7 +50,7 @@ function formatText(name: string, text: string, locale: string) {
   if (!isTelling(name, text)) return undefined
   if (/^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(text) && !Number.isNaN(Date.parse(text)))
     return new Date(text).toLocaleString(locale, { dateStyle: "medium", timeStyle: "short" })
-  // A signed address is long, and lets whoever reads it fetch the file.
+  // A signed URL is long, and gives access to the file to everyone who sees it.
   if (/^https?:\/\//i.test(text)) return localize(["Link generated", "已生成链接", "已產生連結"], locale)
   const status = name === "status" || name === "state" ? rowOf(STATUS_LABELS, text.toLowerCase()) : undefined
   return status ? localize(status, locale) : shorten(text)

@@ -1,4 +1,4 @@
-// The summaries of the calls that create and edit a writing document.
+// Summarises calls that create or edit a writing document.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"

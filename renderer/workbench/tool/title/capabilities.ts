@@ -67,7 +67,7 @@ export const CAPABILITY_GROUP_LABELS: Labels = {
   grants: ["Grants", "基金项目", "研究計畫"]
 }
 
-/** A title already tells a read from a write, but not that the call costs something. */
+/** Titles already show whether a call reads or writes, but not that it costs something. */
 export const EFFECT_LABELS: Partial<Record<Capability["effect"], Label>> = {
   metered: ["uses coins", "消耗Varnet币", "消耗Varnet幣"]
 }

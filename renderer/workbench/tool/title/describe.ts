@@ -1,4 +1,4 @@
-// What a call is about, read from its input.
+// Describes a tool call based on its input.
 
 import { isCapabilityName, operations as capabilities } from "#common/cloud/capabilities.ts"
 import { type JsonRecord, listOf } from "#common/json.ts"
@@ -14,16 +14,16 @@ import {
 import { BROWSER_ACTION_LABELS, LATEX_KIND_LABELS, TOOL_LABELS } from "#renderer/workbench/tool/title/tools.ts"
 
 export interface ToolPresentation {
-  /** The operation. */
+  /** What the call does. */
   title: string
-  /** Its object: a file, a query, a host. */
+  /** What it is applied to: a file, a query, a host. */
   subtitle: string | undefined
-  /** How many objects the subtitle speaks of, where it says so. */
+  /** The number of items in the subtitle, if it mentions one. */
   count?: number | undefined
   args: string[]
 }
 
-/** Nothing for a tool that has no title. */
+/** Returns undefined for a tool without a title. */
 export function describeQuorvelTool(tool: string, input: JsonRecord, locale: string): ToolPresentation | undefined {
   const label = rowOf(TOOL_LABELS, tool)
   if (!label) return undefined
@@ -78,7 +78,7 @@ const DESCRIBERS: Record<string, (input: JsonRecord) => Description> = {
   quorvel_read_spreadsheet: ({ path, sheet }) => ({ subtitle: fileName(path), args: [short(sheet, 24)] })
 }
 
-/** The parameters that tell a reader something, the most telling first. */
+/** The parameters that can identify the target, best ones first. */
 const SUBJECTS = ["title", "name", "new_path", "path", "main_file", "query", "prompt", "caption"]
 
 function describeCapability({ name, parameters, destination }: JsonRecord): Description {

@@ -1,4 +1,4 @@
-// The one line of a card.
+// Creates the title of a tool's card.
 
 import type { JsonRecord } from "#common/json.ts"
 import { COLON, COMMA, counted, type Label, type Labels, localize, rowOf } from "#renderer/workbench/tool/label.ts"
@@ -9,7 +9,7 @@ interface Call {
   input: JsonRecord
   presentation: ToolPresentation
   running: boolean
-  /** How many results the finished call has. */
+  /** The number of results of a finished call. */
   total?: number | undefined
 }
 
@@ -20,7 +20,7 @@ export function toolSentence(call: Call, locale: string) {
   const head = running ? say(runningHeading(call)) : title
   const object = subtitle && say(COLON) + (QUERY_TOOLS.has(tool) ? say(quoted(subtitle)) : subtitle)
   const unit = rowOf(RESULT_UNITS, tool)
-  // "10 files, 10 items" would say it twice.
+  // Avoids repetitions such as "10 files, 10 items".
   const isTold = !unit && total === count
   const results = running || total === undefined || isTold ? [] : [say(counted(total, unit ?? ITEMS))]
   return [head + (object ?? ""), ...args, ...results].join(say(COMMA)) + (running ? "…" : "")
@@ -64,7 +64,7 @@ function runningHeading({ tool, input, presentation: { title } }: Call): Label {
   if (tool === "quorvel_review") return rowOf(REVIEW_OPERATIONS, input["operation"]) ?? REVIEWING
   if (tool === "quorvel_writing_agent")
     return input["editor_type"] === "latex" ? WRITING_LATEX : (rowOf(WRITING_TASKS, input["task_type"]) ?? WRITING)
-  // The title is in the reader's language already. One that begins with 在 must not get a second.
+  // `title` is already localised. Avoids doubling a 在 at its start.
   const ongoing = `正在${title.replace(/^在/, "")}`
   return [title, ongoing, ongoing]
 }

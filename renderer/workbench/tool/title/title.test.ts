@@ -40,7 +40,7 @@ test.each<[string, JsonRecord, string | undefined]>([
   ],
   ["action", { name: "latex.unknown", parameters: { path: "a.tex" } }, "调用Quorvel能力：a.tex"],
   ["future", {}, undefined]
-])("a finished %s with %j", (name, input, expected) => {
+])("the title of a finished %s with %j", (name, input, expected) => {
   expect(sentence(name, input)).toBe(expected)
 })
 
@@ -49,18 +49,18 @@ test.each<[string, JsonRecord, string]>([
   ["writing_agent", { editor_type: "latex", task_type: "slides" }, "正在更新与排版 LaTeX 论文…"],
   ["review", { operation: "verify" }, "正在核验参考文献有效性…"],
   ["lambrek_create", { title: "综述" }, "正在Lambrek新建文稿：综述…"]
-])("a running %s", (name, input, expected) => {
+])("the title of a running %s", (name, input, expected) => {
   expect(sentence(name, input, { running: true, total: 5 })).toBe(expected)
 })
 
 test.each([
   ["en", "Search knowledge bases: “图神经网络”, 2 knowledge bases, 1 result"],
   ["zh-Hant", "檢索知識庫：「图神经网络」，2 個知識庫，1 筆結果"]
-])("in %s, with the number of results", (locale, expected) => {
+])("the title in the language %s, with the number of results", (locale, expected) => {
   expect(sentence("search", search, { locale, total: 1 })).toBe(expected)
 })
 
-test("a number of results that stands in the sentence already is not told again", () => {
+test("the number of results is left out if the title already contains it", () => {
   const told = [2, 1].map((total) => sentence("upload_progress", { task_ids: ["a", "b"] }, { total }))
   expect(told).toEqual(["查询解析进度：2 个任务", "查询解析进度：2 个任务，1 项"])
   const paths = ["1 绿地.pdf", "2 热岛.pdf", "3 湿地.pdf"]

@@ -1,4 +1,4 @@
-// The titles of the product tools. A tool that has no row keeps the timeline's plain card.
+// The titles of the product tools. Tools without an entry get the timeline's generic card.
 
 import type { OperationsKind } from "#renderer/workbench/tool/call.ts"
 import type { Label, Labels } from "#renderer/workbench/tool/label.ts"
@@ -47,7 +47,7 @@ export const TOOL_LABELS: Labels = {
   quorvel_find_text: ["Locate text", "定位文本关键词", "定位文字關鍵字"],
   quorvel_materials: ["Find templates and materials", "查找模板与素材", "尋找範本與素材"],
   quorvel_read_pdf: ["Read local PDF", "本地读取 PDF", "在本機讀取 PDF"],
-  // Retired; older conversations still hold their calls.
+  // These tools were removed, but older conversations still contain their calls.
   quorvel_word_current: ["Read current Lambrek document", "读取Lambrek当前文稿", "讀取Lambrek目前的文稿"],
   quorvel_word_create: ["Create Lambrek document", "在Lambrek新建文稿", "在Lambrek新增文稿"],
   quorvel_word_tools: ["Browse document editing tools", "查看文稿编辑工具", "查看文稿編輯工具"],

@@ -1,10 +1,10 @@
-/** Of a picture that a service offers. Nothing for one that could lead elsewhere than it says. */
+/** Returns the URL of an image from a service. Undefined unless it uses https and has no credentials. */
 export function secureAddress(value: unknown) {
   const url = typeof value === "string" ? URL.parse(value) : null
   return url?.protocol === "https:" && !url.username && !url.password ? url : undefined
 }
 
-/** Also keeps the page from asking computers of the user's own network. */
+/** Also excludes addresses in the user's local network, so that the page never sends requests there. */
 export function publicAddress(value: unknown) {
   const url = secureAddress(value)
   const isPublic = url?.hostname.includes(".") && !/(^[\d.]+|\.local|\.localhost)\.?$/.test(url.hostname)

@@ -9,7 +9,7 @@ import { imageBillingText } from "#renderer/workbench/tool/summary/image-billing
 const id = (last: string) => `6f1c2a34-0000-4000-8000-00000000000${last}`
 const answering = (output: unknown) => ({ output: JSON.stringify(output) })
 
-test("scholars are cards that open their profile, once each", async () => {
+test("scholars are listed once each and open their profile", async () => {
   registerQuorvelSessionTools()
   const zhou = { profile_id: id("a"), name: "周岚", current_institution: "城市气候研究所", research_fields: ["热岛"] }
   const items = [zhou, zhou, { profile_id: "x", name: "无" }, { profile_id: id("b"), name: " " }]
@@ -25,7 +25,7 @@ test("scholars are cards that open their profile, once each", async () => {
   stop()
 })
 
-test("only a public address is asked for a picture", () => {
+test("images are loaded only from public addresses", () => {
   const refused = ["http://a.org/x", "https://a.org:8443/x", "https://u:p@a.org/x", "https://10.0.0.1/x"]
   const local = [
     "https://nas.local/x",
@@ -38,7 +38,7 @@ test("only a public address is asked for a picture", () => {
   expect(generatedImages({ images })).toEqual([{ id: "0", url: "https://a.org/x", prompt: "" }])
 })
 
-test("a new picture shows by itself, with its cost, and one that can't be loaded says not to make it again", async () => {
+test("a generated image is shown with its price, and one that can't be loaded warns against generating it again", async () => {
   registerQuorvelSessionTools()
   const input = { name: "writing.image_generate" }
   const { update } = await mountParts([toolPart("1", "quorvel_action", input, { status: "running" })])
@@ -55,7 +55,7 @@ test("a new picture shows by itself, with its cost, and one that can't be loaded
   await expect.element(page.getByText("已生成图片，已扣除 3.5 Varnet币")).toBeVisible()
 })
 
-test("a draft of slides is shown until the user has agreed", async () => {
+test("a draft of slides is shown only while it waits for the user's confirmation", async () => {
   registerQuorvelSessionTools()
   const slides = [{ title: "为什么降温", bullets: ["蒸腾", "遮荫"], image_prompt: "街区" }]
   const answer = (status: string) =>
@@ -73,4 +73,4 @@ test.each<[object, string]>([
   [{ billing_status: "pending", cost_coins: 8 }, "预计使用 8 Varnet币，实际扣费待确认"],
   [{ billing_status: "skipped", coins_charged: 0 }, "本次未扣费（0 Varnet币）"],
   [{ billing_status: "pending", coins_charged: 5 }, "扣费金额待确认"]
-])("the charge %j reads as %s", (charge, text) => expect(imageBillingText(charge, "zh-Hans")).toBe(text))
+])("the charge %j is shown as %s", (charge, text) => expect(imageBillingText(charge, "zh-Hans")).toBe(text))

@@ -1,4 +1,4 @@
-// What the web products answer with, where it is more than a few facts.
+// Renders results of the web products that need more than a list of facts.
 
 import { Show } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
@@ -16,7 +16,7 @@ export const makesImages = (tool: string, input: JsonRecord) =>
 
 type Findings = NonNullable<ReturnType<typeof productFindings>>
 
-/** Nothing for an answer that is a few facts. */
+/** Returns undefined for results that are only a list of facts. */
 export function productFindings(tool: string, input: JsonRecord, output: unknown) {
   const findings = {
     scholars: scholarCards(output),
@@ -45,7 +45,7 @@ export function ProductFindings(props: { findings: Findings }) {
             variant="ghost-accent"
             size="compact"
             icon="sidebar-right"
-            // It names no call: one whose panel she has closed would not open again.
+            // Sent without an operation id, because the panel of a dismissed call would not open again.
             onClick={() => sendEvent("quorvel:scholar-open", { location: location() })}
           >
             {t("quorvel.sessionTool.openTalk")}

@@ -1,4 +1,4 @@
-// The scholars that a search has found, and the way to a talk with some of them.
+// The scholars that a search has found, with links to their profiles.
 
 import { For, Show } from "solid-js"
 import { isUUID } from "#common/json.ts"
@@ -8,7 +8,7 @@ import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
 interface ScholarCard {
-  /** Of the profile. */
+  /** The id of the profile. */
   id: string
   name: string
   institution: string

@@ -1,4 +1,4 @@
-// What the writing agent has drafted of a presentation, and goes on with once the user agrees.
+// The draft of a presentation. The writing agent continues after the user has confirmed it.
 
 import { For, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -10,14 +10,14 @@ interface SlidesDraft {
   stage: "outline" | "text" | "cover"
   truncated: boolean
   thesis: string
-  /** An address, or empty. */
+  /** A URL, or empty. */
   cover: string
   slides: { title: string; body: string; bullets: readonly string[]; imagePrompt: string }[]
 }
 
 const MAX_SLIDES = 60
 
-/** Nothing unless a draft waits for the user's word. */
+/** Returns undefined unless a draft waits for the user's confirmation. */
 export function readSlidesDraft(output: unknown): SlidesDraft | undefined {
   const { status, stage, draft } = recordOf(recordOf(output)["slides_generation"])
   if (status !== "awaiting_confirmation" || !draft) return undefined

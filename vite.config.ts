@@ -15,7 +15,10 @@ const withoutEffect: Plugin = {
   }
 }
 
-/** The reader of old Word files gets its bytes without this part of its package, which needs Node. */
+/**
+ * Leaves out the part of the reader for old Word files that needs Node. The pages pass the streams to the reader
+ * themselves.
+ */
 const withoutContainer: Plugin = {
   name: "without-container",
   enforce: "pre",
@@ -27,7 +30,7 @@ const packages = notePackages("pages")
 
 export default defineConfig({
   root: `${root}/renderer`,
-  // Not relative: in a browser the page is also loaded under the deep addresses of its routes.
+  // Absolute, because a browser also loads the page under the nested addresses of its routes.
   base: "/",
   cacheDir: `${root}/.cache/vite`,
   plugins: [withoutEffect, withoutContainer, mendedSolid, quickKobalte, solid(), pdfData, packages],
@@ -47,6 +50,6 @@ export default defineConfig({
     rolldownOptions: { checks: { bundlerTimings: false } }
   },
   optimizeDeps: { entries: ["**/*.{ts,tsx}"], rolldownOptions: { plugins: [withoutContainer, mendedSolid] } },
-  // The largest chunks are grammars that load on demand; the size of the first screen is a bench's to watch.
+  // The largest chunks are grammars that load on demand. A benchmark watches the size of the first screen.
   build: { target: "chrome140", outDir: "../dist/renderer", emptyOutDir: true, chunkSizeWarningLimit: Infinity }
 })

@@ -8,10 +8,10 @@ import { findBrowser } from "./desktop/host/machine.ts"
 import { headlessShell } from "./scripts/system-packages.ts"
 import { commands } from "./test/browser-commands.ts"
 
-// Hundreds of short-lived processes start. V8's helper threads would mostly get in each other's way.
+// Hundreds of short-lived processes start during the tests, and V8's helper threads would only compete with each other.
 process.env["NODE_OPTIONS"] = `${process.env["NODE_OPTIONS"] ?? ""} --v8-pool-size=1`.trim()
 
-/** Each window's address bar keeps two pages of its own ready for its lists. That took a fifth of the tests' time. */
+/** The address bar of each browser window preloads two pages of its own, which took a fifth of the tests' time. */
 const addressBar = ["WebUIOmniboxAimPopup", "WebUIOmniboxPopup"]
 const executablePath = existsSync(headlessShell) ? headlessShell : findBrowser()
 const browser = {
@@ -20,17 +20,21 @@ const browser = {
 }
 
 /**
- * On a busy machine everything may take ten times its usual time, so these end only what hangs. A browser may miss a key
- * there, and a program lose its port to another one: the report names every test that needed another try.
+ * Generous limits that only end tests that hang, because a busy machine may need ten times as long. There, a browser
+ * may also miss a key press, and a program lose its port to another one: such tests are retried, and the report names
+ * them.
  */
 const limits = { retry: 2, testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
-/** A control that never comes must not hold up the run for as long as a long test may last. */
+/** A shorter limit for waiting for a single control, so that a missing one fails soon. */
 const actionTimeout = 30_000
 
-/** Two cores are left to what the tests start. */
+/** Leaves two cores to the processes that the tests start. */
 const maxWorkers = Math.max(2, availableParallelism() - 2)
 
-/** On a fresh clone the largest files come first, but the longest tests are small ones: their steps lie beside them. */
+/**
+ * On a fresh clone, Vitest runs the largest files first. The longest tests are in small files, because their steps are
+ * in separate ones.
+ */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const isLong = ({ moduleId }: TestSpecification) => /\/test\/app\/day\/|\/parse\/parser\.test/.test(moduleId)
@@ -57,11 +61,11 @@ export default defineConfig({
       {
         extends: "./vite.config.ts",
         root: "renderer",
-        // Every test file loads hundreds of modules, which do not change during a run: the browser need not ask again.
+        // The modules don't change during a run, so the browser may cache them from one test file to the next.
         server: { headers: { "cache-control": "max-age=86400" } },
         test: {
           name: "browser",
-          // After all others: side by side, each would starve the other.
+          // Runs after the other projects, because in parallel they would slow each other down too much.
           sequence: { groupOrder: 1 },
           maxWorkers,
           ...limits,
@@ -75,7 +79,7 @@ export default defineConfig({
             viewport: { width: 1280, height: 800 },
             provider: playwright({
               actionTimeout,
-              // What moves takes much of a browser's time. A test that is about it asks with `showMotion`.
+              // Animations take much of the browser's time. A test that needs them calls `showMotion`.
               contextOptions: { reducedMotion: "reduce" },
               launchOptions: browser
             }),
@@ -90,7 +94,7 @@ export default defineConfig({
           globalSetup: ["test/app/build.ts"],
           setupFiles: ["test/home.ts"],
           isolate: false,
-          // Of the group of "node", whose short files follow when the last long ones leave workers free.
+          // In the same group as "node", whose short files fill the workers that become free at the end.
           maxWorkers,
           ...limits
         }

@@ -9,7 +9,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 
 const ClassicDialog = lazy(async () => ({
-  default: (await import("#renderer/dialogs/settings/classic/classic-settings-dialog.tsx")).DialogSettings
+  default: (await import("#renderer/dialogs/settings/classic-settings-dialog.tsx")).DialogSettings
 }))
 
 export function DialogSettings(props: SettingsDialogProps) {

@@ -2,7 +2,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 
-/** For `catch`: logs a failed request and tells the user of it. */
+/** Returns a handler for `catch` that logs a failed request and tells the user. */
 export function useRequestFailure() {
   const { t } = useLanguage()
   return (error: unknown) => {
@@ -12,8 +12,8 @@ export function useRequestFailure() {
   }
 }
 
-/** What the main process said of a failed request. */
+/** Returns the main process's own message about a failed request. */
 export const bridgeMessage = (error: unknown) => withoutBridge(error instanceof Error ? error.message : String(error))
 
-/** The bridge puts words of its own before the main process's message. */
+/** Removes the words that the bridge puts before the main process's message. */
 const withoutBridge = (message: string) => message.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, "")

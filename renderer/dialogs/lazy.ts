@@ -3,7 +3,7 @@ import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 
-/** Shows a dialog once its module has loaded, unless a later request was made or the caller has gone meanwhile. */
+/** Returns a function that shows a dialog once its module is loaded, unless it is called again meanwhile. */
 export function useLazyDialog() {
   const [dialog, report] = [useDialog(), useRequestFailure()]
   const requests = createFreshness()

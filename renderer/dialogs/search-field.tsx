@@ -6,7 +6,7 @@ interface SearchFieldProps {
   value: string
   autofocus?: boolean
   disabled?: boolean
-  /** Not called with the letters that an input method is still turning into a word. */
+  /** Not called while an input method is composing. */
   onChange: (text: string) => void
   onKeyDown?: (event: KeyboardEvent) => void
 }

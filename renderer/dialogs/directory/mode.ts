@@ -1,5 +1,5 @@
-// What a picker of directories, or of files below a base, lets the user see and choose.
-// A tree path is relative to the directory being browsed; that of a directory ends with "/".
+// Defines what a picker of directories, or of files below a base, shows and lets the user choose. A tree path is
+// relative to the current directory; that of a directory ends with "/".
 
 import type { EntryType } from "#common/file.ts"
 import {
@@ -20,11 +20,11 @@ interface PickerNode {
 export interface PickerPolicy {
   includeFiles: boolean
   action: EntryType
-  /** The tree paths of the listed nodes that are shown. */
+  /** Returns the tree paths of the nodes to show. */
   entries(parent: string, nodes: readonly PickerNode[]): string[]
-  /** Nothing when the picker may not go there. */
+  /** Returns undefined if the picker may not go there. */
   navigation(path: string): string | undefined
-  /** What confirming would answer. */
+  /** Returns the answer that confirming would give. */
   result(root: string, selection: string, rootValid: boolean): string | undefined
   selection(root: string, treePath: string): string | undefined
 }
@@ -68,7 +68,7 @@ function selectedTreePath(root: string, treePath: string, mode: EntryType, base?
   return base ? pickerRelativePath(base, absolute) : treePath
 }
 
-/** A directory in a flat list, with every spelling by which a filter should find it. */
+/** Returns a directory for a flat list, with every spelling by which a filter should find it. */
 export function toRow<Group>(path: string, home: string, group: Group) {
   const absolute = displayPickerPath(path, "", home)
   const forms = [absolute, displayPickerPath(path, "~", home)].flatMap((form) => [form, form.replace(/([^/])$/, "$1/")])

@@ -60,7 +60,7 @@ const nodes = [
   { name: "a.tex", type: "file" }
 ] as const
 
-test("a picker of directories answers native paths, and nothing where the listing has failed", () => {
+test("a picker of directories returns native paths, and nothing if the listing has failed", () => {
   const policy = pickerMode("directory")
   expect(policy.entries("/论文/", nodes)).toEqual(["论文/图/"])
   expect([policy.selection("C:/", "Users/"), policy.selection("C:/", "a.tex")]).toEqual(["C:\\Users", undefined])

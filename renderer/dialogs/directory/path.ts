@@ -1,20 +1,20 @@
-// Paths of a server's file system, which may be another than the page's. They are written with "/" throughout.
+// Handles paths of a server's file system, which may be another than the page's. They are written with "/" throughout.
 
 import { pathKey } from "#common/path-key.ts"
 
 export const normalizePickerDrive = (path: string) => path.replaceAll("\\", "/").replace(/^[a-z]:$/i, "$&/")
 
-/** "/", "C:/", "//server/share", "//" while server or share is missing, or the empty text for a relative path. */
+/** Returns "/", "C:/", "//server/share", "//" while server or share is missing, or "" for a relative path. */
 export const pickerRoot = (path: string) =>
   /^(\/\/[^/]+\/[^/]+|\/\/|\/|[a-z]:\/)/i.exec(normalizePickerDrive(path))?.[0] ?? ""
 
-/** Without separators at its end, unless it is a root. */
+/** Removes separators at the end, except from a root. */
 export function trimPickerPath(path: string) {
   const [trimmed, root] = [normalizePickerDrive(path).replace(/\/+$/, ""), pickerRoot(path)]
   return trimmed.length < root.length ? root : trimmed
 }
 
-/** Two spellings of one directory become equal; ".." stops at the root. */
+/** Returns the same text for all spellings of a directory. ".." stops at the root. */
 export function canonicalPickerPath(path: string) {
   const key = pathKey(path)
   const root = pickerRoot(key)
@@ -38,7 +38,7 @@ export function pickerParent(path: string) {
   return trimmed.slice(0, Math.max(pickerRoot(trimmed).length, trimmed.lastIndexOf("/")))
 }
 
-/** The empty text for the base itself; nothing for a path outside it. */
+/** Returns "" for the base itself, and undefined for a path outside it. */
 export function pickerRelativePath(base: string | undefined, path: string) {
   if (!base) return undefined
   const namesOf = (path: string) => canonicalPickerPath(path).replace(/\/$/, "").split("/")
@@ -51,19 +51,19 @@ export function pickerRelativePath(base: string | undefined, path: string) {
 
 export const treePathWithin = (base: string | undefined, path: string) => pickerRelativePath(base, path) !== undefined
 
-/** As the server's own system writes it. */
+/** Returns the path as the server's own system writes it. */
 export function nativePickerPath(path: string) {
   const trimmed = trimPickerPath(path)
   return isWindowsPath(trimmed) ? trimmed.replaceAll("/", "\\") : trimmed
 }
 
-/** Follows the style of what was typed: "~" stands for the home directory when the text begins so. */
+/** Shortens the home directory to "~" if the typed text begins with it. */
 export function displayPickerPath(path: string, typed: string, home: string) {
   const relative = typed.startsWith("~") ? pickerRelativePath(home, path) : undefined
   return relative === undefined ? trimPickerPath(path) : joinPickerPath("~", relative)
 }
 
-/** The first line, without the quotes of a copied path, and with the "～" of an input method read as "~". */
+/** Returns the first line, without the quotes of a copied path, and with the "～" of an input method as "~". */
 export const cleanPickerInput = (typed: string) =>
   (typed.trim().split(/[\r\n]/)[0] ?? "")
     .replace(/\p{Cc}/gu, "")
@@ -76,7 +76,7 @@ export function pickerAbsoluteInput(typed: string, home: string, current: string
   return canonicalPickerPath(pickerRoot(path) ? path : joinPickerPath(current, path))
 }
 
-/** What to ask the server's file search under `root`. */
+/** Returns the query for the server's file search under `root`. */
 export function pickerFileSearchQuery(root: string, typed: string, home: string) {
   const [base, path] = [normalizePickerDrive(root).replace(/\/+$/, ""), expandHome(typed, home).replace(/\/+$/, "")]
   if (path === base) return ""
@@ -88,5 +88,5 @@ function expandHome(typed: string, home: string) {
   return home && /^~(\/|$)/.test(path) ? joinPickerPath(home, path.slice(1)) : path
 }
 
-/** On a drive or a network share, where case doesn't matter. */
+/** Whether the path is on a drive or a network share, where case doesn't matter. */
 const isWindowsPath = (path: string) => pickerRoot(path).length > 1

@@ -30,7 +30,7 @@ test("the application's own server gets the system's dialog", async () => {
   expect(await open({ server: own })).toEqual([["/native"]])
 })
 
-test("another server gets our dialog, whose choice is heard once", async () => {
+test("another server gets our dialog, whose choice is reported once", async () => {
   const heard = await open({ server: { type: "http", http } })
   await expect.element(page.getByText("选择")).toBeInTheDocument()
   page
@@ -40,7 +40,7 @@ test("another server gets our dialog, whose choice is heard once", async () => {
   expect(heard).toEqual([["/论文"]])
 })
 
-test("a file is picked in our dialog, and cancelling is heard as null", async () => {
+test("a file is picked in our dialog, and cancelling is reported as null", async () => {
   const heard = await open({ server: own, mode: "file", start: "/p" })
   await userEvent.keyboard("{Escape}")
   expect(heard).toEqual([[null]])

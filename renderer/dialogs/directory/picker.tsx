@@ -10,18 +10,18 @@ import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
-/** A loopback address proves nothing: it may be a tunnel to another computer or a container. */
+/** A loopback address doesn't prove that a server is local: it may be a tunnel to another computer or a container. */
 const directoryPickerKind = (platform: Platform["platform"], server: ServerConnection) =>
   platform === "desktop" && ServerConnection.builtin(server) && ServerConnection.local(server) ? "native" : "server"
 
-/** `load` fetches the dialog that browses the server's file system, which the first screen doesn't need. */
+/** `load` imports the dialog that browses the server's file system, as the first screen doesn't need it. */
 export function useDirectoryPicker(load = loadDialog) {
   const [platform, dialog, { general }, { t }] = [usePlatform(), useDialog(), useSettings(), useLanguage()]
   const requests = createFreshness()
 
   async function open(input: DirectoryPickerInput) {
     const { server, mode, start, onSelect, ...options } = input
-    // The system's dialog is one for folders.
+    // The system's dialog picks only folders.
     const native = mode !== "file" && directoryPickerKind(platform.platform, server) === "native"
     if (native && platform.openDirectoryPickerDialog) return onSelect(await platform.openDirectoryPickerDialog(options))
 
@@ -47,8 +47,8 @@ export function useDirectoryPicker(load = loadDialog) {
     })
 }
 
-/** The classic dialog lists folders only. */
+/** The classic dialog lists only folders. */
 const loadDialog = async (withTree: boolean): Promise<Component<DirectoryPickerInput>> =>
   withTree
     ? (await import("#renderer/dialogs/directory/dialog/directory-dialog.tsx")).DialogSelectDirectoryV2
-    : (await import("#renderer/dialogs/directory/classic/classic-directory-dialog.tsx")).DialogSelectDirectory
+    : (await import("#renderer/dialogs/directory/classic-directory-dialog.tsx")).DialogSelectDirectory

@@ -1,13 +1,13 @@
 export type TaskPriority = "user" | "background"
 
-/** Runs what the user waits for first, the newest of it first; then background work, in the order it came. */
+/** Runs the tasks that the user waits for first, the newest of them first, and then background tasks in order. */
 export function createPriorityTaskQueue<T>(concurrency: number) {
   const promises = new Map<string, Promise<T>>()
   const user: (() => void)[] = []
   const background = new Map<string, () => void>()
   let running = 0
 
-  /** A key that is waiting or running answers with the promise of that job. */
+  /** If the key is already waiting or running, returns the promise of that task. */
   function schedule(key: string, priority: TaskPriority, task: () => Promise<T>) {
     const known = promises.get(key)
     if (known) {

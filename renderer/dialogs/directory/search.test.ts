@@ -56,7 +56,7 @@ test.each([
   expect(await setUp().search(typed)).toEqual(paths.map((path) => `/home/me${path}`))
 })
 
-test("an overtaken search answers nothing and stops asking, and no directory is listed twice", async () => {
+test("a superseded search returns nothing and stops its requests, and no directory is listed twice", async () => {
   const { search, listed } = setUp()
   expect(await Promise.all([search("/home/me/"), search("/ho")])).toEqual([[], ["/home"]])
   expect(listed).toEqual(["/"])

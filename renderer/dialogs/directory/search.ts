@@ -1,4 +1,4 @@
-// Turns typed text into directories of a server to suggest.
+// Finds directories of a server to suggest for typed text.
 
 import {
   cleanPickerInput,
@@ -17,11 +17,11 @@ const LIMIT = { suggestions: 50, perSegment: 4, candidates: 12, children: 30 }
 interface DirectorySearchSource {
   sdk: { api: Pick<ServerApi, "file"> }
   home: () => string
-  /** Where relative text starts from. */
+  /** The directory that relative paths start from. */
   base: () => string | undefined
 }
 
-/** Lists each directory once. A search that a newer one has overtaken answers nothing and asks nothing more. */
+/** Lists each directory once. A search that a newer one has superseded returns nothing and sends no more requests. */
 export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource) {
   const listings = new Map<string, ReturnType<typeof list>>()
   let latest = 0
@@ -101,7 +101,7 @@ function scopeOf(text: string, home: string, base: string | undefined): Scope | 
 
 const firstUnique = (paths: string[], limit = LIMIT.suggestions) => [...new Set(paths)].slice(0, limit)
 
-/** Half-typed paths often name what is not there or can't be read. */
+/** Half-typed paths often name directories that don't exist or can't be read. */
 function noEntries(error: unknown) {
   console.debug("A directory could not be searched", error)
   return { data: [] }

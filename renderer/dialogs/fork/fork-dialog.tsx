@@ -1,10 +1,10 @@
 // Starts a new conversation from one of the user's earlier messages.
 
+import "./fork-dialog.css"
 import { createSignal, onCleanup, Show } from "solid-js"
-import type { Part } from "#common/message.ts"
+import type { Message, Part } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
-import { type ForkPoint, forkPoints } from "#renderer/dialogs/fork/points.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Dialog } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
@@ -16,11 +16,10 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import "./fork-dialog.css"
 
 interface ForkProps {
   sessionID: string
-  /** The new session ends before the chosen message, whose parts these are. */
+  /** Called with the parts of the chosen message, before which the new session ends. */
   onForked: (session: Session, parts: readonly Part[]) => void
 }
 
@@ -50,7 +49,7 @@ export function DialogFork(props: ForkProps) {
       const session = normalizeSessionInfo(await sdk().api.session.fork({ sessionID: props.sessionID, messageID }))
       if (!isOpen) return
       sync().session.remember(session)
-      // At once: a dialog that is still closing would keep the focus from the new session's editor.
+      // Closed at once, as a fading dialog would keep the focus from the new session's editor.
       dialog.clear()
       props.onForked(session, parts)
     } catch (error) {
@@ -59,13 +58,13 @@ export function DialogFork(props: ForkProps) {
     }
   }
 
-  // A paper is discussed for weeks: the time of day alone would not tell two messages apart.
+  // A conversation may last for weeks, so the time of day alone doesn't identify a message.
   function timeOf({ created }: ForkPoint) {
     const isToday = new Date(created).toDateString() === new Date().toDateString()
     return new Date(created).toLocaleString(intl(), { timeStyle: "short", ...(!isToday && { dateStyle: "short" }) })
   }
 
-  // A list that has changed goes back to its top, so the first of the new rows takes the focus.
+  // A changed list scrolls back to its top, so the first of the new rows is focused.
   async function loadEarlier({ currentTarget }: { currentTarget: Element }) {
     const [list, known] = [currentTarget.closest('[data-component="list"]'), points().length]
     await history().loadMore(props.sessionID).catch(report)
@@ -102,3 +101,31 @@ export function DialogFork(props: ForkProps) {
     </Dialog>
   )
 }
+
+interface ForkPoint {
+  /** Id of the message. */
+  id: string
+  text: string
+  created: number
+}
+
+const MAX_TEXT_LENGTH = 200
+
+/** Returns the messages that the user has written and not reverted, the latest first. */
+function forkPoints(
+  messages: readonly Message[],
+  parts: Readonly<Record<string, readonly Part[] | undefined>>,
+  revertedFrom: string | undefined
+): ForkPoint[] {
+  const end = messages.findIndex(({ id }) => id === revertedFrom)
+  return messages
+    .slice(0, end < 0 ? undefined : end)
+    .flatMap(({ id, role, time }) => {
+      const texts = role === "user" ? parts[id]?.filter((part) => part.type === "text") : undefined
+      const own = texts?.find((part) => !part.synthetic && !part.ignored)
+      return own ? { id, text: oneLine(own.text), created: time.created } : []
+    })
+    .reverse()
+}
+
+const oneLine = (text: string) => text.replace(/\r?\n/g, " ").slice(0, MAX_TEXT_LENGTH).toWellFormed()

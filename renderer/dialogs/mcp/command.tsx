@@ -2,7 +2,7 @@ import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** For a page that has a directory in scope. */
+/** Registers the command of a page that has a directory in scope. */
 export function useMcpCommand() {
   const [show, { t }] = [useLazyDialog(), useLanguage()]
   useCommand().register("mcp", () => [

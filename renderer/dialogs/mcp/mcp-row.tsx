@@ -6,7 +6,7 @@ import { Switch } from "#renderer/kit/control/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./mcp-row.css"
 
-/** The whole row is the switch's label, so that one press anywhere toggles once. */
+/** The whole row is the switch's label, so that a click anywhere toggles it once. */
 export function McpRow(props: {
   name: string
   servers: ReturnType<typeof useMcpServers>

@@ -15,7 +15,7 @@ const TONES: Record<McpStatus["status"], DotTone> = {
   needs_client_registration: "warning"
 }
 
-/** The directory's MCP servers, as their rows show them. */
+/** Returns the directory's MCP servers as their rows show them. */
 export function useMcpServers() {
   const [sync, { t }] = [useSync(), useLanguage()]
   const names = createMemo(() => Object.keys(sync().data.mcp).sort(compareNames), [], {
@@ -35,7 +35,7 @@ export function useMcpServers() {
     names,
     describe,
     connected: () => names().filter((name) => describe(name).status === "connected").length,
-    /** Until the agent server has answered, the list is empty. */
+    /** False until the agent server has answered. The list is empty until then. */
     areKnown: () => sync().data.mcp_ready
   }
 }

@@ -11,7 +11,7 @@ import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
 
-test("where the agent server has no browser, the user is given the sign-in page until the sign-in ends", async () => {
+test("if the agent server has no browser, the user is offered the sign-in page until the sign-in ends", async () => {
   const signedIn = Promise.withResolvers<Response>()
   const openExternal = vi.fn()
   const url = "https://example.org/authorize?state=1"
@@ -93,7 +93,7 @@ test("while a server connects, it can be switched off, and others on", async () 
   await expect.element(page.getByText("已关闭")).toBeVisible()
 })
 
-test("a server that is switched off counts as closed while its program still ends, not as connecting", async () => {
+test("a server that is switched off counts as off while its program still ends, not as connecting", async () => {
   const ended = Promise.withResolvers<Response>()
   let status = "connected"
   let tell = () => {}

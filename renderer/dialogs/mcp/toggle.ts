@@ -6,7 +6,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-/** Switches the directory's MCP servers on and off, each by itself. One that is still connecting can be switched off. */
+/** Switches the directory's MCP servers on and off independently. One that is still connecting can be switched off. */
 export function useMcpToggle() {
   const [sync, withSignInPage, report] = [useSync(), useSignInPage(), useRequestFailure()]
   const [running, setRunning] = createSignal<readonly { name: string; turnsOff: boolean }[]>([])
@@ -25,7 +25,7 @@ export function useMcpToggle() {
   return { toggle, isBusy, isConnecting: (name: string) => latest(name)?.turnsOff === false }
 }
 
-/** The agent server opens the sign-in page. Where it has no browser, the page offers it to the user. */
+/** The agent server opens the sign-in page itself. If it has no browser, a toast offers the page to the user. */
 function useSignInPage() {
   const [sdk, { openExternal }, { t }] = [useSDK(), usePlatform(), useLanguage()]
 

@@ -1,4 +1,4 @@
-// The classic way to choose the models on offer: one searched list, in which Enter switches a model on and off.
+// The classic dialog for the models on offer: one searchable list, in which Enter switches a model on and off.
 
 import { type ManageModelsProps, useManagedModels } from "#renderer/dialogs/model/manage.tsx"
 import { compareModels, providerRank } from "#renderer/dialogs/model/selectable.ts"

@@ -18,7 +18,7 @@ import "./manage.css"
 export interface ManageModelsProps {
   /** The models of the context unless given. */
   model?: Pick<Models, "list" | "visible" | "setVisibility"> | undefined
-  /** For the connect dialog; the routed directory unless given. */
+  /** Directory of the connect dialog. That of the route unless given. */
   directory?: Accessor<string | undefined> | undefined
 }
 
@@ -94,7 +94,7 @@ export function useManagedModels(props: ManageModelsProps) {
     visible,
     setVisibility,
     providerVisible: (id: string) => ofProvider(id).every(visible),
-    /** Also for the models that a search hides. */
+    /** Also applies to models that a search hides. */
     setProviderVisibility: (id: string, on: boolean) =>
       batch(() => ofProvider(id).forEach((model) => setVisibility(model, on))),
     connect: () => void dialog.show(() => <DialogConnectProvider directory={props.directory} />)

@@ -3,7 +3,7 @@ import { splitProps } from "solid-js"
 import { Glyph, type GlyphProps } from "#renderer/kit/icon/icon.tsx"
 import { icons } from "#renderer/kit/icon/icons.ts"
 
-/** The icon tells what kind of provider it is: one on this computer, or one that routes to many others. */
+/** The icon tells the kind of provider: one on this computer, or one that routes to many others. */
 const drawings = new Map([
   ["ollama", Laptop],
   ["lmstudio", Laptop],

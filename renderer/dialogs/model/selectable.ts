@@ -1,4 +1,4 @@
-// Which models the pickers offer at all, and in which order.
+// Decides which models the pickers offer, and in which order.
 
 import { createMemo } from "solid-js"
 import { compareNames } from "#common/name-order.ts"
@@ -13,7 +13,7 @@ interface ModelGroup {
   items: ListedModel[]
 }
 
-/** A product with a provider of its own offers the agent service's free models only where they are configured. */
+/** A product with its own provider offers the agent service's free models only if they are configured. */
 export function useSelectableModels(selection: { list: () => readonly ListedModel[] }) {
   const [sync, { modelPickerProvider }] = [useServerSync(), usePlatform()]
   const models = createMemo(() =>
@@ -26,7 +26,7 @@ export function useSelectableModels(selection: { list: () => readonly ListedMode
 
 export const compareModels = (a: ListedModel, b: ListedModel) => compareNames(a.name, b.name)
 
-/** The primary provider, the popular ones in their order, then all others as equals. */
+/** Ranks the primary provider first, then the popular ones in their order, then all others as equals. */
 export function providerRank(id: string, primary: string | undefined) {
   const order = [primary, ...popularProviders]
   return order.includes(id) ? order.indexOf(id) : order.length
@@ -42,7 +42,7 @@ export function groupModels(models: readonly ListedModel[], primary: string | un
     )
 }
 
-/** Every word must occur. Case, width and punctuation don't count: "gpt4" finds "GPT-4o". */
+/** Whether every word occurs. Ignores case, width and punctuation, so "gpt4" finds "GPT-4o". */
 export function matchesModelSearch(search: string, model: ListedModel) {
   const plain = (text: string) =>
     text

@@ -1,4 +1,4 @@
-// What the palette lists.
+// The entries of the palette.
 
 import type { Session } from "#common/session.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
@@ -21,7 +21,7 @@ export interface SessionEntry {
   id: string
   sessionID: string
   title: string | undefined
-  /** Nothing for a folder that the app has made for this conversation. */
+  /** Undefined for a folder that the app has created for this conversation. */
   project: { worktree: string; name: string } | undefined
   updated: number
 }
@@ -34,18 +34,18 @@ export interface FileEntry {
 
 type KnownProject = Omit<LocalProject, "expanded">
 
-/** Of each kind, while nothing is typed. */
+/** The number of entries of each kind while nothing is typed. */
 export const ENTRY_LIMIT = 6
 
 const COMMON_COMMANDS = ["review.toggle", "terminal.toggle", "model.choose", "project.select", "settings.open"]
 
-/** Without a text the common ones; else those that hold all its words, first those that do so in their title. */
+/** Returns the common commands if nothing is typed, or else those that contain all words, titles first. */
 export function commandEntries(options: readonly CommandOption[], text: string): CommandEntry[] {
   const chosen = text ? matchingCommands(options, text) : preferredCommands(options)
   return chosen.map((option) => ({ type: "command", id: `command:${option.id}`, option }))
 }
 
-/** `projects` come in the order in which they count: the opened ones before those that the server knows. */
+/** `projects` are sorted by priority: the opened ones before those that the server knows. */
 export const sessionEntries = (sessions: readonly Session[], projects: readonly KnownProject[]) =>
   sessions.filter(({ time }) => !time.archived).map((session) => sessionEntry(session, projects))
 
@@ -71,7 +71,7 @@ function matchingCommands(options: readonly CommandOption[], text: string) {
     const searched = texts.join(" ").toLowerCase()
     return words.every((word) => searched.includes(word))
   }
-  // The slash word finds a Chinese command without a change of the input method.
+  // The slash word finds a Chinese command without an input method.
   return options
     .filter(({ title, description, category, slash }) => holdsAll(title, description, category, slash))
     .sort((a, b) => Number(holdsAll(b.title)) - Number(holdsAll(a.title)))
@@ -79,7 +79,7 @@ function matchingCommands(options: readonly CommandOption[], text: string) {
 
 function sessionEntry(session: Session, projects: readonly KnownProject[]): SessionEntry {
   const { id, directory, projectID, title, time } = session
-  // All folders outside a repository share the id "global", which therefore says nothing.
+  // All folders outside a repository share the id "global", so it doesn't identify a project.
   const known = projectID === "global" ? projectForDirectory(directory, projects) : projectForSession(session, projects)
   const worktree = known?.worktree ?? directory
   const project = isManagedFolder(worktree) ? undefined : { worktree, name: displayName(known ?? { worktree }) }

@@ -1,6 +1,7 @@
-// Where the palette's entries come from, and what choosing one does.
+// Finds the palette's entries, and runs the chosen one.
 
-import { type Accessor, createMemo, startTransition } from "solid-js"
+import { type Accessor, createComputed, createMemo, createSignal, on, onCleanup, startTransition } from "solid-js"
+import { sleep } from "#common/client/event-stream.ts"
 import { compareNames } from "#common/name-order.ts"
 import {
   commandEntries,
@@ -9,7 +10,6 @@ import {
   type PaletteEntry,
   sessionEntries
 } from "#renderer/dialogs/palette/entries.ts"
-import { createSearch } from "#renderer/dialogs/palette/search.ts"
 import { commandPaletteOptions, useCommand } from "#renderer/platform/command/command.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
@@ -25,7 +25,7 @@ const SESSION_DELAY_MS = 100
 
 export interface PaletteInput {
   onOpenFile: (path: string) => void
-  /** With "files" it lists nothing else. */
+  /** With "files", only files are listed. */
   mode?: "files" | undefined
 }
 
@@ -44,12 +44,12 @@ export function createCommandPaletteModel(text: Accessor<string>, input: Palette
     return sessionEntries(data.map(normalizeSessionInfo), [...projects.list(), ...sync.data.project])
   }
 
-  // Each kind shows as soon as it is found: files don't wait for the pause that sessions take.
+  // Each kind is shown as soon as it is found: only the search for sessions is debounced.
   const commands = createMemo(() => (filesOnly ? [] : commandEntries(commandPaletteOptions(command.options), text())))
   const sessions = createSearch(filesOnly ? () => "" : text, findSessions, SESSION_DELAY_MS)
   const files = createSearch(text, findFiles)
 
-  // The page may have gone by the time an entry runs, and with it what follows its server.
+  // Read in advance: when an entry runs, the page may be gone, and with it the context of its server.
   const [server, projects] = [ServerConnection.key(sdk().server), bundle().projects]
 
   function run(entry: PaletteEntry) {
@@ -67,7 +67,7 @@ export function createCommandPaletteModel(text: Accessor<string>, input: Palette
     commands,
     sessions: sessions.items,
     files: () => (text() ? files.items() : firstFiles()),
-    /** The entry was found for an earlier text. */
+    /** Whether the entry was found for an earlier text. */
     isStale: ({ type }: PaletteEntry) => type !== "command" && (type === "file" ? files : sessions).pending(),
     pending: () => sessions.pending() || files.pending(),
     failed: () => sessions.failed() || files.failed(),
@@ -75,7 +75,7 @@ export function createCommandPaletteModel(text: Accessor<string>, input: Palette
   }
 }
 
-/** Those that have a tab beside the conversation, the shown one first; `withRoot` adds those of the project's folder. */
+/** Returns the files with a tab, the active one first. `withRoot` adds those of the project's top folder. */
 function useFirstFiles(withRoot: boolean) {
   const [{ tabs }, { pathFromTab, tab: normalizeTab, tree }] = [useSessionLayout(), useFile()]
   const { activeFileTab, openedTabs } = createSessionTabs({ tabs, pathFromTab, normalizeTab })
@@ -92,4 +92,35 @@ function useFirstFiles(withRoot: boolean) {
     return [...new Set([...paths, ...(withRoot ? rootFiles().slice(0, ENTRY_LIMIT) : [])])].map(fileEntry)
   })
   return entries
+}
+
+type Find<Item> = (text: string, signal: AbortSignal) => Promise<readonly Item[]>
+
+/** Searches for the current text, and drops late answers. The last results stay until the next ones arrive. */
+function createSearch<Item>(text: Accessor<string>, find: Find<Item>, delayMs = 0) {
+  const [answer, setAnswer] = createSignal({ text: "", items: [] as readonly Item[], failed: false })
+
+  async function search(text: string, signal: AbortSignal) {
+    if (delayMs) await sleep(delayMs, signal)
+    if (signal.aborted) return
+    try {
+      const items = await find(text, signal)
+      if (!signal.aborted) setAnswer({ text, items, failed: false })
+    } catch (error) {
+      if (signal.aborted) return
+      console.warn("A search of the palette failed", error)
+      setAnswer({ text, items: [], failed: true })
+    }
+  }
+
+  createComputed(
+    on(text, (text) => {
+      if (!text) return void setAnswer({ text, items: [], failed: false })
+      const typing = new AbortController()
+      onCleanup(() => typing.abort())
+      void search(text, typing.signal)
+    })
+  )
+
+  return { items: () => answer().items, failed: () => answer().failed, pending: () => answer().text !== text() }
 }

@@ -1,4 +1,4 @@
-// The palette's text, its highlighted entry and the choice.
+// Holds the palette's text and its highlighted entry, and handles the choice.
 
 import { batch, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { PaletteEntry } from "#renderer/dialogs/palette/entries.ts"
@@ -10,7 +10,7 @@ import { stepOf } from "#renderer/kit/list/filtered.ts"
 export function createPalette(input: PaletteInput) {
   const dialog = useDialog()
   const [text, setText] = createSignal("")
-  /** Where the user has moved. Until then the first entry is highlighted, whichever that becomes. */
+  /** The entry that the user has moved to. Until then the first one is highlighted, even if it changes. */
   const [movedTo, moveTo] = createSignal<string>()
   const [awaitsAnswer, setAwaitsAnswer] = createSignal(false)
   const model = createCommandPaletteModel(text, input)
@@ -43,7 +43,7 @@ export function createPalette(input: PaletteInput) {
     moveTo(entries().at((index + step) % entries().length)?.id)
   }
 
-  // Enter right after the last letter means what that text finds, not what the text before it found.
+  // Enter right after the last letter waits for the results of the whole text.
   createEffect(() => {
     const entry = active()
     if (!awaitsAnswer() || (entry ? model.isStale(entry) : model.pending())) return
@@ -59,7 +59,7 @@ export function createPalette(input: PaletteInput) {
     })
   )
 
-  // Once the dialog has gone and has given the focus back, so that what the entry opens can take it.
+  // Runs the entry after the dialog has closed and returned the focus, so that whatever it opens can take it.
   onCleanup(() => setTimeout(() => chosen && model.run(chosen)))
 
   return { ...model, text, activeID, isEmpty: () => entries().length === 0, type, moveTo, select, onKeyDown }

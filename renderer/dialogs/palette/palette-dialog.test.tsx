@@ -15,7 +15,7 @@ const options = () =>
     .elements()
     .map((option) => option.textContent)
 
-/** Faster than anybody types: no answer can come in between. */
+/** Faster than anyone types, so no answer can arrive in between. */
 function typeAtOnce(...texts: string[]) {
   const input = page.getByRole("combobox").element()
   for (const value of texts) Object.assign(input, { value }).dispatchEvent(new InputEvent("input", { bubbles: true }))
@@ -23,7 +23,7 @@ function typeAtOnce(...texts: string[]) {
     input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, ...init }))
 }
 
-test("the palette asks once for the text that stays, and chooses only what that text finds", async () => {
+test("the palette searches once after a pause in typing, and chooses only from the results of that text", async () => {
   const server = await startServer({ files: { "abc.tex": "", "摘要.md": "" } })
   await createSession(server, { title: "abc 的方法" })
   const [openFile, run, undo] = [vi.fn(), vi.fn(), vi.fn()]
@@ -65,7 +65,7 @@ test("the palette asks once for the text that stays, and chooses only what that 
   await expect.element(page.getByText(/^搜索未能完成/)).toBeVisible()
 })
 
-test("asked for files alone, it begins with those of the project's folder", async () => {
+test("opened for files alone, it begins with those of the project's folder", async () => {
   const server = await startServer({ files: { "2 方法.tex": "", "1 引言.tex": "", "图/地图.svg": "" } })
   await createSession(server, { title: "地图" })
   await openDialog(server, () => {

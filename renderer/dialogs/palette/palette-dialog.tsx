@@ -1,4 +1,4 @@
-// One search over commands, conversations and files.
+// Searches commands, conversations and files at once.
 
 import { createEffect, createSelector, createUniqueId, For, type JSX, Match, Show, Switch } from "solid-js"
 import {
@@ -66,7 +66,7 @@ function CommandPaletteView(props: PaletteInput) {
               id={optionID(entry.id)}
               role="option"
               aria-selected={isActive(entry.id)}
-              // The browser also reports a move when rows scroll under a resting pointer.
+              // Browsers also report a mouse move when rows scroll under a resting pointer.
               onMouseMove={({ movementX, movementY }) => (movementX || movementY) && palette.moveTo(entry.id)}
               onClick={() => palette.select(entry)}
             >

@@ -1,8 +1,7 @@
-// The form in which a project gets its name, its icon and its start-up command.
+// The form for a project's name, icon and start-up command.
 
 import { onCleanup } from "solid-js"
 import type { ProjectUpdate } from "#common/project.ts"
-import { drawProjectIcon } from "#renderer/dialogs/project/icon.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -53,7 +52,7 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     if (file?.type.startsWith("image/")) drawing = drawing.then(() => draw(file))
   }
 
-  /** No colour is a choice only where the project's own picture shows in its place. */
+  /** The color can be cleared only if the project's own picture is shown instead. */
   const chooseColor = (color: string) => set({ color: form.color === color && icon?.url ? "" : color })
 
   async function submit() {
@@ -61,10 +60,10 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     set({ saving: true })
     try {
       await drawing
-      // The picture was still being read, and turned out to be none.
+      // The file was still being read, and turned out to be no picture.
       if (form.error) return update((draft) => (draft.saving = false))
       const name = form.name.trim()
-      // Empty texts are sent too: what is left out would keep its old value.
+      // Empty texts are sent too, as missing fields would keep their old values.
       await save({
         name: name === folderName ? "" : name,
         icon: { color: form.color, override: form.iconOverride },
@@ -92,4 +91,22 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     submit,
     close: dialog.close
   }
+}
+
+const ICON_SIZE = 128
+
+/** Returns the middle square of a picture as a small data URL, as every project list and event contains the icon. */
+async function drawProjectIcon(file: Blob) {
+  // Uses an element, since `createImageBitmap` refuses SVG.
+  const image = Object.assign(new Image(), { src: URL.createObjectURL(file) })
+  await image.decode().finally(() => URL.revokeObjectURL(image.src))
+
+  const canvas = Object.assign(document.createElement("canvas"), { width: ICON_SIZE, height: ICON_SIZE })
+  const context = canvas.getContext("2d")
+  if (!context) throw new Error("The page has no canvas to draw on")
+  const scale = ICON_SIZE / Math.min(image.width, image.height)
+  const [width, height] = [image.width * scale, image.height * scale]
+  context.imageSmoothingQuality = "high"
+  context.drawImage(image, (ICON_SIZE - width) / 2, (ICON_SIZE - height) / 2, width, height)
+  return canvas.toDataURL("image/webp", 0.9)
 }

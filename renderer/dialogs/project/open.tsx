@@ -2,7 +2,7 @@ import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 
-/** The project is asked for once the dialog has loaded, by when its stored settings have been read. */
+/** `find` is called once the dialog is loaded, as the project's stored settings have been read by then. */
 export function useProjectDialog() {
   const show = useLazyDialog()
   return (server: ServerConnection, find: () => LocalProject | undefined) =>

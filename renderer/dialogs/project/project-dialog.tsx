@@ -98,7 +98,7 @@ function IconField(props: { model: EditProjectModel; found: string | undefined }
     getProjectAvatarSource({ url: props.found ?? "", color: form().color, override: form().iconOverride })
   let chooser!: HTMLInputElement
 
-  // The composer takes what is dropped anywhere on the page.
+  // Stops these events, as the message box accepts files dropped anywhere on the page.
   function onDrag(event: DragEvent) {
     event.preventDefault()
     event.stopPropagation()

@@ -32,7 +32,7 @@ async function describeProvider(baseURL: string) {
   await field("服务商 ID").fill("campus")
 }
 
-/** The headers with which a prompt reaches the model. */
+/** Returns the headers with which a prompt reaches the model. */
 async function prompt(server: TestServer, providerID: string, modelID: string) {
   await server.model.say("好的")
   const sessionID = await createSession(server)
@@ -44,7 +44,7 @@ async function prompt(server: TestServer, providerID: string, modelID: string) {
   return (await server.model.headers()).at(-1)
 }
 
-test("a custom provider is saved with the chosen models, and its successor gets neither its key nor its header", async () => {
+test("a custom provider is saved with the chosen models, and the next one with its id gets neither its key nor its header", async () => {
   const { server, discover, modelURL, models, sync, show } = await open(/自定义服务商/)
   await describeProvider(modelURL)
   await field("API 密钥").fill("k")
@@ -77,7 +77,7 @@ test("a custom provider is saved with the chosen models, and its successor gets 
   ])
 })
 
-test("a preset needs a key and Enter, and each failure is told in the form", async () => {
+test("a preset needs a key and Enter, and each failure is shown in the form", async () => {
   const { discover, models } = await open(/DeepSeek/)
   await userEvent.keyboard("{Enter}")
   await expect.element(page.getByText("请填写 API 密钥。")).toBeVisible()
@@ -115,7 +115,7 @@ test("an address and a key connect a service, and an error among the advanced se
   expect(entry).toMatchObject({ name: host, options: { baseURL: modelURL }, models: { m1: { name: "m1" } } })
 })
 
-test("a service on this computer that is connected once more keeps its one entry", async () => {
+test("connecting a service on this computer again keeps its one entry", async () => {
   const { server, discover, show } = await open(/Ollama/)
   await expect.element(page.getByText("找到 2 个模型，已选 2 个")).toBeVisible()
   await button("连接").click()
@@ -132,7 +132,7 @@ test("a service on this computer that is connected once more keeps its one entry
   ])
 })
 
-test("another origin clears the credentials and drops the answer of the old one; another path keeps them", async () => {
+test("another origin clears the credentials and drops a late answer of the old one; another path keeps them", async () => {
   const { discover } = await open(/自定义服务商/)
   await describeProvider("http://127.0.0.1:1/v1")
   await field("API 密钥").fill("k")
@@ -151,7 +151,7 @@ test("another origin clears the credentials and drops the answer of the old one;
   ])
 })
 
-test("the key of a listed provider is tried at its address before it is stored", async () => {
+test("the key of a listed provider is checked at its address before it is stored", async () => {
   const { server, discover, modelURL } = await open(/scripted/i)
   const stored = async () => (await server.relay.requests()).filter(({ method }) => method === "PUT").length
   discover.mockResolvedValueOnce({ error: "http", status: 401 }).mockResolvedValueOnce({ error: "network" })
@@ -167,7 +167,7 @@ test("the key of a listed provider is tried at its address before it is stored",
   expect(await stored()).toBe(1)
 })
 
-test("whoever connects a provider while an answer is under way is told that this stops it", async () => {
+test("connecting a provider while an answer is running warns that this stops it", async () => {
   const { server, sync } = await open(/scripted/i)
   const warning = page.getByText(/会中断进行中的回答/)
   await expect.element(field("API 密钥")).toBeVisible()
@@ -183,7 +183,7 @@ test("whoever connects a provider while an answer is under way is told that this
   await expect.poll(() => sync().session.data.session_working(sessionID)).toBe(false)
 })
 
-test("a key that is given in a conversation ends neither an answer nor a terminal, and is used at once", async () => {
+test("a key entered in a conversation interrupts neither an answer nor a terminal, and is used at once", async () => {
   const server = await startServer()
   const { client, directory, model } = server
   const { baseURL = "" } = (await client.config.get()).data.provider!["scripted"]!.options!
@@ -207,7 +207,7 @@ test("a key that is given in a conversation ends neither an answer nor a termina
   expect((await client.session.status()).data[sessionID]?.type).toBe("busy")
   expect(await prompt(server, "campus", "m1")).toMatchObject({ authorization: "Bearer k" })
 
-  // A provider's entry in the configuration starts the folders anew.
+  // A provider's entry in the configuration restarts the folders.
   await show()
   await button(/自定义服务商/).click()
   await expect.element(page.getByText(/关闭已打开的终端/)).toBeVisible()
@@ -260,7 +260,7 @@ test("a sign-in asks the questions that apply, and its wait ends with the dialog
   }
   await openDialog(await startServer(), () => <DialogConnectProvider />, { fetch: provider })
   await button(/scripted/i).click()
-  // The second click of a double click is no answer to the next question.
+  // The second click of a double click must not answer the next question.
   await button(/账号登录/).dblClick()
   await button("机构").click()
   await field("机构域名").fill("example.edu")

@@ -1,4 +1,4 @@
-// The dialog in which the user gives the server access to a provider of models.
+// The dialog that gives the server access to a provider of models.
 
 import { useParams } from "@solidjs/router"
 import { type Accessor, createSignal, Show, untrack } from "solid-js"
@@ -18,9 +18,9 @@ import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import "./connect.css"
 
 interface ConnectProviderProps {
-  /** The routed directory unless given. */
+  /** The directory of the route unless given. */
   directory?: Accessor<string | undefined> | undefined
-  /** With a selection in it, the dialog opens on that provider. */
+  /** If a provider is selected in it, the dialog opens there. */
   controller?: ReturnType<typeof useProviderConnectController>
 }
 
@@ -31,16 +31,16 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
   const providers = useProviders(directory)
   const controller = untrack(() => props.controller) ?? useProviderConnectController()
   const [title, setTitle] = createSignal("")
-  /** Answers whether the view had a step of its own to go back to. */
+  /** Returns whether the view had a step of its own to go back to. */
   let stepBack: (() => boolean) | undefined
 
   function Selected(selected: { id: string }) {
-    // Decided once: saving a preset puts it into the catalogue, and the form must not change under the user.
+    // Decided once: saving a preset adds it to the catalog, and the form must not change while the user is in it.
     const id = untrack(() => selected.id)
     const [preset, listed] = [presetOf(id), providers.all().get(id) ?? sync().data.provider.all.get(id)]
-    // No catalogue knows the models on the user's own computer.
+    // No catalog knows the models on the user's own computer.
     const custom = id === CUSTOM_ID || (preset !== undefined && !(listed && needsKey(preset)))
-    // Once more for a service on this computer changes what is there.
+    // Connecting a service on this computer again edits its existing entry.
     const edited = preset && entryAt(preset, sync().data.config)
     stepBack = undefined
     setTitle(t("provider.custom.title"))

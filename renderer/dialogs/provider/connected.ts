@@ -3,7 +3,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
-/** Awaits the step that connects a provider. Then its dialog closes, unless another has taken its place meanwhile. */
+/** Returns a function that awaits a connection, and then closes its dialog unless another has replaced it. */
 export function useConnecting(isEdit = false) {
   const [dialog, sync, { t }] = [useDialog(), useServerSync(), useLanguage()]
   return async (provider: string, connected?: Promise<unknown>) => {

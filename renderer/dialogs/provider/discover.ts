@@ -1,4 +1,4 @@
-// Asks a service for its models, and says in the user's words why that failed.
+// Asks a service for its models, and explains failures in the user's language.
 
 import {
   type DiscoveryFailure,
@@ -14,11 +14,11 @@ import type { Platform } from "#renderer/platform/platform.ts"
 
 export interface Problem {
   text: string
-  /** The way out. */
+  /** What the user can do about it. */
   hint?: string | undefined
 }
 
-/** The main process is asked first, because no cross-origin rule binds it. */
+/** Asks the main process first, as cross-origin rules don't apply to it. */
 export async function discoverModels(platform: Platform, input: DiscoveryInput, signal: AbortSignal) {
   const isPublic = publicCatalogue(input.baseURL) !== undefined
   const desktop = await platform
@@ -31,12 +31,12 @@ export async function discoverModels(platform: Platform, input: DiscoveryInput, 
   return desktop && !(isPublic && blocked) ? desktop : fetchCustomProviderModels(input, platform.fetch, signal)
 }
 
-/** A public catalogue is asked without any. */
+/** Whether the request contains credentials. A public catalog is asked without any. */
 export function carriesCredentials({ baseURL, apiKey, headers }: DiscoveryInput) {
   return !publicCatalogue(baseURL) && (parseKeyField(apiKey).key !== undefined || Object.keys(headers).length > 0)
 }
 
-/** An unknown service may forbid the list to a key that it accepts for chats. */
+/** Whether the credentials were rejected. An unknown service may refuse the list to a key that it accepts for chats. */
 export const rejectsCredentials = (failure: DiscoveryFailure, input: DiscoveryInput) =>
   failure.error === "http" &&
   carriesCredentials(input) &&

@@ -1,4 +1,4 @@
-// The pieces that the forms of the connect dialog share.
+// Components that the forms of the connect dialog share.
 
 import { createEffect, type JSX, type ParentProps, Show } from "solid-js"
 import type { Problem } from "#renderer/dialogs/provider/discover.ts"
@@ -13,7 +13,7 @@ import "./form.css"
 
 interface FormProps extends ParentProps {
   onSubmit: () => void
-  /** Stands above the buttons, where no scrolling can hide it. */
+  /** Shown above the buttons, where it is never scrolled out of view. */
   problem?: Problem | undefined
   actions: JSX.Element
 }
@@ -25,7 +25,7 @@ export function ProviderForm(props: FormProps) {
     props.onSubmit()
     fields.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
   }
-  // The form takes the place of what had the focus, long after the dialog has opened.
+  // The dialog focuses a field only when it opens, and this form may replace another one later.
   createEffect(() => fields.querySelector<HTMLElement>("[autofocus]")?.focus({ preventScroll: true }))
   return (
     <form
@@ -66,6 +66,6 @@ export function KeyNote(props: { preset: Preset | undefined; fallback: string })
   )
 }
 
-/** The props of a field for an id, an address or a key, with its error. */
+/** Returns the props of a field for an id, an address or a key, with its error. */
 export const exactField = (error: string | undefined) =>
   ({ autocomplete: "off", spellcheck: false, validationState: error ? "invalid" : "valid", error }) as const

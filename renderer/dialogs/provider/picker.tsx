@@ -7,7 +7,7 @@ import { List } from "#renderer/kit/list/list.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { useProviders } from "#renderer/state/model/providers.ts"
 
-/** No provider id holds a colon. */
+/** Can't be the id of a provider, as those contain no colon. */
 export const CUSTOM_ID = ":custom"
 
 interface Row {
@@ -32,7 +32,7 @@ const notes = [
 
 export const noteOf = (id: string) => notes.find(([pattern]) => pattern.test(id))?.[1]
 
-/** The presets, the custom entry, and whatever else the catalogue has. */
+/** Lists the presets, the custom entry, and all other providers of the catalog. */
 export function ProviderPicker(props: { providers: ReturnType<typeof useProviders>; onSelect: (id: string) => void }) {
   const { t } = useLanguage()
   const rows = (): Row[] => [
@@ -42,7 +42,7 @@ export function ProviderPicker(props: { providers: ReturnType<typeof useProvider
       .filter(({ id }) => !presetOf(id))
       .sort((a, b) => compareNames(a.name, b.name))
   ]
-  // After going back, the dialog is open already and moves the focus nowhere.
+  // The dialog moves the focus only when it opens, not when the user goes back.
   onMount(() => document.querySelector<HTMLElement>(".qv-connect-dialog [autofocus]")?.focus())
 
   return (

@@ -1,17 +1,17 @@
-// The services that most of our users have. They can be connected without a catalogue.
+// The services that most users have. They can be connected without a catalog.
 
 import { parseBaseURL } from "#common/model-discovery.ts"
 
 export interface Preset {
-  /** The same as in the catalogue. */
+  /** Same id as in the catalog. */
   id: string
   name: string
   baseURL: string
-  /** Where the user gets a key. A service on her own computer needs none. */
+  /** Where the user gets a key. Undefined for a service on the user's own computer, which needs none. */
   keysURL?: string
-  /** Other names by which it is searched for. */
+  /** Other names under which users search for it. */
   aliases?: string
-  /** The client to use, where the OpenAI-compatible one won't do. */
+  /** The client package, if the OpenAI-compatible one doesn't work. */
   npm?: string
 }
 

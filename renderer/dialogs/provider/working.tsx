@@ -7,8 +7,8 @@ import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /**
- * The server starts its folders anew after a change of its providers, which stops the turns that run in them and closes
- * their terminals. Of those it knows the ones in `directory`.
+ * Warns that the server restarts its folders after a change of its providers, which stops their running turns and
+ * closes their terminals. Only the terminals of `directory` can be checked.
  */
 export function WorkingWarning(props: { directory?: string | undefined }) {
   const [sync, sdk, { t }] = [useServerSync(), useServerSDK(), useLanguage()]

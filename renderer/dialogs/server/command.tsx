@@ -3,7 +3,7 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
-/** Stands outside the active server's contexts, which the dialog may replace. */
+/** Must be mounted outside the active server's contexts, which the dialog may replace. */
 export function ServerCommand() {
   const [platform, { t }, open] = [usePlatform(), useLanguage(), useServerDialog()]
   const command = () => ({
@@ -12,7 +12,7 @@ export function ServerCommand() {
     category: t("command.category.settings"),
     onSelect: open
   })
-  // The desktop has one server of its own, and on Windows those that the user has added in Linux distributions.
+  // The desktop has one server of its own, and on Windows also those in Linux distributions.
   const hasChoice = !platform.managedSettings || platform.wslServers !== undefined
   useCommand().register("server", () => (hasChoice ? [command()] : []))
   return null

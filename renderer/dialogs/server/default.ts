@@ -3,7 +3,7 @@ import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 
-/** The server that the application starts with. */
+/** Reads and sets the server that the application starts with. */
 export function useDefaultServer() {
   const [platform, report] = [usePlatform(), useRequestFailure()]
   const [defaultKey, setDefaultKey] = createSignal<ServerKey | null>(null)

@@ -1,4 +1,4 @@
-// Between the server form's texts and the entry that is stored.
+// Converts between the fields of the server form and the stored entry.
 
 import { accessKey, type HttpConnection, normalizeServerUrl } from "#renderer/sync/server/connection.ts"
 
@@ -16,7 +16,7 @@ export const fieldsOf = (entry?: HttpConnection): ServerFields => ({
   password: entry?.http.password ?? ""
 })
 
-/** Nothing for an address that is none. A user name without a password would never be sent, and is dropped. */
+/** Returns undefined for an invalid address. A user name without a password would never be sent, so it is dropped. */
 export function entryOf({ url: typed, name, username, password }: ServerFields): HttpConnection | undefined {
   const url = normalizeServerUrl(typed)
   if (!url) return undefined
@@ -27,7 +27,7 @@ export function entryOf({ url: typed, name, username, password }: ServerFields):
 export const isSameEntry = (a: HttpConnection, b: HttpConnection) =>
   accessKey(a.http) === accessKey(b.http) && a.displayName === b.displayName
 
-/** The address to try while it is being typed. A bare word is taken for the beginning of one. */
+/** Returns the address to check during typing, or undefined for a single word, which may be only its start. */
 export function completeAddress(typed: string) {
   const host =
     typed

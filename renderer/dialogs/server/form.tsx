@@ -1,13 +1,16 @@
-import { createEffect, Show } from "solid-js"
-import type { ServerFields } from "#renderer/dialogs/server/entry.ts"
-import { useServerPreview } from "#renderer/dialogs/server/preview.ts"
+import "./form.css"
+import { type Accessor, createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
+import { sleep } from "#common/client/event-stream.ts"
+import { completeAddress, type ServerFields } from "#renderer/dialogs/server/entry.ts"
 import type { ServerController } from "#renderer/dialogs/server/server-controller.ts"
 import { ServerHealthIndicator } from "#renderer/dialogs/server/server-row.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField, type TextFieldProps } from "#renderer/kit/control/field/text-field.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import "./form.css"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { checkServerHealth } from "#renderer/sync/server/health.ts"
+import type { Fetch } from "#renderer/sync/server/request.ts"
 
 export function ServerConnectionForm(props: { controller: ServerController }) {
   const { t } = useLanguage()
@@ -17,7 +20,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
   let address!: HTMLElement
   let cancel!: HTMLButtonElement
 
-  // At the opening, and after a check: a field that was disabled has lost the focus.
+  // Focuses the address at first, and again after each check, as a field loses the focus while it is disabled.
   createEffect(() => form().busy || address.focus())
 
   function onKeyDown(event: KeyboardEvent & { currentTarget: HTMLElement }) {
@@ -25,7 +28,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
     if (event.key !== "Escape") return
     event.stopPropagation()
     if (isComposing(event)) return
-    // The dialog marks a form that was filled in, and one key must not take that away.
+    // The dialog marks a form with typed text. Escape must not discard it, so it focuses the Cancel button instead.
     if (event.currentTarget.matches("[data-typed]") && event.target !== cancel) cancel.focus()
     else props.controller.resetForm()
   }
@@ -79,4 +82,45 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
       </footer>
     </form>
   )
+}
+
+const TYPING_PAUSE_MS = 300
+const PREVIEW_TIMEOUT_MS = 5000
+
+/**
+ * Whether a server answers at the address being typed, or undefined while that is unknown. No credentials are sent,
+ * since "firm.co" is a valid address on the way to "firm.com".
+ */
+function useServerPreview(typed: Accessor<string>) {
+  const { fetch } = usePlatform()
+  const address = createMemo(() => completeAddress(typed()))
+  const [status, setStatus] = createSignal<boolean>()
+
+  async function preview(url: string, signal: AbortSignal) {
+    await sleep(TYPING_PAUSE_MS, signal)
+    if (signal.aborted) return
+    const answered = await isServerAt(url, fetch)
+    if (!signal.aborted) setStatus(answered)
+  }
+
+  createEffect(() => {
+    const [url, typing] = [address(), new AbortController()]
+    onCleanup(() => typing.abort())
+    setStatus(undefined)
+    if (url) void preview(url, typing.signal)
+  })
+  return status
+}
+
+/** A server that asks for a password also counts as an answer. */
+async function isServerAt(url: string, fetch: Fetch) {
+  let wantsPassword = false
+  const anonymous: Fetch = async (request) => {
+    // "omit" also keeps the browser from showing its own password dialog.
+    const response = await fetch(new Request(request, { credentials: "omit" }))
+    wantsPassword ||= response.status === 401
+    return response
+  }
+  const { healthy } = await checkServerHealth({ url }, anonymous, PREVIEW_TIMEOUT_MS)
+  return healthy || wantsPassword
 }

@@ -1,4 +1,4 @@
-// Adding, editing, removing and choosing agent servers, for the server dialog and the settings alike.
+// Adds, edits, removes and selects agent servers, for the server dialog and the settings.
 
 import { createSignal, onCleanup } from "solid-js"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
@@ -19,9 +19,9 @@ import { detectServerProtocol } from "#renderer/sync/server/protocol.ts"
 export type ServerController = ReturnType<typeof useServerManagementController>
 
 interface Options {
-  /** A server was chosen or added. */
+  /** Called when a server was selected or added. */
   onSelect?: () => void
-  /** False only stores an added server. */
+  /** Whether to switch to an added server. True unless given. */
   navigateOnAdd?: boolean
 }
 
@@ -36,7 +36,7 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
   const [form, update] = createState({ ...fieldsOf(), busy: false, problem: undefined as Problem | undefined })
   const set = (change: Partial<typeof form>) => update((draft) => Object.assign(draft, { problem: undefined }, change))
 
-  // A check may take half a minute, and must store nothing once its form has been left.
+  // A check may take half a minute, and must store nothing if the form was left meanwhile.
   let visit = 0
   onCleanup(() => visit++)
 
@@ -54,7 +54,7 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
     const [key, edited] = [ServerConnection.key(entry), current.name === "edit" ? current.entry : undefined]
     if (edited && isSameEntry(entry, edited)) return resetForm()
     const former = edited && ServerConnection.key(edited)
-    // Two entries would become one, and the password and the unsent texts of one of them be lost.
+    // Two entries would be merged, which would lose the password and the unsent texts of one of them.
     if (former && former !== key && server.find(key)) return set({ problem: "dialog.server.edit.taken" })
 
     set({ busy: true })
@@ -94,7 +94,7 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
       return report(error)
     }
     server.remove(key)
-    // The main process has taken it from the list already, and the page still has its address.
+    // The main process has already removed the server, but the page still has its address.
     if (isWslServer(key) && wasActive) await switchTo(server.key())
     if (defaultKey() === key) await setDefault(null)
   }
@@ -116,10 +116,10 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
   }
 }
 
-/** The main process runs it, and has to forget it first. */
+/** Whether the main process runs the server, and so must remove it first. */
 export const isWslServer = (key: ServerKey) => key.startsWith("wsl:")
 
-/** The classic layout works with first-generation servers only. */
+/** The classic layout works only with first-generation servers. */
 function useServerCheck() {
   const [check, { general }, { fetch }] = [useCheckServerHealth(), useSettings(), usePlatform()]
   return async ({ http }: HttpConnection) =>

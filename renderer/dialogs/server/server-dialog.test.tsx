@@ -61,7 +61,7 @@ async function choose(item: string) {
   await page.getByRole("menuitem", { name: item }).click()
 }
 
-test("a password goes only where it is submitted, and what was typed follows a server to its new address", async () => {
+test("a password is sent only to the submitted address, and unsent texts follow a server to its new address", async () => {
   const remote = await startServer({ password: "秘密" })
   const { url } = remote.connection.http
   const [halfTyped, renamed] = [url.slice(0, -2), url.replace("127.0.0.1", "localhost")]
@@ -123,7 +123,7 @@ test("a password goes only where it is submitted, and what was typed follows a s
   expect([server.list().length, tabs.store.length]).toEqual([1, 0])
 })
 
-test("an unreadable address stays in the form, and Escape leaves the form but not the dialog", async () => {
+test("an invalid address stays in the form, and Escape closes the form but not the dialog", async () => {
   const { dialog } = await openServerDialog()
   await button("添加服务器").click()
   await field("地址").fill("ftp://实验室")
@@ -161,7 +161,7 @@ test("on Windows a server in a distribution is started again, removed for good, 
   await expect.element(page.getByRole("dialog", { name: "服务器", exact: true })).toBeVisible()
 })
 
-test("servers are listed active first, then healthy, unchecked and away", () => {
+test("servers are sorted: active first, then healthy, unchecked and unreachable", () => {
   const keys = ["away", "new", "newer", "well", "active"].map((name) => `http://${name}`)
   const servers = keys.map((url): ServerConnection => ({ type: "http", http: { url } }))
   const health = {

@@ -1,12 +1,14 @@
-// The known servers, each with its menu.
+// Lists the known servers, each with its menu.
 
+import "./server-list.css"
 import { createSignal, For, Show } from "solid-js"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { isWslServer, type ServerController } from "#renderer/dialogs/server/server-controller.ts"
 import { ServerHealthIndicator, ServerRow } from "#renderer/dialogs/server/server-row.tsx"
-import { AddServerMenu } from "#renderer/dialogs/wsl/add-server-menu.tsx"
 import { RestingWslServers } from "#renderer/dialogs/wsl/servers.tsx"
-import { IconButton } from "#renderer/kit/control/button.tsx"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
@@ -15,11 +17,10 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
-import "./server-list.css"
 
 export function ServerConnectionList(props: { controller: ServerController }) {
   const [server, { wslServers }, { t }] = [useServer(), usePlatform(), useLanguage()]
-  // Kept apart, so that the name stays while the question fades out.
+  // Separate from `isAsking`, so that the name stays while the dialog fades out.
   const [doomed, setDoomed] = createSignal<{ key: ServerKey; name: string }>()
   const [isAsking, setAsking] = createSignal(false)
 
@@ -73,7 +74,7 @@ export function ServerConnectionList(props: { controller: ServerController }) {
   )
 }
 
-/** A row that switches to its server, unless that is known to be away. */
+/** A row that switches to its server, unless the server is unreachable. */
 export function ServerChoice(props: {
   conn: ServerConnection
   defaultKey: ServerKey | null
@@ -112,7 +113,7 @@ function ServerRowMenu(props: { server: ServerConnection; controller: ServerCont
   const [server, { t }] = [useServer(), useLanguage()]
   const key = () => ServerConnection.key(props.server)
   const isDefault = () => props.controller.defaultKey() === key()
-  // Modal, or the dialog around the list would hide the menu from screen readers.
+  // The menu is modal, or the dialog around the list would hide it from screen readers.
   return (
     <MenuV2 placement="bottom-end" gutter={6}>
       <MenuV2.Trigger as={IconButton} variant="ghost-muted" icon="outline-dots" aria-label={t("common.moreOptions")} />
@@ -143,5 +144,43 @@ function ServerRowMenu(props: { server: ServerConnection; controller: ServerCont
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>
+  )
+}
+
+/** Adds a server by its address, or on Windows also inside a Linux distribution. */
+function AddServerMenu(props: { onAddServer: () => void }) {
+  const [{ wslServers }, dialog, { t }, report] = [usePlatform(), useDialog(), useLanguage(), useRequestFailure()]
+
+  /** Opens above the current dialog, so that closing it returns there. */
+  async function addWslServer() {
+    const { DialogAddWslServer } = await import("#renderer/dialogs/wsl/wsl-dialog.tsx")
+    await dialog.push(() => <DialogAddWslServer />)
+  }
+
+  return (
+    <Show
+      when={wslServers}
+      fallback={
+        <Button size="small" icon="plus" onClick={() => props.onAddServer()}>
+          {t("dialog.server.add.button")}
+        </Button>
+      }
+    >
+      <MenuV2 placement="bottom-end">
+        <MenuV2.Trigger as={Button} size="small" icon="plus">
+          {t("dialog.server.add.button")}
+        </MenuV2.Trigger>
+        <MenuV2.Portal>
+          <MenuV2.Content>
+            <MenuV2.Item deferSelect onSelect={() => props.onAddServer()}>
+              {t("dialog.server.add.button")}
+            </MenuV2.Item>
+            <MenuV2.Item deferSelect onSelect={() => void addWslServer().catch(report)}>
+              {t("wsl.server.add")}
+            </MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
+    </Show>
   )
 }

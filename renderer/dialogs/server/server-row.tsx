@@ -1,4 +1,4 @@
-// How a server is drawn wherever servers are listed.
+// Shows a server wherever servers are listed.
 
 import { createSignal, type JSX, type ParentProps, Show } from "solid-js"
 import { StatusDot } from "#renderer/dialogs/status/dot.tsx"
@@ -12,7 +12,7 @@ import "./server-row.css"
 interface ServerRowProps extends ParentProps {
   conn: ServerConnection
   status?: HealthStatus | undefined
-  /** Stands in place of the version. */
+  /** Shown instead of the version. */
   badge?: JSX.Element
   showCredentials?: boolean
   dimmed?: boolean
@@ -30,7 +30,7 @@ export function ServerRow(props: ServerRowProps) {
   const version = () => props.status?.version && `v${props.status.version}`
   const fullName = () => serverName({ ...props.conn, displayName: undefined })
 
-  // Measured when the pointer arrives, which is the only time it matters.
+  // Measured when the pointer enters, as only the tooltip needs it.
   const measure = (line: Element) => setCutOff([...line.children].some((text) => text.scrollWidth > text.clientWidth))
 
   return (

@@ -6,7 +6,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 /** Makes a server the active one and goes to its start page. */
 export function useServerSwitch() {
   const [server, navigate] = [useServer(), useNavigate()]
-  // In one transition, or the start page would open a draft on the former server.
+  // Done in one transition, or the start page would open a draft on the previous server.
   return (key: ServerKey) =>
     startTransition(() => {
       server.setActive(key)

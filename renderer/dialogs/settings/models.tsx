@@ -9,7 +9,7 @@ import { SettingsList } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** Which models the model selector offers. */
+/** Chooses the models that the model selector offers. */
 export function SettingsModels() {
   const { t } = useLanguage()
   const managed = useManagedModels({})

@@ -1,8 +1,8 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { createShellOptions } from "#renderer/dialogs/settings/general/shell/options.ts"
-import { createSoundPreviewController } from "#renderer/dialogs/settings/general/sound/preview.ts"
-import { updaterAction } from "#renderer/dialogs/settings/general/updates/action.ts"
+import { createShellOptions } from "#renderer/dialogs/settings/general/shell.tsx"
+import { createSoundPreviewController } from "#renderer/dialogs/settings/general/sounds.tsx"
+import { updaterAction } from "#renderer/dialogs/settings/general/updates.tsx"
 import { conflictsOf, filteredFor, listFor } from "#renderer/dialogs/settings/shortcuts/catalog.ts"
 
 const shells = [
@@ -21,7 +21,7 @@ test.for([
   expect(new Set(options.map(({ id }) => id)).size).toBe(values.length)
 })
 
-test("a preview plays only the sound that the pointer rests on, and none that has loaded too late", async () => {
+test("a preview plays only the sound on which the pointer rests, and none that is loaded too late", async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const heard: string[] = []
@@ -74,7 +74,7 @@ test.for([
   expect(conflictsOf(keybind, "settings.open", list).map(({ title }) => title)).toEqual(titles)
 })
 
-test("shortcuts are sorted as the language sorts, and found by title or by keys", () => {
+test("shortcuts are sorted by the language's rules, and found by title or by keys", () => {
   const find = (search: string) => filteredFor(search, list, (id) => (id === "file.open" ? "Ctrl+P" : ""), "zh-Hans")
   expect(find("  ").get("session")).toEqual(["session.new", "session.undo"])
   for (const search of ["打文", "ctrl+p"]) expect([...find(search)]).toEqual([["navigation", ["file.open"]]])

@@ -1,7 +1,7 @@
 import { type ParentProps, Show, untrack } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { DialogSettings as ClassicSettings } from "#renderer/dialogs/settings/classic/classic-settings-dialog.tsx"
+import { DialogSettings as ClassicSettings } from "#renderer/dialogs/settings/classic-settings-dialog.tsx"
 import { DialogSettings } from "#renderer/dialogs/settings/settings-dialog.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/theme-context.tsx"
@@ -30,7 +30,7 @@ const toggle = (name: string) => page.getByRole("switch", { name, exact: true })
 const flip = (name: string) => userEvent.type(toggle(name), " ")
 const configOf = async (server: TestServer) => (await server.client.global.config.get()).data
 
-/** As in the application, each design has its own pages, which register the command, and its own dialog. */
+/** As in the application, each design has its own dialog, and its own pages that register the command. */
 async function open(server: TestServer, abilities: Partial<Platform> = {}, href?: string) {
   await page.viewport(1100, 720)
   const Page = pageOn(server, href)
@@ -81,7 +81,7 @@ async function open(server: TestServer, abilities: Partial<Platform> = {}, href?
   return value
 }
 
-test("a shortcut is recorded, refused when it is taken, and cleared; leaving gives the keys back", async () => {
+test("a shortcut is recorded, refused if it is taken, and cleared; leaving the page restores all shortcuts", async () => {
   const { settings } = await open(await startServer())
   const keys = button(/^打开设置/)
   await tab("快捷键").click()
@@ -115,7 +115,7 @@ test("a shortcut is recorded, refused when it is taken, and cleared; leaving giv
   await expect.element(tab("通用")).toBeVisible()
 })
 
-test("a failed write moves its switch back, a new shell asks first, and a design reopens the dialog", async () => {
+test("a switch moves back if its setting can't be stored, a new shell needs a confirmation, and a new design reopens the dialog", async () => {
   const server = await startServer()
   vi.spyOn(console, "error").mockImplementation(() => {})
   const setPinchZoomEnabled = () => Promise.reject(new Error("disk full"))
@@ -167,7 +167,7 @@ test("the classic settings have their own pages, and switch the auto-accept of a
   expect(settings.current.general.newLayoutDesigns).toBe(true)
 })
 
-test("the update button tells that the version is the latest, and why a check has failed", async () => {
+test("the update button reports that the version is the latest, or why a check has failed", async () => {
   const check = vi.fn<NonNullable<Platform["updater"]>["check"]>()
   check.mockResolvedValueOnce({ status: "up-to-date", automatic: true }).mockRejectedValueOnce(new Error("offline"))
   vi.spyOn(console, "error").mockImplementation(() => {})

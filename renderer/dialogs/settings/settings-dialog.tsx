@@ -1,4 +1,4 @@
-// The settings. Nothing is saved in a step of its own.
+// The settings dialog. Changes are stored at once.
 
 import type { Component } from "solid-js"
 import { SettingsGeneralV2 } from "#renderer/dialogs/settings/general/general-settings.tsx"

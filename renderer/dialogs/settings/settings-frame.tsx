@@ -1,4 +1,4 @@
-// A list of pages beside the page that is shown. Each design has pages of its own.
+// Shows a list of settings pages beside the selected one. Each design has its own pages.
 
 import { Dialog as Base } from "@kobalte/core/dialog"
 import { type Component, For, untrack } from "solid-js"
@@ -17,7 +17,7 @@ interface Page {
   tab: SettingsTab
   section: (typeof SECTIONS)[number]
   icon: IconName
-  /** Nothing where the platform has no use for the page. */
+  /** Undefined if the page doesn't apply to this platform. */
   View: Component | undefined
 }
 

@@ -1,4 +1,4 @@
-// The pieces that the pages of the settings are made of.
+// Components that the settings pages are made of.
 
 import { type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { SettingsForm, SettingsList, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
@@ -12,7 +12,7 @@ interface Copy {
   description?: JSX.Element
 }
 
-/** `actions` stand beside the title, and `search` stays in view under it. */
+/** `actions` are shown beside the title. `search` stays in view below it. */
 export const SettingsPage = (props: ParentProps<{ title: string; actions?: JSX.Element; search?: JSX.Element }>) => (
   <div data-component="settings-page">
     <header>

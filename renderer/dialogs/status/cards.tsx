@@ -1,4 +1,4 @@
-// What the status button opens: the servers, and what the agent server of a directory is connected to.
+// The content of the status button's popover: the servers, and what the agent server of a directory is connected to.
 
 import { usePopoverContext } from "@kobalte/core/popover"
 import { createMemo, For, type JSX, type ParentProps, Show } from "solid-js"
@@ -79,7 +79,7 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
     const [{ defaultKey }, switchTo, openServers] = [useDefaultServer(), useServerSwitch(), useServerDialog()]
     const popover = usePopoverContext()
 
-    /** The dialog counts as a part of the popover, which would stay above it. */
+    /** Closes the popover too, which would stay above the dialog, as it treats the dialog as its own part. */
     async function manage() {
       await openServers()
       popover.close()
@@ -161,7 +161,7 @@ function usePluginsTab(): StatusTab {
   return { id: "plugins", count: () => names().length, Content }
 }
 
-/** A file goes by its folder and name: the start of its address says little, and Chinese is percent-encoded in it. */
+/** Shows a file by its folder and name: the start of its URL says little, and Chinese is percent-encoded in it. */
 function pluginName(specifier: string) {
   if (!specifier.startsWith("file://")) return specifier
   return decodeFilePath(specifier.split("/").slice(-2).join("/"))

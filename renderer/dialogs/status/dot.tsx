@@ -2,7 +2,7 @@ import "./dot.css"
 
 export type DotTone = "success" | "critical" | "warning" | "muted" | "neutral"
 
-/** `label` says in words what the colour says, where no text beside the dot does. */
+/** `label` describes the color in words, if there is no text beside the dot. */
 export const StatusDot = (props: { tone: DotTone; label?: string }) => (
   <span
     data-component="status-dot"

@@ -1,7 +1,7 @@
 import { ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
 import type { HealthStatus } from "#renderer/sync/server/health.ts"
 
-/** The active server, then the healthy ones, those not yet checked, and those that are away. */
+/** Sorts the active server first, then healthy, unchecked and unreachable ones. */
 export function listServersByHealth(
   servers: readonly ServerConnection[],
   active: ServerKey,

@@ -5,12 +5,12 @@ import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 interface LoadingButtonProps extends Pick<ButtonProps, "variant" | "disabled"> {
   label: string
   loading: boolean
-  /** Kept while the loader stands in the label's place. */
+  /** Minimum width, so that the button keeps its size while it shows the loader. */
   width: string | null
   onClick: () => void
 }
 
-/** While loading it keeps its place and the focus, and ignores presses. */
+/** While loading, it keeps its size and the focus, and ignores clicks. */
 export const LoadingButton = (props: LoadingButtonProps) => (
   <Button
     size="small"

@@ -7,7 +7,7 @@ import { RadioGroupV2, RadioItemV2 } from "#renderer/kit/control/radio.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** Distributions that can be installed. */
+/** Lists the distributions that can be installed. */
 export function DistroCatalog(props: { controller: AddWslServerController }) {
   const { t } = useLanguage()
   const model = () => props.controller.model()

@@ -1,11 +1,11 @@
-// Which distributions the dialog lists, and which of them is chosen.
+// Decides which distributions the dialog lists, and which one is selected.
 
 import type { InstalledDistro, OnlineDistro, WslServersState } from "#common/bridge/wsl.ts"
 
-/** The virtual machines of container programs, which are no place to work in. */
+/** Whether it is the virtual machine of a container program, which isn't meant to be worked in. */
 const isHiddenDistro = (name: string) => /^(docker|rancher)-desktop|^podman-/i.test(name)
 
-/** The agent server needs the second version. A listing without a number tells nothing against a distribution. */
+/** The agent server needs WSL 2. A distribution without a version number is not excluded. */
 export const isUnsupported = ({ version }: InstalledDistro) => version === 1
 
 export function listDistros({ installed, online, servers }: WslServersState) {
@@ -19,7 +19,7 @@ export function listDistros({ installed, online, servers }: WslServersState) {
   }
 }
 
-/** The user's choice, else the default distribution, else the first that will do. */
+/** Returns the user's choice, or else the default distribution, or else the first usable one. */
 export function addServerSelectedDistro(
   stored: string | null,
   visible: readonly InstalledDistro[],
@@ -30,7 +30,7 @@ export function addServerSelectedDistro(
   return preferred.find((name) => name && usable.includes(name)) ?? usable[0] ?? null
 }
 
-/** "Ubuntu" is another name for the newest of the versioned ones. */
+/** Leaves out installed distributions, and "Ubuntu", which is another name for the newest versioned one. */
 export function addServerInstallableDistros(online: readonly OnlineDistro[], installed: readonly InstalledDistro[]) {
   const known = new Set(installed.map(({ name }) => name))
   if (online.some(({ name }) => /^Ubuntu-\d/.test(name))) known.add("Ubuntu")
@@ -42,6 +42,6 @@ export function addServerFilteredInstallableDistros(distros: readonly OnlineDist
   return distros.filter(({ name, label }) => words.every((word) => `${name} ${label}`.toLowerCase().includes(word)))
 }
 
-/** What is installed is always among the rows that show. */
+/** Returns the user's choice if the search shows it, or else the first result. */
 export const addServerCatalogTarget = (stored: string | null, filtered: readonly OnlineDistro[]) =>
   (filtered.find(({ name }) => name === stored) ?? filtered[0])?.name ?? null

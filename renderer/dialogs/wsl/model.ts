@@ -1,4 +1,4 @@
-// All that the dialog shows, worked out from the main process's state and the user's choices.
+// Derives all that the dialog shows from the main process's state and the user's choices.
 
 import type { WslServersState } from "#common/bridge/wsl.ts"
 import {
@@ -17,7 +17,7 @@ interface AddServerChoices {
   catalogSearch: string
   catalogTarget: string | null
   adding: boolean
-  /** The lists of distributions are being read. */
+  /** Whether the lists of distributions are being loaded. */
   listing: boolean
 }
 
@@ -40,7 +40,7 @@ const NOTHING_KNOWN: WslServersState = {
   job: null
 }
 
-/** `probing` says that the dialog's own probe of the distributions runs. */
+/** `probing` tells whether the dialog's own check of the distributions is running. */
 export function addServerViewModel(known: WslServersState | undefined, choices: AddServerChoices, probing: boolean) {
   const state = known ?? NOTHING_KNOWN
   const { visibleInstalledDistros, visibleOnlineDistros, addableInstalledDistros } = listDistros(state)

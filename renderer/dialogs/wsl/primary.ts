@@ -15,19 +15,19 @@ interface PrimaryButton {
   }
   disabled: boolean
   action: "add" | "install-kestrune" | null
-  /** A loader stands in place of the label. */
+  /** Whether to show a loader instead of the label. */
   loading: boolean
-  /** Kept when the loader takes the label's place. */
+  /** Minimum width, so that the button keeps its size while it shows the loader. */
   width: string | null
 }
 
 interface Doing {
-  /** The dialog's own probe runs. */
+  /** Whether the dialog's own check of the distributions is running. */
   probing: boolean
   adding: boolean
 }
 
-/** What the dialog's main button does next for the selected distribution. */
+/** Returns what the dialog's main button does next for the selected distribution. */
 export function addServerPrimaryButton(
   state: WslServersState,
   selected: string | null,

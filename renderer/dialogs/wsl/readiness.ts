@@ -1,4 +1,4 @@
-// How far a distribution is on its way to running the agent server.
+// Tells whether a distribution can run the agent server, and what is missing.
 
 import type { DistroProbe, InstalledDistro, KestruneCheck, WslServersState } from "#common/bridge/wsl.ts"
 import { isUnsupported } from "#renderer/dialogs/wsl/distros.ts"
@@ -26,7 +26,7 @@ export const addServerKestruneReady = (check: KestruneCheck | undefined) =>
 export const isBeingProbed = ({ job }: WslServersState, distro: string) =>
   job?.kind === "probe-addable" && job.distros.includes(distro)
 
-/** Nothing while there is nothing to say. `probing` is the dialog's own probe. */
+/** Returns undefined if there is nothing to report. `probing` tells whether the dialog's own check is running. */
 export function addServerDistroStatus(
   state: WslServersState,
   distro: InstalledDistro,
@@ -53,7 +53,7 @@ export function addServerDistroStatus(
   return say("wsl.onboarding.distroStatus.ready", "success")
 }
 
-/** A further probe would tell nothing new of the selected distribution. */
+/** Whether another check of the selected distribution would give no new information. */
 export function addServerSelectedDistroSettled(state: WslServersState, selected: string | null) {
   if (selected === null || !state.distroProbes[selected]) return false
   if (state.installed.some((distro) => distro.name === selected && isUnsupported(distro))) return false

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { InstalledDistro, KestruneCheck, WslServersState } from "#common/bridge/wsl.ts"
 import { addServerViewModel, noChoices } from "#renderer/dialogs/wsl/model.ts"
-import { addServerProbePlan } from "#renderer/dialogs/wsl/probe/plan.ts"
+import { addServerProbePlan } from "#renderer/dialogs/wsl/probes.ts"
 
 const distro = (name: string, version: number | null = 2, isDefault = false): InstalledDistro => ({
   name,
@@ -46,7 +46,7 @@ test.for([
   ["the first other than version 1", [distro("甲", 1, true), distro("丙", null)], [], null, "丙"],
   ["none of version 1", [distro("甲", 1, true)], [], "甲", null],
   ["no container program's machine", [distro("docker-desktop", 2, true)], [], null, null]
-] as const)("selected is %s", ([, installed, servers, selectedDistro, selected]) => {
+] as const)("the selected distribution is %s", ([, installed, servers, selectedDistro, selected]) => {
   const state = stateOf({ installed: [...installed], servers: servers.map(added) })
   expect(addServerViewModel(state, { ...noChoices, selectedDistro }, false).selectedDistro).toBe(selected)
 })

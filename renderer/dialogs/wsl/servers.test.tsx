@@ -3,7 +3,7 @@ import { RestingWslServers } from "#renderer/dialogs/wsl/servers.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
 
-test("a server that runs an old program is offered the new one, and any other only a start", async () => {
+test("a server with an outdated program is offered an update, and any other only a start", async () => {
   const installed: string[] = []
   const ready = { kind: "ready", url: "http://127.0.0.1:4", username: "kestrune", password: "密" } as const
   const check = { distro: ubuntu.distro, resolvedPath: "/usr/bin/kestrune", version: "0.0.9", expectedVersion: "0.1.0" }

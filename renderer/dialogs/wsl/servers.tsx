@@ -11,7 +11,7 @@ import type { ServerKey } from "#renderer/sync/server/connection.ts"
 
 type WslServer = WslServersState["servers"][number]
 
-/** The added servers that don't run, or whose program is not that of this app's version. The others are in the list. */
+/** Lists the added servers that aren't running or run an outdated program. The others are in the main list. */
 export function RestingWslServers(props: { onDelete: (key: ServerKey, name: string) => void }) {
   const [{ wslServers: api }, wslServers, { t }] = [usePlatform(), useWslServers(), useLanguage()]
   const report = useRequestFailure()

@@ -11,16 +11,16 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface WslSetupProps {
   state: "pendingRestart" | "unavailable"
-  /** What WSL itself said. */
+  /** WSL's own error message. */
   error: string | null
   busy: boolean
   onInstall: () => void
-  /** For a user who has mended it outside the application. */
+  /** Called by a user who has fixed WSL outside the application. */
   onCheck: () => void
   onClose: () => void
 }
 
-/** WSL is missing, does not work, or waits for a restart of Windows. */
+/** Shown if WSL is missing, doesn't work, or needs a restart of Windows. */
 export function DialogWslSetup(props: WslSetupProps) {
   const { t } = useLanguage()
   const installable = () => isWslRuntimeMissing(props.error)
@@ -64,6 +64,6 @@ export function DialogWslSetup(props: WslSetupProps) {
   )
 }
 
-/** Windows says it in its own language, and mostly names the same command. */
+/** The message is in the language of Windows, but mostly names the same command. */
 const isWslRuntimeMissing = (error: string | null) =>
   /--install|wslinstall|未安装|未安裝|not installed/i.test(error ?? "")

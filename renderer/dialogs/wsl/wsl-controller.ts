@@ -1,7 +1,7 @@
 import { createMemo } from "solid-js"
 import { bridgeMessage, useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { addServerViewModel, noChoices } from "#renderer/dialogs/wsl/model.ts"
-import { useWslAddServerProbes } from "#renderer/dialogs/wsl/probe/prober.ts"
+import { useWslAddServerProbes } from "#renderer/dialogs/wsl/probes.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
@@ -10,18 +10,18 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
 
 export interface AddWslServerProps {
-  /** Awaited after a server was added, in place of closing the dialog. */
+  /** Awaited after a server was added, instead of closing the dialog. */
   onAdded?: ((distro: string) => Promise<void>) | undefined
 }
 
-/** Changes nothing of WSL itself: each action asks the main process, whose new state then comes to every window. */
+/** Never changes WSL itself: every action goes to the main process, which sends its new state to all windows. */
 export function useWslAddServerController(props: AddWslServerProps) {
   const [{ wslServers: api }, wslServers, dialog, { t }] = [usePlatform(), useWslServers(), useDialog(), useLanguage()]
   const [report, isOpen] = [useRequestFailure(), createFreshness().hold()]
   const [choices, update] = createState(noChoices)
   const choose = (change: Partial<typeof choices>) => update((draft) => Object.assign(draft, change))
 
-  // The dialog's own probe keeps its buttons disabled, but must not hold up its next question.
+  // The dialog's own check disables its buttons, but must not delay its next request, so this model ignores it.
   const planned = createMemo(() => addServerViewModel(wslServers.data, choices, false))
   const probes = useWslAddServerProbes(
     () => ({ ...planned(), state: wslServers.data, view: choices.view, adding: choices.adding }),
@@ -43,7 +43,7 @@ export function useWslAddServerController(props: AddWslServerProps) {
     choose({ view: "main", catalogSearch: "", catalogTarget: null })
   }
 
-  /** Nothing waits for it: what is installed is known soon, but the other list may be out of the network's reach. */
+  /** Not awaited: the installed distributions are known soon, but the online list may be unreachable. */
   function listDistros() {
     choose({ listing: true })
     void api

@@ -26,7 +26,7 @@ async function open(...given: Parameters<typeof createTestWsl>) {
   return { api, set, dialog }
 }
 
-test("the default distribution is chosen, probed and added; the catalogue lacks what is installed", async () => {
+test("the default distribution is selected, checked and added; the catalog leaves out installed ones", async () => {
   const { api, dialog } = await open(WORKING_WSL)
   await expect.element(distro("Ubuntu-24.04")).toBeChecked()
   await expect.element(distro("Old")).toBeDisabled()
@@ -47,7 +47,7 @@ test("the default distribution is chosen, probed and added; the catalogue lacks 
   expect([api.installDistro.mock.calls, api.addServer.mock.calls]).toEqual([[["Debian"]], [["Debian"]]])
 })
 
-test("a distribution that must be opened once is probed anew when the user asks for a further check", async () => {
+test("a distribution that must be opened once is checked again when the user asks for it", async () => {
   const closed = { name: "Ubuntu-24.04", canExecute: false, hasBash: false, hasCurl: false, error: null }
   const { api } = await open({ ...WORKING_WSL, distroProbes: { "Ubuntu-24.04": closed } })
   await expect.element(text(/^先打开一次 Ubuntu-24.04/)).toBeVisible()
@@ -57,7 +57,7 @@ test("a distribution that must be opened once is probed anew when the user asks 
   await expect.element(button("添加 WSL 服务器")).toBeEnabled()
 })
 
-test("it says that nothing is installed only once it has looked", async () => {
+test("the dialog says that nothing is installed only after it has looked", async () => {
   const { promise: listing, resolve: list } = Promise.withResolvers<void>()
   await open({ ...WORKING_WSL, installed: [], online: [] }, { listing })
   await expect.element(text("正在检查 WSL…")).toBeVisible()
@@ -66,7 +66,7 @@ test("it says that nothing is installed only once it has looked", async () => {
   await expect.element(text("还没有安装发行版")).toBeVisible()
 })
 
-test("a probe that fails is told of once, and waits for the user", async () => {
+test("a failed check is reported once, and isn't repeated until the user acts", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {})
   const { api, set } = await open(WORKING_WSL, { failure: "WSL 没有响应" })
   await expect.element(page.getByText("WSL 没有响应", { exact: true })).toBeVisible()
@@ -77,7 +77,7 @@ test("a probe that fails is told of once, and waits for the user", async () => {
   await expect.poll(() => api.probeAddable.mock.calls.length).toBe(2)
 })
 
-test("a dialog that was left while it added a server takes no other with it", async () => {
+test("a dialog that was left while it added a server closes no other dialog", async () => {
   const { api, dialog } = await open(WORKING_WSL)
   const { promise, resolve } = Promise.withResolvers<{ id: string; distro: string }>()
   api.addServer.mockReturnValue(promise)

@@ -1,4 +1,4 @@
-// Adds an agent server inside a Linux distribution of Windows, from a computer without WSL on.
+// Adds an agent server inside a Linux distribution on Windows, and installs WSL if it is missing.
 
 import { For, Match, Show, Switch } from "solid-js"
 import { LoadingButton } from "#renderer/dialogs/wsl/button.tsx"

@@ -1,4 +1,4 @@
-// The path field of the picker, its suggestions, and what confirming would answer.
+// The state of the picker: the path field, its suggestions, and the result of confirming.
 
 import { batch, createComputed, createMemo, createSignal, untrack } from "solid-js"
 import type { EntryType } from "#common/file.ts"
@@ -24,9 +24,9 @@ export interface DirectoryPickerInput {
   title?: string
   multiple?: boolean
   mode?: EntryType
-  /** The directory shown first; a picker of files stays within it. */
+  /** The directory shown first. A picker of files can't leave it. */
   start?: string
-  /** Hears once: a path, a list of paths when `multiple`, or null when the user has cancelled. */
+  /** Called once with a path, a list of paths if `multiple`, or null if the user cancels. */
   onSelect: (result: string | string[] | null) => void
 }
 
@@ -44,7 +44,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
   const folders = createFolders(() => server().sdk.api, policy)
   const home = () => server().sync.data.path.home
   const start = () => props.start || home() || server().sync.data.path.directory
-  /** Then the server can't even say where to begin. */
+  /** The server is unreachable, so it can't even tell where to begin. */
   const isAway = () => !folders.root() && global.servers.health[ServerConnection.key(props.server)]?.healthy === false
   const current = () => folders.root() || start()
   const search = createDirectorySearch({
@@ -63,10 +63,10 @@ export function createPathPicker(props: DirectoryPickerInput) {
   const display = (path: string) => displayPickerPath(path, cleanPickerInput(input()), home())
   const absolute = (text: string) => pickerAbsoluteInput(cleanPickerInput(text), home(), current())
 
-  /** The name of the shown folder may end with a space, which is dropped from what is typed. */
+  /** The name of the current folder may end with a space, which is dropped from typed text. */
   const named = () => (input() === display(folders.root()) ? folders.root() : absolute(input()))
 
-  /** A suggestion counts only for the text that it was found for. */
+  /** Clears the suggestions, which were found for an earlier text. */
   function show(text: string) {
     batch(() => {
       setInput(text)
@@ -82,7 +82,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
     await folders.navigate(path)
   }
 
-  /** Whoever types a path and presses the button means that folder, not the one listed before. */
+  /** If the user types a path and presses the button, the typed folder counts, not the one listed before. */
   async function followInput() {
     if (!policy.includeFiles && !selected() && named() !== folders.root()) await navigate(named())
   }
@@ -101,11 +101,11 @@ export function createPathPicker(props: DirectoryPickerInput) {
     const [paths, files] = await Promise.all([search(text), policy.includeFiles ? findFiles(text) : []])
     const found = paths.filter(policy.navigation).map((path): Suggestion => ({ path, type: "directory" }))
     if (!policy.includeFiles) return found.slice(0, LIMIT.folders)
-    // Room is kept for the files, which are what this picker is for.
+    // Keeps room for the files, which are what this picker is for.
     return [...found.slice(0, Math.max(LIMIT.mixed / 2, LIMIT.mixed - files.length)), ...files].slice(0, LIMIT.mixed)
   }
 
-  /** Only below the base: no other file could be chosen. */
+  /** Searches only below the base, as no other file can be chosen. */
   async function findFiles(text: string) {
     const directory = treePathWithin(current(), absolute(text)) ? current() : start()
     if (!treePathWithin(props.start, absolute(text))) return []

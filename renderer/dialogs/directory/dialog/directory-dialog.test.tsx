@@ -28,7 +28,7 @@ const entry = (name: string) => page.getByRole("treeitem", { name })
 const path = () => page.getByRole("combobox")
 const confirm = () => page.getByRole("button", { name: /^选择文件/ })
 
-test("Enter after Tab goes to the completed folder; a path that is not there can't be chosen", async () => {
+test("Enter after Tab goes to the completed folder, and a path that doesn't exist can't be chosen", async () => {
   const { directory, onSelect } = await open({ multiple: true })
   await path().fill(`${directory}/没有`)
   await userEvent.keyboard("{Enter}")
@@ -60,7 +60,7 @@ test("a folder whose name ends with a space is chosen itself", async () => {
   await expect.poll(() => onSelect.mock.calls).toEqual([[`${directory}/论文/附录 `]])
 })
 
-test("a picker of files stays within its base and answers a relative path", async () => {
+test("a picker of files stays within its base and returns a relative path", async () => {
   const { onSelect } = await open({ mode: "file" })
   await path().fill("/")
   await userEvent.keyboard("{Enter}")
@@ -72,7 +72,7 @@ test("a picker of files stays within its base and answers a relative path", asyn
   expect(onSelect.mock.calls).toEqual([["论文/第二章/方法.tex"]])
 })
 
-test("a server that is away is not waited for", async () => {
+test("the dialog says at once that a server is unreachable", async () => {
   const away = { type: "http", http: { url: "http://lab.test" } } as const
   function Picker() {
     useServer().store(away)
@@ -100,7 +100,7 @@ function browse(list: (directory: string | undefined, signal?: AbortSignal) => P
   })
 }
 
-test("a folder is listed while earlier ones never answer: their requests end, and a late answer is dropped", async () => {
+test("a folder is listed while earlier requests never finish: they are aborted, and a late answer is dropped", async () => {
   const slow = Promise.withResolvers<string[]>()
   const asked = new Map<string | undefined, AbortSignal | undefined>()
   const folders = browse(async (directory, signal) => {
@@ -125,7 +125,7 @@ test("a folder is listed while earlier ones never answer: their requests end, an
   expect(folders.rows()).toEqual([".新的/"])
 })
 
-test("of 50,000 entries only those in view are drawn, and the keys reach the last", async () => {
+test("of 50,000 entries only the visible ones are rendered, and the keys reach the last", async () => {
   const folders = browse(async (directory) =>
     directory === "/" ? Array.from({ length: 50_000 }, (_, index) => `样本${index}`) : []
   )

@@ -118,7 +118,7 @@ function PathField(props: { picker: ReturnType<typeof createPathPicker> }) {
       <Shortcut icon="arrow-up" label={t("dialog.directory.parent")} path={pickerParent(root())} />
       <Shortcut icon="home" label={t("dialog.directory.home")} path={props.picker.home()} />
       <Show when={props.picker.suggestions().length > 0}>
-        {/* The field keeps the focus, so that the list is still there when the click arrives. */}
+        {/* Keeps the focus in the field, as losing it would remove the list before the click arrives. */}
         <div id={id} role="listbox" onMouseDown={(event) => event.preventDefault()}>
           <For each={props.picker.suggestions()}>
             {(suggestion, position) => (

@@ -1,4 +1,4 @@
-// The folder being browsed and what has been listed below it. Each navigation drops the work of the one before.
+// Holds the current folder and the listings below it. Each navigation cancels the requests of the one before.
 
 import { batch, createMemo, createSignal, onCleanup } from "solid-js"
 import { absoluteTreePath, type PickerPolicy } from "#renderer/dialogs/directory/mode.ts"
@@ -7,7 +7,7 @@ import { getFilename } from "#renderer/kit/path.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 
 const MAX_RUNNING = 3
-/** Listed ahead of time, each with a request of its own: most are never opened in the tree. */
+/** Folders that are listed ahead of time, each with its own request. Most are never opened in the tree. */
 const PRELOADED_FOLDERS = 4
 
 export type Folders = ReturnType<typeof createFolders>
@@ -15,10 +15,10 @@ export type Folders = ReturnType<typeof createFolders>
 export function createFolders(api: () => Pick<ServerApi, "file">, policy: PickerPolicy) {
   const [root, setRoot] = createSignal("")
   const [status, setStatus] = createSignal<"loading" | "listed" | "failed">("loading")
-  /** The tree paths of a folder's entries, by its own; the root's is empty. */
+  /** The tree paths of each folder's entries, by that of the folder. The root's is empty. */
   const [listings, setListings] = createSignal<ReadonlyMap<string, readonly string[]>>(new Map())
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
-  // Both end with their navigation: a network folder that never answers must not keep the next one waiting.
+  // Both are replaced by each navigation: a network folder that never answers must not block the next one.
   let [queue, lifetime] = [createPriorityTaskQueue<void>(MAX_RUNNING), new AbortController()]
   onCleanup(() => lifetime.abort())
 
@@ -90,6 +90,6 @@ export function createFolders(api: () => Pick<ServerApi, "file">, policy: Picker
 
 export const isFolder = (treePath: string) => treePath.endsWith("/")
 
-/** The folders that a tree path lies in, outermost first. */
+/** Returns the folders that contain a tree path, the outermost first. */
 export const ancestorsOf = (treePath: string) =>
   [...treePath.slice(0, -1).matchAll(/\//g)].map(({ index }) => treePath.slice(0, index + 1))

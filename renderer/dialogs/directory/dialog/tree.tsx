@@ -1,4 +1,4 @@
-// The entries of the folder being browsed. Only the rows in view are drawn, since a folder may hold tens of thousands.
+// Shows the entries of the current folder. Only the rows in view are rendered, since there may be tens of thousands.
 
 import { createComputed, createSignal, createUniqueId, For, on, Show } from "solid-js"
 import { ancestorsOf, type Folders, isFolder } from "#renderer/dialogs/directory/dialog/folders.ts"
@@ -7,7 +7,7 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 
 const ROW_HEIGHT = 28
-/** More than the dialog has room for. */
+/** More rows than fit into the dialog. */
 const DRAWN_ROWS = 32
 const OVERSCAN = 6
 const STICKY_FOLDERS = 3
@@ -16,7 +16,7 @@ export function FolderTree(props: {
   folders: Folders
   label: string
   onSelect: (treePath: string) => void
-  /** A double click or Enter. */
+  /** Called on a double click or Enter. */
   onOpen: (treePath: string) => void
 }) {
   const id = createUniqueId()

@@ -8,7 +8,7 @@ export function Choices<Option extends { label: string; hint?: string | undefine
   onChoose: (option: Option) => void
 }) {
   let group!: HTMLDivElement
-  /** The second click of a double click would answer a question that has only just come. */
+  /** Ignores the second click of a double click, which would answer the next question. */
   const choose = (option: Option, clicks: number) => clicks > 1 || props.onChoose(option)
   onMount(() => group.querySelector("button")?.focus({ preventScroll: true }))
   return (

@@ -1,4 +1,4 @@
-// Connects one provider of the catalogue: chooses a method, and sees a sign-in through.
+// Connects one provider of the catalog: lets the user choose a method, and completes a sign-in.
 
 import { createComputed, createSignal, on, onCleanup } from "solid-js"
 import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
@@ -32,11 +32,11 @@ export function createConnection(props: { provider: ConnectableProvider; directo
     integrationID: props.provider.id,
     location: props.directory ? { directory: props.directory } : undefined
   })
-  // A status call stays open until the user has signed in, and holds one of the browser's six connections.
+  // A status request stays open until the user has signed in, and takes up one of the browser's six connections.
   let running = new AbortController()
   onCleanup(() => running.abort())
 
-  /** Ends whatever the step before was waiting for. */
+  /** Cancels the requests of the previous step. */
   function enter(next: Step) {
     running.abort()
     running = new AbortController()
@@ -103,7 +103,7 @@ export function createConnection(props: { provider: ConnectableProvider; directo
 
   function complete(stored?: Promise<unknown>) {
     const [{ client, protocol }, { directory }] = [sdk(), props]
-    // On other servers than ours an open folder reads its keys once. A connection that names none is meant for all.
+    // Other servers than ours read an open folder's keys only once. A connection without a directory is for all.
     async function reachFolders() {
       await stored
       if (!directory && (await protocol) === "v1") await client.global.dispose()
@@ -121,7 +121,7 @@ export function createConnection(props: { provider: ConnectableProvider; directo
     connectKey: (key: string) => complete(api().connect.key({ ...target(), key })),
     completeWithCode: (attemptID: string, code: string) =>
       complete(api().oauth.complete({ ...target(), attemptID, code })),
-    /** Answers whether there was a list of methods to go back to. */
+    /** Returns whether there was a list of methods to go back to. */
     back() {
       const possible = methods().length > 1 && step().name !== "methods"
       if (possible) enter({ name: "methods" })

@@ -24,7 +24,7 @@ export function ProviderConnection(props: {
   const { t } = useLanguage()
   const connection = createConnection(props)
   const provider = () => props.provider.name
-  /** A key for one folder does not: that folder is started anew only while nothing runs in it. */
+  /** False for a key for one folder, which is restarted only while nothing runs in it. */
   const stopsAnswers = () => !props.directory || "method" in connection.step()
   untrack(() => props.setBack(connection.back))
 

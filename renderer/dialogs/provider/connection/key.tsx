@@ -1,4 +1,4 @@
-// The form for the key of a catalogue's provider. Where the provider can tell, the key is tried before it is stored.
+// The form for the key of a provider in the catalog. If possible, the key is checked before it is stored.
 
 import { onCleanup } from "solid-js"
 import {
@@ -28,10 +28,10 @@ interface KeyFormProps {
 interface KeyFormState {
   key: string
   busy: boolean
-  /** What is wrong with the key itself. */
+  /** An error in the key itself. */
   error?: string | undefined
   problem?: Problem | undefined
-  /** The provider could not say whether the key is right, and the user has been told. */
+  /** The provider could not tell whether the key is right, and the user was informed. */
   unchecked: boolean
 }
 

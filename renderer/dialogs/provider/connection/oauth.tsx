@@ -1,4 +1,4 @@
-// The steps of a sign-in: the provider's questions, then a code to bring back or a wait.
+// The steps of a sign-in: the provider's questions, then a code to enter or a wait.
 
 import { createSignal, Show, untrack } from "solid-js"
 import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
@@ -19,7 +19,7 @@ import type { Authorization } from "#renderer/sync/server/api/records.ts"
 
 interface Attempt {
   authorization: Authorization
-  /** The provider's. */
+  /** Name of the provider. */
   name: string
 }
 

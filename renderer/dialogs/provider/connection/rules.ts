@@ -1,4 +1,4 @@
-// Reads what a provider says about the ways to connect to it.
+// Interprets what a provider tells about the ways to connect to it.
 
 import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
 import type { ProviderInfo } from "#common/provider.ts"
@@ -11,23 +11,23 @@ export type Answers = Record<string, string>
 
 const LISTS_MODELS = new Set(["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/alibaba"])
 
-/** Where a key can be tried: only at the address to which the server itself would send it. */
+/** Returns where a key can be checked, which must be the address to which the server itself would send it. */
 export function keyCheckAddress({ id, options, models }: ConnectableProvider) {
   const api = Object.values(models)[0]?.api
-  // Headers from the configuration may be needed, and the page is not told their secrets.
+  // Headers from the configuration may be needed, and the page doesn't get their secrets.
   if (!api || !LISTS_MODELS.has(api.npm) || options["headers"]) return undefined
   const address = (typeof options["baseURL"] === "string" && options["baseURL"]) || api.url || presetOf(id)?.baseURL
   return address?.includes("{") ? undefined : address
 }
 
-/** The position of the first prompt from `from` on that applies to the answers; -1 when there is none. */
+/** Returns the position of the next prompt that applies to the answers, starting at `from`, or -1. */
 export const nextPrompt = (prompts: readonly ProviderAuthPrompt[], answers: Answers, from: number) =>
   prompts.findIndex(({ when }, position) => {
     if (position < from) return false
     return !when || (Object.hasOwn(answers, when.key) && (answers[when.key] === when.value) === (when.op === "eq"))
   })
 
-/** Splits "ChatGPT Plus (browser)". */
+/** Splits "ChatGPT Plus (browser)" into its name and the hint. */
 export function methodDetails(label: string) {
   const ending = /\s+\((browser|headless)\)$/i.exec(label)
   if (!ending) return { label }
@@ -37,7 +37,7 @@ export function methodDetails(label: string) {
 export const confirmationCode = (instructions: string) =>
   instructions.includes(":") ? instructions.slice(instructions.lastIndexOf(":") + 1).trim() : instructions
 
-/** A refusal without words, such as that of a wrong code, comes with its internal name as the message. */
+/** A refusal without a text, such as that of a wrong code, has its internal name as the message. */
 export function formatProviderAuthError(error: unknown, t: Translator["t"], fallback = t("common.requestFailed")) {
   const text = formatServerError(error, t, fallback)
   return text === serverErrorBody(error)?.name ? fallback : text

@@ -1,12 +1,12 @@
-// What a service is called until the user gives it another name.
+// Derives a service's default name and id from its address.
 
 import { parseBaseURL } from "#common/model-discovery.ts"
 
-/** An address that can't be read yet gives a name too: there is one error then, not three. */
+/** Also returns a name for an invalid address, so that the form shows one error and not three. */
 export function describeAddress(baseURL: string, isTaken: (id: string) => boolean) {
   const host = parseBaseURL(baseURL)?.host ?? ""
   const id = host.replace(/^(api|www)\./, "").replace(/[^a-z0-9]+/g, "-")
-  // As it was typed: the parsed one spells Chinese letters as "xn--…".
+  // Taken from the typed text, as the parsed address spells Chinese letters as "xn--…".
   const name = host && /^\s*https?:[/\\]*([^/\\?#]+)/i.exec(baseURL)?.[1]
   return { name: name?.trim() || "custom", id: freeID(id.replace(/^-|-$/g, "").slice(0, 60) || "custom", isTaken) }
 }

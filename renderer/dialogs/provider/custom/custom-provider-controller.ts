@@ -1,4 +1,4 @@
-// Editing and saving a custom provider. What was typed for one origin is never sent to another.
+// Edits and saves a custom provider. Credentials typed for one origin are never sent to another.
 
 import { batch, createMemo, createSignal } from "solid-js"
 import { isAuthorizationHeader, parseBaseURL } from "#common/model-discovery.ts"
@@ -42,11 +42,11 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   const [form, update] = createState(edited ? filledForm(edited) : formFor(first, isTaken))
   const [saving, setSaving] = createSignal(false)
   const preset = () => presetAt(form.baseURL)
-  /** What follows from the address where the user gives nothing else. */
+  /** The name and id that apply if the user enters none. */
   const derived = createMemo(() => describeAddress(form.baseURL, isTaken))
-  /** With no model yet, submitting asks the service for its models first: a key and Enter are enough. */
+  /** Without a model, submitting asks the service for its models first, so that a key and Enter are enough. */
   const mustDiscover = () => !discovery.store.models && form.models.every(isBlank)
-  /** The stored key never reaches the page: an empty field leaves it as it is. */
+  /** The stored key never reaches the page, so an empty field leaves it unchanged. */
   const keepsKey = () => edited !== undefined && !form.apiKey.trim() && keepsCredentials(edited, form.baseURL)
   const keyRejected = () => discovery.store.authRejected && !keepsKey()
 
@@ -56,7 +56,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
       if (before?.href !== after?.href) discovery.reset()
       if (field === "apiKey" && value.trim() !== form.apiKey.trim()) discovery.credentialsChanged()
       update((draft) => {
-        // A key that came before any address, or while that was misspelt, is meant for the first one that can be read.
+        // A key typed before the address was valid is meant for the first valid one.
         if (before && before.origin !== after?.origin) {
           draft.apiKey = ""
           draft.headers = [blankRow()]
@@ -73,7 +73,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     update((draft) => {
       const row = draft[list][position]
       if (!row) return
-      // A model's name follows its id until the user gives it another.
+      // A model's name follows its id until the user changes the name.
       const follows = list === "models" && cell === "key" && row.value === row.key
       for (const changed of follows ? (["key", "value"] as const) : [cell]) {
         row[changed] = text
@@ -93,7 +93,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   const showRowErrors = (list: RowList, errors: Row["err"][]) =>
     update((draft) => draft[list].forEach((row, position) => (row.err = errors[position] ?? {})))
 
-  /** Answers whether they have come. */
+  /** Returns whether the models were loaded. */
   async function fetchModels() {
     const { errors, values } = validateCustomProviderHeaders(form.headers, t)
     showRowErrors("headers", errors)

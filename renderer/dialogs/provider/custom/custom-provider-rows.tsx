@@ -1,4 +1,4 @@
-// The lists of the custom provider's form: the models that were found, and pairs of fields.
+// The lists in the custom provider's form: the discovered models, and pairs of fields.
 
 import { createEffect, For, on, Show } from "solid-js"
 import type { CustomProviderController, RowList } from "#renderer/dialogs/provider/custom/custom-provider-controller.ts"

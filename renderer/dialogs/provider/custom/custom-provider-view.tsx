@@ -1,4 +1,4 @@
-// The form for a service that speaks OpenAI's protocol and that no catalogue lists.
+// The form for a service that speaks OpenAI's protocol and that no catalog lists.
 
 import { createComputed, createEffect, createSignal, For, Show, untrack } from "solid-js"
 import { parseBaseURL } from "#common/model-discovery.ts"
@@ -35,7 +35,7 @@ interface CustomProviderFormProps {
   onTitle?: (title: string) => void
 }
 
-/** What is known of a service, or follows from its address, stands under "advanced". */
+/** Fields that are already known, or can be derived from the address, are under "advanced". */
 export function CustomProviderForm(props: CustomProviderFormProps) {
   const { t } = useLanguage()
   const [first, edited] = untrack(() => [props.preset, props.edited] as const)
@@ -49,7 +49,7 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
       first ? t("provider.connect.title", { provider: form.name || first.name }) : t("provider.custom.title")
     )
   )
-  // A service on this computer needs nothing typed.
+  // A service on this computer needs no input, so its models are loaded at once.
   if (isLocal) void custom.fetchModels()
 
   const hasHiddenError = () =>
@@ -60,14 +60,14 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
   createComputed(() => hasHiddenError() && setAdvanced(true))
 
   let keyField!: HTMLInputElement | HTMLTextAreaElement
-  // The next key that she pastes replaces the refused one, unless she has gone on to another field.
+  // Selects a rejected key, so that pasting replaces it, unless the user has moved on to another field.
   createEffect(() => {
     if (!custom.keyRejected() || document.activeElement?.matches("input")) return
     keyField.focus()
     keyField.select()
   })
 
-  /** What the field stands for while it is empty. */
+  /** Returns the value that an empty field stands for. */
   function placeholder(name: Field) {
     if (name === "apiKey" && custom.keepsKey()) return t("provider.custom.edit.keyKept")
     if (parseBaseURL(form.baseURL) && name === "name") return custom.derived().name

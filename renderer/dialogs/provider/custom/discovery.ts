@@ -1,4 +1,4 @@
-// The models that the form has found at its address, and which of them the user wants.
+// Holds the models that the form has found at its address, and which of them the user wants.
 
 import { onCleanup } from "solid-js"
 import type { DiscoveredModel, DiscoveryInput } from "#common/model-discovery.ts"
@@ -17,7 +17,7 @@ interface DiscoveryState {
   excluded: string[]
   pending: boolean
   error?: string | undefined
-  /** The service has refused the credentials that stand in the form. */
+  /** The service has rejected the credentials in the form. */
   authRejected: boolean
 }
 
@@ -26,11 +26,11 @@ export function createCustomProviderModelDiscovery() {
   const [store, update] = createState<DiscoveryState>({ excluded: [], pending: false, authRejected: false })
   const set = (change: Partial<DiscoveryState>) => update((draft) => Object.assign(draft, snapshot(change)))
   let running: AbortController | undefined
-  /** Found without credentials, so they outlast a change of them. */
+  /** Found without credentials, so they stay valid when those change. */
   let publicModels: DiscoveredModel[] | undefined
   onCleanup(() => running?.abort())
 
-  /** Answers whether the models have come. */
+  /** Returns whether the models were loaded. */
   async function load(input: DiscoveryInput) {
     if (store.pending) return false
     const { signal } = (running = new AbortController())

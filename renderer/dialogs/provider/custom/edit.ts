@@ -1,4 +1,4 @@
-// A custom provider that exists already. Its entry may hold more than the form shows, and all of that stays.
+// Edits the entry of an existing custom provider. Whatever it contains beyond the form's fields is kept.
 
 import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
@@ -9,7 +9,7 @@ import { type Preset, presetAt } from "#renderer/dialogs/provider/presets.ts"
 export type EditedProvider = NonNullable<ReturnType<typeof editableProvider>>
 type Pairs = Readonly<Record<string, string>>
 
-/** An entry with an address and models of its own. The server hands out no secret, so its key and secret headers lack. */
+/** Returns an entry with an address and models. The server sends no secrets, so key and secret headers are missing. */
 export function editableProvider(providerID: string, config: ConfigInfo) {
   const entry = config.provider?.[providerID]
   const [baseURL, headers] = [entry?.options?.baseURL, entry?.options?.["headers"]]
@@ -29,30 +29,30 @@ export function editableProvider(providerID: string, config: ConfigInfo) {
   }
 }
 
-/** The one with which a preset has been connected already, under whatever id. */
+/** Returns the existing entry for a preset's address, whatever its id. */
 export function entryAt(preset: Preset, config: ConfigInfo) {
   const ids = Object.keys(config.provider ?? {}).filter((id) => !config.disabled_providers?.includes(id))
   const id = ids.find((id) => presetAt(config.provider?.[id]?.options?.baseURL ?? "") === preset)
   return id === undefined ? undefined : editableProvider(id, config)
 }
 
-/** Credentials belong to one origin. */
+/** Whether the new address has the same origin, to which credentials are bound. */
 export const keepsCredentials = (before: EditedProvider, baseURL: string) =>
   parseBaseURL(before.baseURL)?.origin === parseBaseURL(baseURL)?.origin
 
-/** Takes out whatever could hold a secret, seen or not. */
+/** Returns a patch that removes everything that could contain a secret, whether or not the page knows it. */
 export const withoutCredentials = ({ models }: EditedProvider) => ({
   env: [],
   options: { apiKey: null, headers: null },
   models: Object.fromEntries(Object.keys(models).map((id) => [id, { headers: null }]))
 })
 
-/** The change of the entry. The server merges it deeply, and null removes a member. */
+/** Returns the change of the entry. The server merges it deeply, and null removes a field. */
 export function editPatch(before: EditedProvider, { key, config }: SaveInput) {
   const { npm, name, env, options, models, whitelist } = config
   const headers = { ...removed(before.headers, options.headers ?? {}), ...options.headers }
   const keptEnv = env?.[0] === before.env && keepsCredentials(before, options.baseURL)
-  // Those that a catalogue has under the same id are listed without an entry.
+  // Whitelisted models of the catalog's provider with the same id have no entry, and stay listed.
   const listedOnly = before.whitelist?.filter((id) => !Object.hasOwn(before.models, id))
   return {
     name,
@@ -61,7 +61,7 @@ export function editPatch(before: EditedProvider, { key, config }: SaveInput) {
     options: {
       baseURL: options.baseURL,
       ...(Object.keys(headers).length > 0 && { headers }),
-      // A key in the entry would hold over the new one.
+      // A key in the entry would take precedence over the new one.
       ...((key || (env && !keptEnv)) && { apiKey: null })
     },
     models: { ...removed(before.models, models), ...models },

@@ -48,7 +48,7 @@ test.for([
   expect(describeAddress(address, (id) => id === "deepseek-com")).toEqual({ name, id })
 })
 
-test("a variable is no key to store, and a typed model renames a discovered one in its place", () => {
+test("an environment variable isn't stored as a key, and a typed model renames a discovered one in its place", () => {
   const { result } = validate({ apiKey: "{env:CAMPUS_KEY}" }, [
     { id: "a", name: "a" },
     { id: "b", name: "b" }

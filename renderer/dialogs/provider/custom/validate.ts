@@ -1,4 +1,4 @@
-// From what the form holds to its errors, or to the provider's entry in the configuration.
+// Turns the form's content into its errors, or into the provider's entry in the configuration.
 
 import { type DiscoveredModel, parseBaseURL, parseKeyField } from "#common/model-discovery.ts"
 import { presetAt } from "#renderer/dialogs/provider/presets.ts"
@@ -9,7 +9,7 @@ const PROVIDER_ID = /^[a-z0-9_-]{1,64}$/
 
 const HEADER = {
   key: /^[\w!#$%&'*+.^`|~-]+$/,
-  /** A file whose text the server puts in may have a Chinese name. */
+  /** The server replaces `{file:…}` by the file's text. Such a path may be Chinese. */
   value: /^(\{file:[^}]+\}|[\t -~\u0080-\u00ff])*$/
 }
 
@@ -39,9 +39,9 @@ export function validateCustomProvider(input: {
   t: Translate
   disabledProviders: readonly string[]
   isTaken: (id: string) => boolean
-  /** The id of an existing entry can't be changed, however it is spelt. */
+  /** The id of an existing entry can't be changed, so its format isn't checked. */
   fixedID?: boolean
-  /** Those that are switched on; nothing before a discovery. */
+  /** The selected models. Undefined before a discovery. */
   discoveredModels: readonly DiscoveredModel[] | undefined
 }) {
   const { form, t, discoveredModels } = input
@@ -73,7 +73,7 @@ export function validateCustomProvider(input: {
     ...(env && { env: [env] }),
     options: { baseURL, ...(Object.keys(headers.values).length > 0 && { headers: headers.values }) },
     models: Object.fromEntries([...models].map(([id, name]) => [id, { name }])),
-    // Without it, the models that a catalogue has under the same id would be offered too.
+    // Without a whitelist, the models that a catalog has under the same id would be offered too.
     ...((discoveredModels || input.disabledProviders.includes(providerID)) && { whitelist: [...models.keys()] })
   }
   return { ...errors, result: { providerID, name, key, config } }

@@ -10,7 +10,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 
 const SCHEMES = ["system", "light", "dark"] as const
 
-/** By the name of the setting. */
+/** Keyed by the name of the setting. */
 const FONTS = {
   uiFont: { action: "settings-ui-font", set: "setUIFont", family: fonts.sansFontFamily, shipped: fonts.sansDefault },
   font: { action: "settings-code-font", set: "setFont", family: fonts.monoFontFamily, shipped: fonts.monoDefault },
@@ -24,7 +24,7 @@ const FONTS = {
 
 export function AppearanceSection(props: { terminal: boolean }) {
   const [theme, { managedSettings }, { t }] = [useTheme(), usePlatform(), useLanguage()]
-  // The first preview loads the themes, and the open list must not be drawn anew under the pointer.
+  // The first preview loads the themes. An equal list must not redraw the open menu under the pointer.
   const themeIDs = createMemo(theme.ids, [], { equals: (one, other) => one.join() === other.join() })
 
   function preview(id: string) {

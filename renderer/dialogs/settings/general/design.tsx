@@ -1,4 +1,4 @@
-// The way back to the classic design, for an installation that began with it.
+// Lets installations that started with the classic design switch back to it.
 
 import { Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"

@@ -1,4 +1,4 @@
-// The settings that the main process keeps.
+// Settings that the main process stores.
 
 import { createSignal, onMount, Show } from "solid-js"
 import { Section, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
@@ -33,7 +33,7 @@ interface DesktopSwitchProps {
   write: (on: boolean) => Promise<void>
 }
 
-/** Moves at once, and back when the write fails. */
+/** Switches at once, and back if the setting can't be stored. */
 function DesktopSwitch(props: DesktopSwitchProps) {
   const { t } = useLanguage()
   const [shown, setShown] = createSignal<boolean>()

@@ -4,9 +4,9 @@ import { usePermission } from "#renderer/state/permission/permission.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 interface PermissionScope {
-  /** The conversation that the settings were opened from. */
+  /** The conversation from which the settings were opened. */
   sessionID: string | undefined
-  /** The folder that the switch is for where there is no conversation. */
+  /** The folder that the switch applies to if there is no conversation. */
   directory?: string | undefined
 }
 

@@ -1,11 +1,11 @@
-// The switches that only store a setting.
+// Switches that only store a setting.
 
 import { type Accessor, For } from "solid-js"
 import { SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 
-/** What the application around the dialog has. The row of a feature that is absent does not show. */
+/** Features of the application around the dialog. The switch of a missing feature is hidden. */
 export interface SettingsFeatures {
   terminal?: boolean
   fileTree?: boolean
@@ -19,7 +19,7 @@ export interface LatexPreference {
   setWordWrap: (on: boolean) => void
 }
 
-/** By the row's name in the texts: the setting, and the feature that it needs. */
+/** Keyed by the row's name in the texts. Each entry has its setting, and the feature that it needs. */
 const SWITCHES = {
   showTerminal: { get: "showTerminal", set: "setShowTerminal", needs: "terminal" },
   reasoningSummaries: { get: "showReasoningSummaries", set: "setShowReasoningSummaries" },

@@ -1,4 +1,4 @@
-// The providers that a server is connected to, and what can be done about each.
+// Lists the providers that a server is connected to, and connects, edits and removes them.
 
 import { createMemo, createSignal, type JSX } from "solid-js"
 import type { ProviderInfo } from "#common/provider.ts"
@@ -20,7 +20,7 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export interface ConnectedProvider extends Pick<ProviderInfo, "id" | "name"> {
-  /** What opens it. Only a stored key and a custom entry are ours to take away. */
+  /** Where the credentials come from. Only a stored key and a custom entry can be removed here. */
   source: "account" | "custom" | "api" | "env" | "config" | "builtIn"
   custom: EditedProvider | undefined
   modelCount: number
@@ -43,7 +43,7 @@ export function createProviderSettings() {
       .filter(({ source, modelCount }) => source !== "builtIn" || modelCount > 0)
   )
 
-  /** A dialog sees the contexts that the settings were opened from, so the chosen server is put around it again. */
+  /** A dialog gets the contexts of the page that opened the settings, so the selected server is provided again. */
   const open = (view: () => JSX.Element) => void dialog.push(() => <SettingsServerScope>{view()}</SettingsServerScope>)
 
   function connect(id?: string) {
@@ -62,7 +62,7 @@ export function createProviderSettings() {
   }
 }
 
-/** Asks first: a key can't be read back, so a wrong click could not be undone. */
+/** Asks for confirmation: a stored key can't be read back, so a removal can't be undone. */
 function createRemoval() {
   const [serverSDK, serverSync, { t }] = [useServerSDK(), useServerSync(), useLanguage()]
   const [provider, setProvider] = createSignal<ConnectedProvider>()
@@ -89,7 +89,7 @@ function createRemoval() {
 
   async function remove({ id, name, custom }: ConnectedProvider) {
     const [{ client }, sync] = [serverSDK(), serverSync()]
-    // The key goes first: without its entry it would be sent to the catalogue's provider of that id.
+    // The key is removed first: without the entry, it would be sent to the catalog's provider of that id.
     await client.auth.remove({ providerID: id })
     if (custom) await sync.updateConfig({ provider: { [id]: null } })
     await client.global.dispose()

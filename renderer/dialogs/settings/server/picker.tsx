@@ -9,7 +9,7 @@ import { ServerConnection, serverName } from "#renderer/sync/server/connection.t
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import "./picker.css"
 
-/** Chooses the server that the settings apply to; the window stays with its own. With one server there is no choice. */
+/** Selects the server that the settings apply to; the window keeps its own. Hidden if there is only one server. */
 export function SettingsServerPicker() {
   const [{ servers, settings }, { general }, { t }] = [useGlobal(), useSettings(), useLanguage()]
   const health = (server: ServerConnection) => servers.health[ServerConnection.key(server)]

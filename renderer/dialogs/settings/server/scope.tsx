@@ -1,5 +1,5 @@
-// The server whose providers, models and configuration the settings show. It need not be the one that the window uses,
-// except in the classic design, which has no choice of it.
+// Provides the server whose providers, models and configuration the settings show. It may differ from the window's
+// server, except in the classic design.
 
 import { QueryClientProvider } from "@tanstack/solid-query"
 import { type ParentProps, Show } from "solid-js"
@@ -21,7 +21,7 @@ export function SettingsServerScope(props: ParentProps) {
   )
 }
 
-/** Settings belong to no folder. */
+/** Settings don't belong to a folder. */
 export const noDirectory = () => undefined
 
 function SettingsServerDataProviders(props: ParentProps<{ server: ServerConnection }>) {

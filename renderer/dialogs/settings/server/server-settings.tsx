@@ -10,7 +10,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 export function SettingsServers() {
   const [server, dialog, { t }] = [useServer(), useDialog(), useLanguage()]
   const controller = useServerManagementController({ navigateOnAdd: false })
-  // The pages are built anew for another active server, and with them the contexts that this dialog stands in.
+  // Another active server rebuilds the pages, and with them the contexts of this dialog.
   createEffect(on(server.key, dialog.close, { defer: true }))
 
   return (

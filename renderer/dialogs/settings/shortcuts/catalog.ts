@@ -1,4 +1,4 @@
-// The commands that can have a shortcut: how they are listed and found, and which of them a combination would clash with.
+// Lists, groups and searches the commands that can have a shortcut, and finds conflicts between them.
 
 import { bestMatches } from "#renderer/kit/list/matches.ts"
 import { type Commands, DEFAULT_PALETTE_KEYBIND, PALETTE_ID } from "#renderer/platform/command/command.ts"
@@ -7,11 +7,11 @@ import { parseKeybind } from "#renderer/platform/command/keybind.ts"
 interface Shortcut {
   id: string
   title: string
-  /** The user's, or else the command's own. */
+  /** The user's shortcut, or else the command's default. */
   keybind: string | undefined
 }
 
-/** In the order in which they are shown. */
+/** In display order. */
 export const GROUPS = ["general", "session", "navigation", "modelAndAgent", "prompt", "terminal"] as const
 type Group = (typeof GROUPS)[number]
 
@@ -25,7 +25,7 @@ const PREFIXES: readonly (readonly [RegExp, Group])[] = [
 
 const groupFor = (id: string) => PREFIXES.find(([prefix]) => prefix.test(id))?.[1] ?? "general"
 
-/** An override whose command is unknown is listed under its id, so that it can be seen and changed. */
+/** An override for an unknown command is listed by its id, so that the user can see and change it. */
 export function listFor(
   commands: Pick<Commands, "catalog" | "options">,
   overrides: Readonly<Record<string, string>>,
@@ -43,7 +43,7 @@ export function listFor(
   return list
 }
 
-/** The ids of each group: by title, or the best match first. A search looks at titles and at the keys as they are shown. */
+/** Returns the ids of each group, sorted by title, or by relevance if a search matches titles or displayed keys. */
 export function filteredFor(search: string, list: readonly Shortcut[], shown: (id: string) => string, locale: string) {
   const query = search.trim()
   const keys = [({ title }: Shortcut) => title, ({ id }: Shortcut) => shown(id)]
@@ -61,6 +61,6 @@ export function conflictsOf(keybind: string, id: string, list: readonly Shortcut
   return list.filter((other) => other.id !== id && signatures(other.keybind).some((used) => wanted.includes(used)))
 }
 
-/** One spelling for each combination, with "mod" resolved. */
+/** Returns one spelling for each combination, with "mod" resolved. */
 const signatures = (keybind: string | undefined) =>
   parseKeybind(keybind).map(({ ctrl, alt, shift, meta, key }) => [ctrl, alt, shift, meta, key].join())

@@ -27,14 +27,14 @@ export function createKeybindSettingsController() {
     if (id === undefined || isComposing(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    // The Enter that began the capture may still be held down.
+    // The Enter key that started the recording may still be held down.
     if (event.repeat) return
     if (event.key === "Escape") return stop()
     const keybind = recordKeybind(event)
     if (keybind) assign(id, keybind === "backspace" || keybind === "delete" ? "none" : keybind)
   }
 
-  /** A combination that is taken is refused, and the capture goes on. */
+  /** Rejects a combination that is already used, and keeps recording. */
   function assign(id: string, keybind: string) {
     const titles = conflictsOf(keybind, id, [...list().values()]).map(({ title }) => title)
     if (titles.length === 0) {

@@ -26,7 +26,7 @@ export function SettingsKeybindsV2() {
           data-takes-escape={flag(isActive())}
           aria-pressed={isActive()}
           onClick={() => capture.toggle(id)}
-          // Or the first letter typed into the search field would become a shortcut.
+          // Otherwise the first letter typed into the search field would become a shortcut.
           onBlur={capture.stop}
         >
           <span class="sr-only">{catalog.title(id)}</span>

@@ -1,8 +1,10 @@
-// What the dialog finds out by itself, without being asked.
+// Decides what the dialog asks the main process on its own.
 
+import { createEffect, createSignal, on } from "solid-js"
 import type { InstalledDistro, WslServersState } from "#common/bridge/wsl.ts"
 import { isUnsupported } from "#renderer/dialogs/wsl/distros.ts"
 import { wslDistroReady } from "#renderer/dialogs/wsl/readiness.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
 
 export interface ProbeInput {
   state: WslServersState | undefined
@@ -13,13 +15,51 @@ export interface ProbeInput {
   addableInstalledDistros: readonly InstalledDistro[]
 }
 
-/** `key` names what is missing. */
+type Probes = Pick<NonNullable<Platform["wslServers"]>, "probeRuntime" | "refreshDistros" | "probeAddable">
+
+/**
+ * Requests missing information from the main process, one request at a time. A request without a result isn't repeated
+ * until the user acts, so that a WSL that doesn't respond causes no chain of errors.
+ */
+export function useWslAddServerProbes(
+  input: () => ProbeInput,
+  api: Probes | undefined,
+  onError: (error: unknown) => void
+) {
+  const [running, setRunning] = createSignal<string>()
+  const asked = new Set<string>()
+
+  const ask = {
+    runtime: () => api?.probeRuntime(),
+    distros: () => api?.refreshDistros(),
+    addable: (distros: string[]) => api?.probeAddable(distros)
+  }
+
+  createEffect(
+    on([input, running], async ([current]) => {
+      const command = running() === undefined ? addServerProbePlan(current) : undefined
+      if (!command || asked.has(command.key)) return
+      asked.add(command.key)
+      setRunning(command.kind)
+      try {
+        await (command.kind === "addable" ? ask.addable(command.distros) : ask[command.kind]())
+      } catch (error) {
+        onError(error)
+      }
+      setRunning(undefined)
+    })
+  )
+
+  return { probingAddable: () => running() === "addable", resetProbeFailure: () => asked.clear() }
+}
+
+/** `key` identifies the missing information. */
 type ProbeCommand =
   | { kind: "runtime"; key: "runtime" }
   | { kind: "distros"; key: "distros" }
   | { kind: "addable"; key: string; distros: string[] }
 
-/** At most one of the two has something to do. */
+/** At most one of the two plans applies. */
 export const addServerProbePlan = (input: ProbeInput): ProbeCommand | undefined =>
   autoProbePlan(input) ?? addableProbePlan(input)
 
@@ -30,7 +70,7 @@ function autoProbePlan({ state, busy }: ProbeInput): ProbeCommand | undefined {
   return state.runtime.available && !isListed ? { kind: "distros", key: "distros" } : undefined
 }
 
-/** The selected distribution comes first, since the user waits for it. */
+/** Checks the selected distribution first, since the user waits for it. */
 function addableProbePlan(input: ProbeInput): ProbeCommand | undefined {
   const { state, selectedDistro } = input
   if (!state?.runtime?.available || state.pendingRestart || state.job) return undefined

@@ -1,5 +1,5 @@
 import { createMemo, createResource, createSignal } from "solid-js"
-import { createShellOptions, type ShellOption } from "#renderer/dialogs/settings/general/shell/options.ts"
+import type { ShellItem } from "#common/shell.ts"
 import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.tsx"
 import { SelectRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
@@ -51,7 +51,7 @@ function createShellSettingsController() {
   const [shells] = createResource(sdk, (server) => listShells(server).catch(failed("list the shells")))
   const current = () => sync().data.config.shell ?? ""
   const options = createMemo(() => createShellOptions({ shells: shells() ?? [], current: current() }))
-  /** The choice that waits for the user's word, because storing it ends running turns and terminals. */
+  /** A choice that the user has to confirm, because storing it ends running turns and terminals. */
   const [waiting, setWaiting] = createSignal<string>()
 
   async function confirm() {
@@ -77,3 +77,26 @@ function createShellSettingsController() {
 }
 
 const listShells = async (sdk: ServerSDK) => ((await sdk.protocol) === "v1" ? (await sdk.client.pty.shells()).data : [])
+
+interface ShellOption {
+  id: string
+  /** The value for the configuration. An empty one leaves the choice to the server. */
+  value: string
+  /** The agent can't run its commands in this shell. */
+  terminalOnly: boolean
+}
+
+/** Stores a shell by its name, or by its path if several have that name. The configured one is always listed. */
+export function createShellOptions({ shells, current }: { shells: readonly ShellItem[]; current: string }) {
+  const byName = Map.groupBy(shells, ({ name }) => name)
+  const options: ShellOption[] = [
+    { id: "auto", value: "", terminalOnly: false },
+    ...shells.map(({ path, name, acceptable }) => ({
+      id: path,
+      value: path === current || byName.get(name)?.length !== 1 ? path : name,
+      terminalOnly: !acceptable
+    }))
+  ]
+  const isListed = options.some(({ value }) => value === current)
+  return isListed ? options : [...options, { id: `configured:${current}`, value: current, terminalOnly: false }]
+}

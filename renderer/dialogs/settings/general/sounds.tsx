@@ -1,8 +1,8 @@
-// How the user hears of a finished answer, a request for permission and a failure.
+// The notifications and sounds for a finished answer, a permission request and an error.
 
-import { For } from "solid-js"
-import { createSoundPreviewController } from "#renderer/dialogs/settings/general/sound/preview.ts"
+import { For, onCleanup } from "solid-js"
 import { Section, SelectRow, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { playSoundById, SOUND_OPTIONS } from "#renderer/state/sound/sound.ts"
@@ -67,11 +67,44 @@ function createSoundSettingsController() {
     name,
     highlight,
     current: () => OPTIONS.find(({ id }) => sounds[`${name}Enabled`]() && id === sounds[name]()) ?? NONE,
-    /** "None" keeps the stored sound. */
+    /** Choosing "none" keeps the stored sound. */
     select(option: SoundOption) {
       sounds[`${set}Enabled`](option !== NONE)
       if (option !== NONE) sounds[set](option.id)
       highlight(option)
     }
   }))
+}
+
+type Stop = () => void
+
+/** Delays the preview, so that a pointer that only crosses an option loads and plays nothing. */
+const REST_MS = 100
+
+/** Plays one sound at a time, until the reactive owner is disposed. */
+export function createSoundPreviewController(player: (id: string) => Promise<Stop | undefined>) {
+  const requests = createFreshness()
+  let timer: number | undefined
+  let stopSound: Stop | undefined
+
+  function stop() {
+    requests.invalidate()
+    clearTimeout(timer)
+    stopSound?.()
+    stopSound = undefined
+  }
+
+  function play(id: string | undefined) {
+    stop()
+    if (!id) return
+    const isWanted = requests.hold()
+    timer = setTimeout(async () => {
+      const started = await player(id)
+      if (isWanted()) stopSound = started
+      else started?.()
+    }, REST_MS)
+  }
+
+  onCleanup(stop)
+  return { play, stop }
 }

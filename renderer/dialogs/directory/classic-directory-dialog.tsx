@@ -1,4 +1,4 @@
-// The classic picker: one list of the known projects and of the folders that the typed text finds.
+// The classic picker: one list of the known projects and of the folders that match the typed text.
 
 import { createMemo } from "solid-js"
 import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/directory-controller.ts"
@@ -55,7 +55,7 @@ export function DialogSelectDirectory(props: DirectoryPickerInput) {
         items={find}
         key={({ absolute }) => absolute}
         filterKeys={["search"]}
-        // They were found by another rule, which also follows "..".
+        // The search has already matched these, by a rule that also follows "..".
         skipFilter={({ group }) => group === "folders"}
         groupBy={({ group }) => group}
         groupHeader={({ items }) => t(`dialog.directory.group.${items[0]?.group ?? "folders"}`)}

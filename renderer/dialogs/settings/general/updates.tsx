@@ -1,12 +1,39 @@
 import type { UpdaterState } from "#common/bridge.ts"
+import { Section, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+
+/** Shown on a desktop without an about page. */
+export function UpdatesSection() {
+  const [{ general }, { action, run }, { t }] = [useSettings(), useUpdaterAction(), useLanguage()]
+  return (
+    <Section title={t("settings.general.section.updates")}>
+      <SwitchRow
+        title={t("settings.general.row.releaseNotes.title")}
+        description={t("settings.general.row.releaseNotes.description")}
+        checked={general.releaseNotes()}
+        onChange={general.setReleaseNotes}
+      />
+      <SettingsRow
+        label={t("settings.updates.row.check.title")}
+        description={t("settings.updates.row.check.description")}
+      >
+        <Button size="small" disabled={!action().run} onClick={run}>
+          {t(action().label)}
+        </Button>
+      </SettingsRow>
+    </Section>
+  )
+}
 
 const FAILURES = ["desktop.updater.error.download-failed", "desktop.updater.error.install-failed"] as const
 
-/** What the update button says and does. Without `run` it is disabled. */
+/** Returns the label and the action of the update button. Without `run`, the button is disabled. */
 export function updaterAction(state: Pick<UpdaterState, "status"> | undefined, installOnQuit: boolean) {
   switch (state?.status) {
     case undefined:
@@ -25,7 +52,7 @@ export function updaterAction(state: Pick<UpdaterState, "status"> | undefined, i
   }
 }
 
-export function useUpdaterAction() {
+function useUpdaterAction() {
   const [{ updater, version }, { t }] = [usePlatform(), useLanguage()]
   const action = () => updaterAction(updater?.state(), updater?.installOnQuit ?? false)
   const fail = (description: string) => showToast({ variant: "error", title: t("common.requestFailed"), description })

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { DialogSelectDirectory } from "#renderer/dialogs/directory/classic/classic-directory-dialog.tsx"
+import { DialogSelectDirectory } from "#renderer/dialogs/directory/classic-directory-dialog.tsx"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { startServer } from "#renderer/test/server.ts"
 

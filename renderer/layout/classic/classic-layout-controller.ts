@@ -1,14 +1,14 @@
-// Joins what the classic layout keeps and does. It belongs to the server in scope when it is mounted.
+// Holds the state and the actions of the classic layout, for the server in scope when it is mounted.
 
 import { createSignal } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
-import { createPlace } from "#renderer/layout/classic/place.ts"
-import { createFlyout } from "#renderer/layout/classic/project/flyout.ts"
-import { createProjectNavigation } from "#renderer/layout/classic/project/navigation.ts"
+import { createFlyout } from "#renderer/layout/classic/flyout.ts"
+import { followOpenSession } from "#renderer/layout/classic/navigation/open-session.ts"
+import { createPlace } from "#renderer/layout/classic/navigation/place.ts"
+import { createProjectNavigation } from "#renderer/layout/classic/navigation/projects.ts"
+import { createSessionNavigation } from "#renderer/layout/classic/navigation/sessions.ts"
 import { createClassicRecord } from "#renderer/layout/classic/record.ts"
-import { followOpenSession } from "#renderer/layout/classic/session/follow.ts"
-import { createSessionNavigation } from "#renderer/layout/classic/session/navigation.ts"
 import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import { createInlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
 import { createWorkspaceChanges } from "#renderer/layout/classic/workspace/changes.ts"
@@ -25,7 +25,7 @@ export const { provider: ClassicLayoutProvider, use: useClassicLayout } = create
   init: createClassicLayout
 })
 
-/** What the user is asked about before it happens to a workspace. */
+/** A change of a workspace that the user has to confirm. */
 export interface WorkspaceQuestion {
   change: "delete" | "reset"
   root: string
@@ -43,7 +43,7 @@ function createClassicLayout() {
   const flyout = createFlyout()
   const [question, ask] = createSignal<WorkspaceQuestion>()
 
-  /** What the parts of the sidebar are lent. */
+  /** The context for the parts of the sidebar. */
   const sidebar: WorkspaceSidebarContext = {
     sidebarExpanded: layout.sidebar.opened,
     sidebarHovering: () => !layout.sidebar.opened() && !layout.mobileSidebar.opened(),

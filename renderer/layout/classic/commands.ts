@@ -1,12 +1,12 @@
-// The commands of the classic layout, which has no tabs to step through.
+// The commands of the classic layout. It has no tabs, so they step through sessions and projects.
 
 import { useNavigate } from "@solidjs/router"
 import { useTheme } from "#renderer/kit/theme/theme-context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import type { ClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
-import { stepFrom } from "#renderer/layout/classic/cycle.ts"
-import { useVisit } from "#renderer/layout/classic/visit.ts"
+import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -36,10 +36,10 @@ export function registerClassicCommands(classic: ClassicLayout) {
       workbench?.showConversation()
       return navigate("/")
     }
-    // A small window would show them in place of the composer.
+    // A small window would show the panel in place of the message box.
     if (innerWidth < DESKTOP_WIDTH) view(() => sessionStateKey(sdk().scope, directory)).reviewPanel.close()
     visit.newSession(directory)
-    // Its page may have been there all along.
+    // Focused here, as the page may already be shown, and then doesn't focus its editor itself.
     queueMicrotask(() => focusEditor(activeEditor()))
   }
 
@@ -96,7 +96,7 @@ function createCycles() {
   const [theme, language] = [useTheme(), useLanguage()]
   const { t } = language
 
-  /** A value that is not in the list leads to its first. */
+  /** Returns the first entry if the current value isn't in the list. */
   const next = <Item>(list: readonly Item[], current: Item, direction: number) =>
     list.includes(current) ? stepFrom(list, list.indexOf(current), direction) : list[0]
 

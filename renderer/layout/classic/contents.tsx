@@ -1,10 +1,10 @@
-// Fills the sidebar: the projects on its rail, and the panel of the project that the user is in.
+// Fills the sidebar: the projects on its rail, and the panel of the current project.
 
 import { createSignal, Show } from "solid-js"
 import { useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
-import { SidebarPanel } from "#renderer/layout/classic/panel/classic-panel.tsx"
+import { SidebarPanel } from "#renderer/layout/classic/classic-panel.tsx"
 import { SidebarContent } from "#renderer/layout/classic/sidebar/classic-sidebar-content.tsx"
-import { ProjectDragOverlay } from "#renderer/layout/classic/sidebar/project/overlay.tsx"
+import { ProjectIcon } from "#renderer/layout/classic/sidebar/project/icon.tsx"
 import { ProjectTile } from "#renderer/layout/classic/sidebar/project/tile.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -76,3 +76,14 @@ function Tile(props: { project: LocalProject; mobile?: boolean | undefined }) {
     />
   )
 }
+
+/** Follows the pointer while a project is dragged. */
+const ProjectDragOverlay = (props: {
+  projects: () => readonly LocalProject[]
+  /** Root directory of the dragged project. */
+  activeProject: () => string | undefined
+}) => (
+  <Show when={props.projects().find(({ worktree }) => worktree === props.activeProject())}>
+    {(project) => <ProjectIcon project={project()} />}
+  </Show>
+)

@@ -1,4 +1,4 @@
-// In a narrow window the sidebar slides in over the page.
+// The sidebar of a narrow window, which slides in over the page.
 
 import { Drawer, DrawerContent, DrawerTitle } from "#renderer/kit/dialog/drawer.tsx"
 import { Sidebar } from "#renderer/layout/classic/contents.tsx"

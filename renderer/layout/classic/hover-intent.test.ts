@@ -81,7 +81,7 @@ test.each([
   expect(activate).toHaveBeenCalledExactlyOnceWith("二")
 })
 
-test("a held-back flyout opens only for the item on which the pointer still rests, and the first one at once", () => {
+test("a delayed flyout opens only for the item on which the pointer still rests, and the first one at once", () => {
   const { state, activate, aim, at } = startList()
   aim.move(at(20, 120))
   aim.enter("二", at(30, 130))

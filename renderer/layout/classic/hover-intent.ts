@@ -1,4 +1,4 @@
-// Whether the pointer that crosses a list's items is on its way to the flyout at the list's right. Then the flyout waits.
+// Detects a pointer that crosses a list's items on its way to the flyout on the right, and delays other flyouts.
 
 import type { Accessor } from "solid-js"
 
@@ -8,13 +8,13 @@ interface AimOptions {
   active: Accessor<string | undefined>
   el: Accessor<Element | undefined>
   onActivate: (id: string) => void
-  /** How long another item's flyout is held back, in milliseconds. */
+  /** How long to delay another item's flyout, in milliseconds. */
   delay?: number
-  /** How many pointer positions are compared. */
+  /** The number of pointer positions to compare. */
   max?: number
-  /** How far above and below the list the flyout is taken to reach, in pixels. */
+  /** How far the flyout extends above and below the list, in pixels. */
   tolerance?: number
-  /** So near the list's right edge, in pixels, the pointer is always on its way. */
+  /** Within this distance of the list's right edge, in pixels, the pointer always counts as moving to the flyout. */
   edge?: number
 }
 
@@ -27,7 +27,7 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
   /** The latest positions inside the list, oldest first. */
   let locs: Point[] = []
   let over: string | undefined
-  /** Where a delay was last granted. */
+  /** The position at which a flyout was last delayed. */
   let last: Point | undefined
   let pending: { id: string; timer: number } | undefined
 
@@ -40,7 +40,7 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
     const [oldest, current] = [locs[0], locs.at(-1)]
     const area = options.enabled() && options.active() ? options.el()?.getBoundingClientRect() : undefined
     if (!area || !oldest || !current || locs.length < 2 || !contains(area, oldest)) return 0
-    // The user rests on the item.
+    // The pointer rests on the item.
     if (last && current.x === last.x && current.y === last.y) return 0
     const isHeading = area.right - current.x <= edge || approaches(oldest, current, area, tolerance)
     last = isHeading ? current : undefined
@@ -95,7 +95,7 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
 const contains = ({ left, right, top, bottom }: DOMRect, { x, y }: Point) =>
   x >= left && x <= right && y >= top && y <= bottom
 
-/** On the way to the flyout, its near corners are seen ever farther apart. */
+/** While the pointer approaches the flyout, the angle between the flyout's near corners grows. */
 function approaches(oldest: Point, current: Point, { right, top, bottom }: DOMRect, tolerance: number) {
   const slope = (from: Point, y: number) => (y - from.y) / (right - from.x)
   const [upper, lower] = [top - tolerance, bottom + tolerance]

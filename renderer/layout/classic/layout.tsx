@@ -6,9 +6,9 @@ import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import { ClassicLayoutProvider, useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
+import { SidebarPanel } from "#renderer/layout/classic/classic-panel.tsx"
 import { registerClassicCommands } from "#renderer/layout/classic/commands.ts"
 import { Sidebar } from "#renderer/layout/classic/contents.tsx"
-import { SidebarPanel } from "#renderer/layout/classic/panel/classic-panel.tsx"
 import { WorkspaceDialogs } from "#renderer/layout/classic/workspace/dialogs.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { FIXED_SIDEBAR_WIDTH, useSidebarDocked } from "#renderer/state/layout/docked-sidebar.ts"
@@ -82,7 +82,7 @@ function DockedSidebar(props: { width: number }) {
   )
 }
 
-/** The workbench's sidebar lists them too. Whichever of the two is opened takes the other's place. */
+/** The workbench's sidebar lists the same conversations, so opening one of the two closes the other. */
 function listConversationsOnce(isWide: () => boolean) {
   const [{ sidebar }, workbench] = [useLayout(), useShellSidebar()]
   if (!workbench) return

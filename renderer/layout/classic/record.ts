@@ -1,18 +1,18 @@
-// What the classic layout remembers of a server's projects and of their workspaces.
+// The data that the classic layout stores about a server's projects and workspaces.
 
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 
 export interface ClassicRecord {
-  /** By the workspace's path key. */
+  /** Keyed by the workspace's path key. */
   workspaceName: Record<string, string>
-  /** By project id and branch, for a workspace that is made again. */
+  /** Keyed by project id and branch, so that a workspace that is created again keeps its name. */
   workspaceBranchName: Record<string, Record<string, string>>
-  /** By project root, which itself is not among them. */
+  /** Keyed by project root. The root itself isn't in the list. */
   workspaceOrder: Record<string, string[]>
   workspaceExpanded: Record<string, boolean>
-  /** By project root. */
+  /** Keyed by project root. */
   lastProjectSession: Record<string, { directory: string; id: string; at: number }>
   gettingStartedDismissed: boolean
 }

@@ -8,7 +8,7 @@ test.each([
   ["kestrune://new-session?directory=", undefined],
   ["kestrune://settings?directory=/a", undefined],
   ["不是链接", undefined]
-])("the link %s", (text, link) => expect(parseDeepLink(text)).toEqual(link))
+])("the link %s is parsed", (text, link) => expect(parseDeepLink(text)).toEqual(link))
 
 test.each([
   ["linux", "/home/林/论文 2026", true],

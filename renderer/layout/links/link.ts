@@ -1,4 +1,4 @@
-// Links that open a folder. Any web page can make one, so nothing in them is trusted.
+// Parses links that open a folder. Any web page can create one, so their content is never trusted.
 
 import type { OperatingSystem } from "#renderer/platform/os.ts"
 
@@ -7,7 +7,7 @@ export interface DeepLink {
   prompt?: string
 }
 
-/** Reads "…://open-project?directory=" and "…://new-session?directory=&prompt=". */
+/** Parses "…://open-project?directory=" and "…://new-session?directory=&prompt=". */
 export function parseDeepLink(text: string): DeepLink | undefined {
   const url = URL.parse(text)
   const [directory, prompt] = [url?.searchParams.get("directory"), url?.searchParams.get("prompt")]
@@ -16,11 +16,11 @@ export function parseDeepLink(text: string): DeepLink | undefined {
   return url.hostname === "new-session" ? { directory, ...(prompt && { prompt }) } : undefined
 }
 
-/** True for a full path on this computer that reads as what it is. */
+/** Whether it is an absolute path on this computer that can't be mistaken for another one. */
 export function isPlainLocalPath(path: string, os: OperatingSystem | undefined) {
-  // Control and direction characters, or a way back up, would let the dialog show one folder and open another.
+  // With control or bidirectional characters, or "..", the dialog would show one folder and open another.
   if (/[\p{Cc}\p{Bidi_Control}]/u.test(path) || path.split(/[/\\]/).some((name) => /^\.\.? *$/.test(name))) return false
   if (os === "windows") return /^[a-z]:[/\\]/i.test(path)
-  // The automounter fetches whatever host is named under these two.
+  // The automounter connects to any host that is named below these two.
   return /^\/(?![/\\])/.test(path) && !/^\/(net|Network)(\/|$)/i.test(path)
 }

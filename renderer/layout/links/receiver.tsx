@@ -1,4 +1,4 @@
-// Opens a draft where a link points. A folder's configuration and plugins run when it opens, so a new one is asked about.
+// Opens a draft in a link's folder. Opening a folder runs its configuration and plugins, so new ones are confirmed.
 
 import { createEffect, createMemo, createSignal, onCleanup, Show, untrack } from "solid-js"
 import type { DesktopApi } from "#common/bridge.ts"
@@ -7,7 +7,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { useVisit } from "#renderer/layout/classic/visit.ts"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import { type DeepLink, isPlainLocalPath, parseDeepLink } from "#renderer/layout/links/link.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -19,7 +19,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
   const [links, { t }] = [createDeepLinks((receive) => props.subscribe(receive)), useLanguage()]
-  // A dialog for each link, so that a second click can't accept a folder which was never read.
+  // Each link gets its own dialog, so that a second click can't accept a folder that the user hasn't read.
   return (
     <Show when={links.asked()} keyed>
       {(link) => (
@@ -52,7 +52,7 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
   const [{ os }, { t }, { general }, visit] = [usePlatform(), useLanguage(), useSettings(), useVisit()]
   const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
 
-  // Until somebody has signed in, links wait in the bridge.
+  // Links wait in the bridge until the user has signed in.
   const isOpen = createMemo(() => sidebar?.authorized() ?? true)
   createEffect(() => isOpen() && onCleanup(untrack(() => subscribe((texts) => void receive(texts)))))
 

@@ -1,4 +1,4 @@
-// Which sessions are at work, and which have finished while the user was looking at another.
+// Tracks which sessions are running, and which have finished while the user was looking at another one.
 
 import { type Accessor, createEffect, on, untrack } from "solid-js"
 import type { SessionStatus } from "#common/session.ts"
@@ -23,7 +23,7 @@ export function createSidebarSessionActivity(input: ActivityInput) {
     if (id !== untrack(input.selected)) updateMarks((draft) => (draft[id] = true))
   }
 
-  // A turn may begin and end between two looks at the statuses, so the events count too.
+  // A turn may begin and end between two updates of the statuses, so the events count too.
   function hear({ type, properties }: ServerEvent) {
     switch (type) {
       case "session.execution.started":
@@ -52,7 +52,7 @@ export function createSidebarSessionActivity(input: ActivityInput) {
     })
   )
 
-  // A turn that ended during a gap of the event stream sends no event: the statuses just no longer name it.
+  // A turn that ended during a gap in the event stream sends no event, but is missing in the new statuses.
   createEffect((before: readonly string[]) => {
     const now = Object.keys(input.statuses()).filter(working)
     for (const id of before) if (running.has(id) && !now.includes(id)) complete(id)

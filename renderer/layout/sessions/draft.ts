@@ -1,4 +1,4 @@
-// A menu action on a draft's row needs a session, so the draft becomes one first.
+// Turns a draft into a session, which the menu actions of its row need.
 
 import { type Accessor, createComputed, createSignal, on, onCleanup } from "solid-js"
 import type { Session } from "#common/session.ts"
@@ -28,7 +28,7 @@ export function createSidebarDraftSession(input: {
     if (indexOfTab(tabs.store, tabKey(promotion.draft)) < 0) promotion.controller.abort()
   })
 
-  /** Nothing when the draft stays one. The user has been told, unless she has closed it herself. */
+  /** Returns undefined if this fails. The user is notified, except if they closed the draft themselves. */
   async function resolve(draft: DraftTab) {
     const [server, controller] = [input.server(), new AbortController()]
     const { draftID, directory, worktree } = draft

@@ -1,4 +1,4 @@
-// How the user has arranged the sidebar: pins, sections, her own unread marks and the archive. The server knows none of it.
+// The user's arrangement of the sidebar: pins, sections, unread marks and the archive. It is not stored on the server.
 
 import { type Accessor, createMemo } from "solid-js"
 import { isRecord, listOf } from "#common/json.ts"
@@ -11,7 +11,7 @@ interface SidebarSection {
   name: string
 }
 
-/** By session id, but for `sections`. */
+/** All fields except `sections` contain session ids. */
 export interface SidebarOrganizationRecord {
   sections: SidebarSection[]
   pinned: string[]
@@ -25,14 +25,14 @@ export type SidebarOrganization = ReturnType<typeof createSidebarOrganization>
 export const DEFAULT_SECTION = ""
 
 export function createSidebarOrganization(scope: Accessor<string>) {
-  // Windows merge their changes entry by entry, so every change touches only what it means.
+  // Windows merge their changes entry by entry, so every change must touch only the entries that it means.
   const [stored, update, ready] = persisted<{ scopes: Record<string, SidebarOrganizationRecord> }>(
     { ...Persist.shared(Persist.global("quorvel.sidebar-organization.v1")), migrate },
     { scopes: {} }
   )
   const record = createMemo(() => stored.scopes[scope()] ?? emptyRecord())
 
-  /** A plain copy: asking the store about each of thousands of sessions would make a signal for each. */
+  /** A plain copy, as reading thousands of sessions from the store would create a signal for each. */
   const arrangement = createMemo(() => {
     const { sections, pinned, placements, archived } = record()
     return { sections, pinned, placements: { ...placements }, archived: { ...archived } }
@@ -66,7 +66,7 @@ export function createSidebarOrganization(scope: Accessor<string>) {
     change(({ placements }) => (exists ? (placements[id] = sectionID) : delete placements[id]))
   }
 
-  /** Answers the new section's id, or nothing for a name that is blank or taken. */
+  /** Returns the new section's id, or undefined if the name is blank or already used. */
   function createSection(given: string) {
     const [id, name] = [crypto.randomUUID(), given.trim()]
     if (!name || record().sections.some((section) => section.name === name)) return undefined
@@ -96,13 +96,13 @@ export function createSidebarOrganization(scope: Accessor<string>) {
     createSection,
     archive,
     restore: (id: string) => change(({ archived }) => delete archived[id]),
-    /** Refreshes the record of an archived session. */
+    /** Updates the stored record of an archived session. */
     remember: (session: ListedSession) => void (isArchived(session.id) && archive(session)),
     remove
   }
 }
 
-/** A damaged entry is dropped: it would stop the page at every start. */
+/** Drops damaged entries, which would otherwise break the page at every start. */
 function migrate(stored: unknown) {
   const scopes = entriesOf(isRecord(stored) && stored["scopes"]).map(([scope, value]) => {
     const { sections, pinned, unread, placements, archived } = isRecord(value) ? value : emptyRecord()

@@ -1,4 +1,4 @@
-// What a row's menu does to a session, one thing at a time, and the state of the dialogs that ask first.
+// The actions of a session's menu, one at a time, and the state of their dialogs.
 
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import type { Session } from "#common/session.ts"
@@ -23,7 +23,7 @@ interface ActionsInput {
   openWindow: (session: ListedSession) => Promise<void>
   remember: (session: Session) => void
   open: (session: ListedSession) => void
-  /** Called while the session is still listed. The answer is called once it is gone, and closes what shows it. */
+  /** Called while the session is still listed. Returns a function to call when it is gone, which closes its views. */
   removing: (session: ListedSession) => (deleted: boolean) => Promise<void>
 }
 
@@ -32,13 +32,13 @@ interface ActionState {
   session: ListedSession | undefined
   text: string
   busy: boolean
-  /** Of the open dialog. */
+  /** Shown in the open dialog. */
   error: string
 }
 
 /**
- * Passes an answer on, unless the account or the server has changed meanwhile: then the action ends there.
- * So it does when no answer comes, for its dialog can't be closed while it waits.
+ * Passes on a request's result. It rejects if the account or the server changes meanwhile, and after a timeout, as the
+ * dialog can't be closed while it waits.
  */
 type Guard = <Answer>(request: Promise<Answer>) => Promise<Answer>
 
@@ -142,7 +142,7 @@ export function createSidebarActions(input: ActionsInput) {
       organization.restore(session.id)
     })
 
-  /** Without a time the session comes back from the server's archive. */
+  /** An update without a time restores the session from the server's archive. */
   const unarchive = async (session: ListedSession) =>
     (await input.sdk().client.session.update({ ...addressOf(session), time: {} })).data
 
@@ -161,7 +161,7 @@ export function createSidebarActions(input: ActionsInput) {
 
 const addressOf = ({ id, directory }: ListedSession) => ({ sessionID: id, directory })
 
-/** Somebody else has deleted the session. */
+/** Ignores a 404: the session was already deleted elsewhere. */
 function unlessGone(failure: unknown) {
   if (serverErrorStatus(failure) !== 404) throw failure
   return undefined

@@ -1,4 +1,4 @@
-// Joins the sidebar's list, marks and actions to the window's tabs and to the workbench around it.
+// Connects the sidebar's list, marks and actions with the window's tabs and the workbench.
 
 import { useNavigate } from "@solidjs/router"
 import { batch, createEffect, createMemo, createSignal, on, startTransition, untrack } from "solid-js"
@@ -149,7 +149,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     else window.open(href(session), "_blank", "noopener")
   }
 
-  /** A folder that the app has made is no project: the list of projects would grow with every conversation. */
+  /** Folders that the app has created are not projects, or the list of projects would grow with every conversation. */
   function useProject(directory: string) {
     if (isManagedFolder(directory)) return
     const { projects } = bundle()
@@ -158,7 +158,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     projects.touch(listed?.worktree ?? directory)
   }
 
-  /** Opens it first: the list of opened projects is what carries a folder's name and icon. */
+  /** Opens the project first, as its name and icon are stored in the list of opened projects. */
   function editProject(directory: string) {
     const { projects, sdk } = bundle()
     const find = () => projects.list().find(({ worktree }) => projectOf(worktree) === directory)
@@ -173,7 +173,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     })
   }
 
-  // The server's event may take the row away before its answer comes, so the neighbour is found beforehand.
+  // The server's event may remove the row before the request is answered, so its neighbor is determined in advance.
   function removing({ id }: ListedSession) {
     const [wasActive, next] = untrack(() => [activeID() === id, sessionAfter(rows(), id)] as const)
     return async (deleted: boolean) => {
@@ -181,7 +181,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
         index().remove(id)
         bundle().sync.session.evict(id)
       }
-      // Before its tab closes, or the neighbouring tab would show for a moment.
+      // Done before the tab closes, or the neighboring tab would appear for a moment.
       if (wasActive) await (next ? open(next) : startTransition(() => navigate("/")))
       await tabs.removeSessions({ server: server.key(), sessionIDs: [id] })
     }
@@ -202,7 +202,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     error: () => index().status() === "failed",
     retry: () => void index().refresh(),
     menuDisabled: () => menu.state.busy || draftMenu.busy() || !organization.ready() || !authorized(),
-    /** Nothing while the documents take the conversation's place. */
+    /** Undefined while the documents are shown instead of the conversation. */
     currentID: () => (sidebar.documentsActive() ? undefined : activeID()),
     shownDirectory,
     href,

@@ -28,7 +28,7 @@ import "#renderer/style.css"
 const row = (name: string) => page.getByRole("link", { name, exact: false }).first()
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const field = page.getByRole("dialog").getByRole("textbox")
-/** Also behind a dialog, which hides the page around it from screen readers. */
+/** Also finds elements behind a dialog, which hides the page from screen readers. */
 const listed = (group?: string) =>
   (group ? page.getByRole("list", { name: group }) : page)
     .getByRole("link", { includeHidden: true })
@@ -85,7 +85,7 @@ async function choose(name: string, key: string) {
 const requests = async (server: TestServer, method: string, path: string) =>
   (await server.relay.requests()).filter((sent) => sent.method === method && sent.url.split("?")[0] === path).length
 
-test("a long list shows five more at a time, and marks what ends out of sight, also during a gap", async () => {
+test("a long list shows five more at a time, and marks sessions that end out of sight, also during a connection gap", async () => {
   const server = await startServer()
   const ids: string[] = []
   for (const title of "一二三四五六七八九十百千") ids.push(await createSession(server, { title: `第${title}章` }))
@@ -134,7 +134,7 @@ test("the row menu pins, groups, forks, archives and deletes", async () => {
   const server = await startServer()
   const ids: string[] = []
   for (const title of ["结论", "方法", "引言", "摘要"]) ids.push(await createSession(server, { title }))
-  // Stands in for a deletion of which no event has come.
+  // Simulates a deletion whose event was missed.
   let isGone = false
   const { tabs } = await openSidebar(
     server,
@@ -190,7 +190,7 @@ test("the row menu pins, groups, forks, archives and deletes", async () => {
   await expect.poll(() => listed()).not.toContain("结论")
 })
 
-test("what was archived from the head of a conversation is listed in the archive, also later, and comes back from it", async () => {
+test("conversations archived from their header, before or after the start, are listed in the archive and can be restored", async () => {
   const server = await startServer()
   const [before, now] = [await createSession(server, { title: "旧稿" }), await createSession(server, { title: "回信" })]
   const archive = (sessionID: string) => server.client.session.update({ sessionID, time: { archived: 1 } })
@@ -207,7 +207,7 @@ test("what was archived from the head of a conversation is listed in the archive
   expect((await server.client.session.get({ sessionID: before })).data.time.archived).toBeUndefined()
 })
 
-test("a draft becomes one session for its menu, however often that fails, and keeps its text", async () => {
+test("a draft becomes a single session for its menu, even after failures, and keeps its text", async () => {
   const server = await startServer()
   const { tabs, servers, sdk } = await openSidebar(server)
   const draft = await tabs.newDraft({ server: servers.key(), directory: server.directory }, "写引言")
@@ -221,7 +221,7 @@ test("a draft becomes one session for its menu, however often that fails, and ke
 
   await page.getByRole("listitem").getByRole("button", { name: "对话操作" }).first().click()
   await page.getByRole("menuitem", { name: /重命名/ }).click()
-  // Never beside its own session.
+  // The draft must not be listed beside its own session.
   await expect.poll(() => listed()).toEqual(["新对话"])
   prepared.resolve()
   await expect.element(field).toHaveFocus()
@@ -233,7 +233,7 @@ test("a draft becomes one session for its menu, however often that fails, and ke
   expect(promptText(tabPrompt(tabs, tab, sdk().scope, { dir: "" }).current())).toBe("写引言")
 })
 
-test("a new session is not listed beside its draft when its event overtakes the answer", async () => {
+test("a new session isn't listed beside its draft if its event arrives before the response", async () => {
   const [server, answered] = [await startServer(), Promise.withResolvers<void>()]
   const slow = intercepting(/^POST \/session$/, async (pass) => {
     const answer = await pass()
@@ -252,7 +252,7 @@ test("a new session is not listed beside its draft when its event overtakes the 
   expect(listed()).toEqual(["新对话"])
 })
 
-test("a server that hangs holds no dialog for ever, and a retry joins the creation that is under way", async () => {
+test("a server that hangs doesn't block a dialog forever, and a retry joins the running creation", async () => {
   const server = await startServer()
   await createSession(server, { title: "结论" })
   const [answers, held] = [Promise.withResolvers<void>(), vi.fn()]
@@ -315,7 +315,7 @@ test("in the classic design a conversation opens under its folder's address, wha
   expect(tabs.store).toEqual([])
 })
 
-test("a damaged arrangement keeps what is sound", async () => {
+test("a damaged arrangement keeps its valid entries", async () => {
   const server = await startServer()
   const [id, old] = [await createSession(server, { title: "结论" }), await createSession(server, { title: "旧稿" })]
   const archived = { id: old, directory: server.directory, title: "旧稿", time: { updated: 1 } }
@@ -329,7 +329,7 @@ test("a damaged arrangement keeps what is sound", async () => {
   await expect.poll(() => [listed("置顶"), listed("已归档")]).toEqual([["结论"], ["旧稿"]])
 })
 
-test("what two windows arrange at the same moment is all kept", async () => {
+test("changes that two windows make at the same moment are all kept", async () => {
   const disk = createDisk()
   async function openWindow() {
     const platform = createTestPlatform({}, disk)

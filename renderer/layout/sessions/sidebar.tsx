@@ -14,7 +14,7 @@ import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import "./sidebar.css"
 
-/** Stands among the server's contexts and draws into the workbench's sidebar, which stands outside them. */
+/** Rendered inside the server's contexts, but mounted into the workbench's sidebar, which is outside them. */
 export function SessionSidebar() {
   const { t } = useLanguage()
   return (
@@ -110,7 +110,7 @@ function Notices(props: { controller: SessionSidebarController }) {
   )
 }
 
-/** Below the list, which would make way for it. */
+/** Placed below the list, so that the list doesn't move. */
 function Loading(props: { controller: SessionSidebarController }) {
   const { t } = useLanguage()
   const isLoading = createDelayedPending(() => props.controller.loading())

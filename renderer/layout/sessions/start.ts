@@ -1,10 +1,10 @@
-// Starting a conversation from the sidebar: in a given folder, where the user is, or in one that she picks.
+// Starts a conversation from the sidebar: in a given folder, in the current one, or in one that the user picks.
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createState } from "#renderer/kit/state.ts"
-import { useVisit } from "#renderer/layout/classic/visit.ts"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -24,7 +24,7 @@ export function createSessionStart(input: {
   sidebar: ShellSidebar
   scope: Accessor<string>
   bundle: Accessor<ServerBundle>
-  /** The folder of the conversation that is shown. */
+  /** The folder of the conversation on screen. */
   shownDirectory: Accessor<string | undefined>
   onStarted: (directory: string) => void
 }) {
@@ -37,7 +37,7 @@ export function createSessionStart(input: {
   })
   const managed = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
 
-  // No connection check here: the draft's page makes it while the user types.
+  // The connection isn't checked here: the draft's page does that while the user types.
   const preparation = createSessionPreparation({
     scope,
     async prepare(draftID, selected) {
@@ -73,7 +73,7 @@ export function createSessionStart(input: {
     const place = () => scope() + location.pathname + location.search
     const asked = place()
     const answer = await service.inspect(directory).catch((error) => console.warn("Could not inspect a folder", error))
-    // A folder that the app has made belongs to one conversation.
+    // A folder that the app has created belongs to a single conversation.
     if (place() === asked) await start(answer && !answer.managed ? directory : NO_PROJECT)
   }
 
@@ -96,7 +96,7 @@ export function createSessionStart(input: {
     })
   }
 
-  // The classic design has a command of its own.
+  // The classic design registers its own command.
   useCommand().register("project", () => [
     {
       id: "project.open",

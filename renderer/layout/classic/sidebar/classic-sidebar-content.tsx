@@ -2,13 +2,13 @@ import { createMemo, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
-import type { RowDrag } from "#renderer/layout/classic/sidebar/sorting/dragging.tsx"
-import { SortableList } from "#renderer/layout/classic/sidebar/sorting/sortable-list.tsx"
+import type { RowDrag } from "#renderer/layout/classic/sidebar/row-dragging.tsx"
+import { SortableList } from "#renderer/layout/classic/sidebar/sortable-list.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import "./classic-sidebar-content.css"
 
 interface SidebarContentProps {
-  /** Inside the drawer of a narrow window. */
+  /** Shown in the drawer of a narrow window. */
   mobile?: boolean
   /** Whether the panel is open. */
   opened: () => boolean
@@ -34,7 +34,7 @@ interface SidebarContentProps {
 export function SidebarContent(props: SidebarContentProps) {
   const expanded = () => Boolean(props.mobile) || props.opened()
   const placement = () => (props.mobile ? "bottom" : "right")
-  // The list's entries are made anew with each change of a project, but a tile has to outlive that.
+  // Every change of a project creates new list entries, but its tile must not be rendered again.
   const byRoot = createMemo(() => new Map(props.projects().map((project) => [project.worktree, project])))
 
   return (

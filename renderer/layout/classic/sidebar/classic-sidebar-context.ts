@@ -1,15 +1,15 @@
-// What the classic layout lends to the parts of its sidebar. It owns all state; they only show it and call back.
+// The context that the classic layout passes to the parts of its sidebar, which keep no state of their own.
 
 import type { Accessor } from "solid-js"
 import type { Session } from "#common/session.ts"
 import type { InlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
 
-/** What every listed session needs. */
+/** Used by every listed session. */
 export interface SessionListContext {
-  /** Whether the panel is open beside the rail; as a flyout it is not. */
+  /** Whether the panel is open beside the rail. False for a flyout. */
   sidebarExpanded: Accessor<boolean>
   clearHoverProjectSoon: () => void
-  /** The sessions that the commands for the next and the previous one go through. */
+  /** The sessions that the commands for the next and the previous one step through. */
   navList: Accessor<readonly Session[]>
   prefetchSession: (session: Session, priority?: "low" | "high") => void
   archiveSession: (session: Session) => Promise<void>
@@ -19,9 +19,9 @@ export interface LocalWorkspaceContext extends SessionListContext {
   setScrollContainerRef: (element: HTMLElement, mobile: boolean) => void
 }
 
-/** Directories stand for workspaces, and the project's root for its local one. */
+/** Workspaces are identified by their directory, the local one by the project's root. */
 export interface WorkspaceSidebarContext extends LocalWorkspaceContext {
-  /** The panel is a flyout over the page. */
+  /** Whether the panel is a flyout over the page. */
   sidebarHovering: Accessor<boolean>
   currentDirectory: Accessor<string | undefined>
   editor: InlineEditorController

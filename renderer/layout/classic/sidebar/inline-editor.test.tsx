@@ -20,7 +20,7 @@ async function openRow() {
   return { editor, save, press, shortcut }
 }
 
-test("a double click edits the name, and neither the row nor a shortcut hears of it", async () => {
+test("a double click edits the name, hidden from the row and from shortcuts", async () => {
   const { save, press, shortcut } = await openRow()
   await page.getByText("论文").dblClick()
   await expect.element(field).toHaveFocus()
@@ -33,7 +33,7 @@ test("a double click edits the name, and neither the row nor a shortcut hears of
   expect([save.mock.calls, press.mock.calls, shortcut.mock.calls]).toEqual([[["学位论文"]], [], []])
 })
 
-test("Escape, a blank name and a press elsewhere save nothing, and another name's field takes the place of the first", async () => {
+test("Escape, a blank name and a click elsewhere save nothing, and opening another name's field closes the first", async () => {
   const { editor, save } = await openRow()
   const steps = [
     () => userEvent.keyboard("x{Escape}"),

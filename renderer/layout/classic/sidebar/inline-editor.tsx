@@ -1,4 +1,4 @@
-// Renames in place: the text turns into a field. One controller has at most one field open.
+// Renames in place: the text turns into a text field. A controller has at most one field open.
 
 import { onCleanup, onMount, Show } from "solid-js"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
@@ -10,15 +10,15 @@ export type InlineEditorController = ReturnType<typeof createInlineEditorControl
 
 interface InlineEditorProps {
   id: string
-  /** What stands there while the field is closed. */
+  /** The text that is shown while the field is closed. */
   value: () => string
   onSave: (name: string) => void
-  /** Of the field, and of the text too unless that has its own. */
+  /** Class of the field, and also of the text if that has none of its own. */
   class?: string
   displayClass?: string
-  /** Unless given, the controller tells whether the field is open. */
+  /** Overrides the controller's own state. */
   editing?: boolean
-  /** The row behind sees nothing of what is done here. */
+  /** Hides the events from the row behind. */
   stopPropagation?: boolean
   openOnDblClick?: boolean
 }
@@ -26,7 +26,7 @@ interface InlineEditorProps {
 type Save = (name: string) => void
 
 export function createInlineEditorController() {
-  /** The open field's id, or an empty text. */
+  /** The open field's id, or "". */
   const [editor, update] = createState({ active: "", value: "" })
   const setEditor = (change: Partial<typeof editor>) => update((draft) => Object.assign(draft, change))
 
@@ -82,7 +82,7 @@ export function createInlineEditorController() {
     })
     onCleanup(() => cancelAnimationFrame(frame))
 
-    // A window that loses the focus leaves it to the field, and the user will come back. Another field may be open already.
+    // If the whole window loses the focus, the field stays open. Another field may already be open.
     const leave = () => document.activeElement !== field && editorOpen(props.id) && closeEditor()
 
     return (
@@ -96,7 +96,7 @@ export function createInlineEditorController() {
         value={editor.value}
         spellcheck={false}
         onInput={(event) => setEditor({ value: event.currentTarget.value })}
-        // Natively, so that no shortcut sees the typing.
+        // A native listener, so that no shortcut sees the typed keys.
         on:keydown={(event: KeyboardEvent) => {
           event.stopPropagation()
           editorKeyDown(event, props.onSave)
@@ -119,7 +119,7 @@ export function createInlineEditorController() {
   }
 }
 
-/** Natively, as the listeners that start a drag are native too. */
+/** Uses native listeners, as those that start a drag are native too. */
 function keepToItself(element: HTMLElement) {
   for (const type of ["pointerdown", "mousedown", "mouseup", "click", "dblclick", "touchstart"])
     element.addEventListener(type, (event) => event.stopPropagation(), { passive: true })

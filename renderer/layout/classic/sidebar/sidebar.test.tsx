@@ -7,7 +7,7 @@ import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/c
 import { createInlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
 import { ProjectIcon } from "#renderer/layout/classic/sidebar/project/icon.tsx"
 import { SortableWorkspace } from "#renderer/layout/classic/sidebar/workspace/group.tsx"
-import { LocalWorkspace } from "#renderer/layout/classic/sidebar/workspace/local.tsx"
+import { LocalWorkspace } from "#renderer/layout/classic/sidebar/workspace/sessions.tsx"
 import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { mount } from "#renderer/test/platform.tsx"
@@ -100,7 +100,7 @@ test("a workspace is renamed and reset from its menu, which offers neither for t
   await expect.poll(address).toBe(legacyNewSessionHref(server.directory))
 })
 
-test("tile and row tell what waits for the user, and what has failed out of sight", async () => {
+test("tile and row show what waits for the user, and what has failed out of sight", async () => {
   const server = await startServer({ config: { permission: { bash: "ask" } } })
   const id = await createSession(server, { title: "引言" })
   await openSidebar(server, (project, ctx) => [
@@ -128,7 +128,7 @@ test("tile and row tell what waits for the user, and what has failed out of sigh
   expect(news()).toBe("error")
 })
 
-test("more sessions are shown at each step, the next ones are loaded ahead of a click, and a double click archives one", async () => {
+test("each step shows more sessions, focusing one prefetches its neighbors, and a double click archives only one", async () => {
   const server = await startServer()
   const count = 57
   for (let index = 1; index <= count; index++) await createSession(server, { title: `第 ${index} 节` })
@@ -145,7 +145,7 @@ test("more sessions are shown at each step, the next ones are loaded ahead of a 
   expect(archive).toHaveBeenCalledOnce()
 })
 
-test("below a session stands the one of its sub-agent that is open", async () => {
+test("a session's row is followed by its sub-agent's session if that is open", async () => {
   const server = await startServer()
   const root = await createSession(server, { title: "引言" })
   const child = await createSession(server, { title: "查文献", parentID: root })

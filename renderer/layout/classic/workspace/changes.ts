@@ -1,13 +1,13 @@
-// Making, resetting and deleting a workspace. Each takes several requests, which go on when the user has long been
-// elsewhere: they work on the server that they began with, and move the window only while it still shows that server.
+// Creates, resets and deletes workspaces. Each takes several requests, which continue while the user is elsewhere: they
+// use the server that they started with, and navigate only if the window still shows that server.
 
 import { batch, onCleanup } from "solid-js"
 import { pathKey, samePath } from "#common/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
-import type { Place } from "#renderer/layout/classic/place.ts"
+import type { Place } from "#renderer/layout/classic/navigation/place.ts"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
-import { useVisit } from "#renderer/layout/classic/visit.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -61,7 +61,7 @@ export function createWorkspaceChanges([record, update]: State<ClassicRecord>, p
     if (samePath(root, directory)) return
     const bundle = currentBundle()
     const { sdk, sync } = bundle
-    // Its page would go on reading a folder that is being taken away.
+    // Its page must not go on reading a folder that is being deleted.
     if (isOpen(directory)) visit.newSession(root)
     const request = () => sdk.client.worktree.remove({ directory: root, worktreeRemoveInput: { directory } })
     try {

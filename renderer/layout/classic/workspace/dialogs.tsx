@@ -1,4 +1,4 @@
-// Asks before a workspace is deleted or reset, and says what would be lost with it.
+// Asks for confirmation before a workspace is deleted or reset, and tells what would be lost.
 
 import { createResource, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -16,7 +16,7 @@ export function WorkspaceDialogs() {
   const [sync, { projects }] = [useServerSync(), useLayout()]
   const { question, closeQuestion, changes, workspaces } = useClassicLayout()
 
-  /** As the user knows it: the folder may be called something else. */
+  /** The name that the user knows, which may differ from the folder's. */
   function nameOf({ root, directory }: WorkspaceQuestion) {
     const [{ vcs }] = sync().child(directory, { bootstrap: false })
     const project = projects.list().find(({ worktree }) => worktree === root)
@@ -139,7 +139,7 @@ function createChanges(directory: () => string) {
     return dirty() ? t("workspace.status.dirty") : undefined
   }
 
-  /** The assistant may have written there since the user was told, so that is checked again first. */
+  /** Checks again first, as the agent may have changed files since the dialog was opened. */
   async function confirm(proceed: () => void) {
     const told = warning()
     await refetch()
@@ -149,7 +149,7 @@ function createChanges(directory: () => string) {
   return { loading: () => dirty.loading, warning, confirm }
 }
 
-/** Also with commits that only the workspace's own branch has: they go with it. */
+/** Also true for commits that exist only on the workspace's branch, as they would be lost too. */
 async function isDirty({ api, client }: ServerSDK, directory: string) {
   const location = { directory }
   const [uncommitted, committed, { data: vcs }] = await Promise.all([

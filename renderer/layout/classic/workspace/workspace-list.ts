@@ -1,11 +1,11 @@
-// A project's workspaces: its root and its other checkouts, with the order and the names that the user gives them.
+// Lists a project's workspaces (its root and its other checkouts), with the user's order and names.
 
 import { pathKey, samePath } from "#common/path-key.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
-import type { Place } from "#renderer/layout/classic/place.ts"
+import type { Place } from "#renderer/layout/classic/navigation/place.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
-import type { RowDrag } from "#renderer/layout/classic/sidebar/sorting/dragging.tsx"
+import type { RowDrag } from "#renderer/layout/classic/sidebar/row-dragging.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { effectiveWorkspaceOrder } from "#renderer/state/project/workspace.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
@@ -16,7 +16,7 @@ export type WorkspaceList = ReturnType<typeof createWorkspaceList>
 export function createWorkspaceList([record, update]: State<ClassicRecord>, place: Place) {
   const [{ sidebar }, sdk] = [useLayout(), useServerSDK()]
 
-  /** The root first. The open directory is listed even if it is none of the project's checkouts, or not yet. */
+  /** Returns the root first. The open directory is included even if it isn't, or not yet, a checkout of the project. */
   function workspaceIds(project: LocalProject | undefined) {
     if (!project) return []
     const root = project.worktree
@@ -45,7 +45,7 @@ export function createWorkspaceList([record, update]: State<ClassicRecord>, plac
   function workspaceLabel(directory: string, branch?: string, projectID?: string) {
     const byBranch = projectID && branch ? record.workspaceBranchName[projectID]?.[branch] : undefined
     const folder = getFilename(directory)
-    // The server puts a word of its own before the branches that it makes.
+    // The server adds a prefix to the branches that it creates.
     const isOwnBranch = !branch || branch.endsWith(`/${folder}`)
     return record.workspaceName[pathKey(directory)] ?? byBranch ?? (isOwnBranch ? folder : branch)
   }

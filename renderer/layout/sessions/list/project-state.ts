@@ -5,7 +5,7 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 
 const PAGE = 5
 
-/** Which projects are folded, which is stored, and how many sessions each shows, which is not. */
+/** Holds which projects are folded, which is stored, and how many sessions each one shows, which isn't. */
 export function createSidebarProjectState(scope: Accessor<string>) {
   const [stored, update, ready] = persisted<{ collapsed: Record<string, boolean> }>(
     Persist.global("quorvel.sidebar-projects.v1"),

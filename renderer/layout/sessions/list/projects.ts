@@ -1,4 +1,4 @@
-// Sessions grouped by the folder that they work in.
+// Groups sessions by their folder.
 
 import { pathKey } from "#common/path-key.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
@@ -13,12 +13,12 @@ export interface SidebarProject {
   sessions: ListedSession[]
 }
 
-/** The group of all conversations that work in a folder which the app has made for them. */
+/** The group of all conversations whose folder the app has created for them. */
 export const NO_PROJECT = ""
 
 export const projectOf = (directory: string) => (isManagedFolder(directory) ? NO_PROJECT : pathKey(directory))
 
-/** `sessions` come latest first, so the groups do too. Projects without a session follow in their own order. */
+/** `sessions` are sorted by time, and so are the groups. Projects without sessions follow in their own order. */
 export function sidebarProjects(
   sessions: readonly ListedSession[],
   opened: readonly { worktree: string; name?: string | undefined }[]

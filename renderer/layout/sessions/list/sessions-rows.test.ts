@@ -21,7 +21,7 @@ const rowsOf = (input: Partial<RowsInput>) =>
     ...input
   })
 
-test("projects stand in the order of their latest session, and namesakes show where they lie", () => {
+test("projects are sorted by their latest session, and those with the same name show their location", () => {
   const projects = sidebarProjects(
     [at("1", "c:\\二\\论文\\"), at("2", "/一/论文/图"), at("3", "/一/论文"), at("4", "C:/二/论文")],
     [{ worktree: "/空", name: "笔记" }, { worktree: "/一/论文" }]
@@ -74,7 +74,7 @@ test.each<[string, Partial<RowsInput>, string]>([
   expect(rowsOf(input).map(({ key }) => key)).toEqual(keys.split(" "))
 })
 
-test("a session that goes is followed by its neighbour in the list, never by an archived one", () => {
+test("a removed session is followed by its neighbor in the list, never by an archived one", () => {
   const rows = rowsOf({ organization: { ...nothing, archived: { a: at("a", "/甲") } } })
   expect(["c", "b", "not shown"].map((id) => sessionAfter(rows, id)?.id)).toEqual(["d", "d", "c"])
 })

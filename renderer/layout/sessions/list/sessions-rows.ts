@@ -1,4 +1,4 @@
-// The sidebar as one flat list, which is what a virtual list draws.
+// Turns the sidebar's groups into a flat list of rows for the virtual list.
 
 import { NO_PROJECT, projectOf, type SidebarProject, sidebarProjects } from "#renderer/layout/sessions/list/projects.ts"
 import type { SidebarOrganizationRecord } from "#renderer/layout/sessions/organization.ts"
@@ -10,7 +10,7 @@ export type SidebarGroup =
   | { key: string; kind: "section"; name: string }
   | { key: string; kind: "project"; project: SidebarProject }
 
-/** A session's key is its id. */
+/** The key of a session's row is the session's id. */
 export type SidebarRow = { key: string; group: SidebarGroup } & (
   | { kind: "heading" }
   | { kind: "project"; project: SidebarProject }
@@ -22,7 +22,7 @@ export type SidebarRow = { key: string; group: SidebarGroup } & (
 export interface RowsInput {
   /** The latest first. */
   sessions: readonly ListedSession[]
-  /** On the server, as from the head of a conversation. */
+  /** Archived on the server, for example from a conversation's header. */
   archived: readonly ListedSession[]
   opened: Parameters<typeof sidebarProjects>[1]
   organization: Omit<SidebarOrganizationRecord, "unread">
@@ -30,11 +30,11 @@ export interface RowsInput {
   expanded: (directory: string) => boolean
   limit: (directory: string) => number
   showsArchive: boolean
-  /** Until the sessions have been read, no project is called empty, and no archived session missing. */
+  /** Until the sessions are loaded, no project is shown as empty, and no archived session as missing. */
   loaded: boolean
 }
 
-/** A session has one row: in the archive, else among the pinned, else in its section, else in its project. */
+/** Each session gets one row: in the archive, or else among the pinned ones, in its section, or in its project. */
 export function sidebarRows(input: RowsInput): SidebarRow[] {
   const { sessions, organization, draft } = input
   const known = new Map([...sessions, ...input.archived].map((session) => [session.id, session]))
@@ -42,7 +42,7 @@ export function sidebarRows(input: RowsInput): SidebarRow[] {
   const take = (candidates: readonly ListedSession[]) =>
     candidates.filter(({ id }) => !placed.has(id) && placed.add(id))
 
-  // The server lists all its sessions. One that is missing there was deleted while no window heard of it.
+  // The server lists all its sessions, so a missing one was deleted while no window was connected.
   const arranged = Object.values(organization.archived).flatMap(
     (stored) => known.get(stored.id) ?? (input.loaded ? [] : stored)
   )
@@ -64,7 +64,7 @@ export function sidebarRows(input: RowsInput): SidebarRow[] {
   ]
 }
 
-/** The session to show when this one goes: the one below it, else the one above. Never an archived one. */
+/** Returns the session to show after this one is removed: the next or else the previous one, never an archived one. */
 export function sessionAfter(rows: readonly SidebarRow[], sessionID: string) {
   const listed = rows.flatMap((row) => (row.kind === "session" && row.group.kind !== "archived" ? row.session : []))
   const index = listed.findIndex(({ id }) => id === sessionID)

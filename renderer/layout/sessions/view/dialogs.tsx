@@ -1,4 +1,4 @@
-// The dialogs that a row's menu leads to.
+// The dialogs opened by a row's menu.
 
 import { createEffect, createMemo, createUniqueId, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -97,7 +97,7 @@ function NameForm(props: { id: string; kind: keyof typeof FORMS; menu: Actions }
   const { t } = useLanguage()
   let field!: HTMLInputElement
 
-  // A field that was disabled has lost the focus.
+  // A field loses the focus while it is disabled.
   const needsCorrection = createMemo(() => props.menu.state.error !== "" && !props.menu.state.busy)
   createEffect(() => needsCorrection() && field.focus())
 

@@ -1,4 +1,4 @@
-// Draws the rows that are in sight, each in the list of its group, and the one menu that they share.
+// Renders the visible rows, each in the list of its group, and the menu that all rows share.
 
 import { createVirtualizer } from "@tanstack/solid-virtual"
 import { createEffect, createMemo, createSignal, For, on, Show } from "solid-js"
@@ -9,7 +9,7 @@ import { type MenuRequest, SidebarMenu } from "#renderer/layout/sessions/view/se
 import { groupLabel, Row } from "#renderer/layout/sessions/view/session-row.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** With the space above a row. They are fixed, so that no row has to be measured. */
+/** Includes the space above a row. The heights are fixed, so that no row has to be measured. */
 const HEIGHTS: Record<SidebarRow["kind"], number> = {
   heading: 40,
   project: 38,
@@ -34,7 +34,7 @@ export function SessionList(props: { controller: SessionSidebarController }) {
     },
     get estimateSize() {
       const rows = props.controller.rows()
-      // The first project stands right under its heading.
+      // The first project directly follows its heading.
       return (index: number) => HEIGHTS[rows[index - 1]?.key === "projects" ? "session" : rows[index]!.kind]
     },
     getScrollElement: viewport,
@@ -43,7 +43,7 @@ export function SessionList(props: { controller: SessionSidebarController }) {
     scrollPaddingEnd: 32
   })
 
-  // A project without a conversation stands last, so the draft that opens it may be far below.
+  // A project without conversations is listed last, so the row of its first draft may be far below.
   const draftKey = createMemo(() => props.controller.rows().find(({ kind }) => kind === "draft")?.key)
   createEffect(
     on(draftKey, (draft) => draft && list.scrollToIndex(props.controller.rows().findIndex(({ key }) => key === draft)))

@@ -1,4 +1,4 @@
-// The menu of a row. The list has one for all rows: one each would cost more than the rows themselves.
+// The menu of a row. All rows share one, as a menu for each would cost more than the rows themselves.
 
 import { For, type ParentProps, untrack } from "solid-js"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
@@ -14,7 +14,7 @@ export interface MenuRequest {
   row: SidebarRow & { kind: MenuKind }
   anchor: { x: number; y: number; width?: number; height?: number }
   placement: "right-start" | "bottom-end"
-  /** Gets the focus back. */
+  /** The element that gets the focus back. */
   opener: HTMLElement | null
 }
 
@@ -22,7 +22,7 @@ type Action = (session: ListedSession) => unknown
 
 export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarController; onClose: () => void }) {
   const { t } = useLanguage()
-  // Read once: the items act after the menu has gone.
+  // Read once, as the items act after the menu is gone.
   const { row, opener, controller } = untrack(() => ({ ...props }))
   const isOpenedByKey = opener?.matches(":focus-visible")
 
@@ -31,7 +31,7 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
     opener?.focus({ preventScroll: true })
   }
 
-  /** As a menu does that its own trigger opens. */
+  /** Highlights the first item, like a menu that is opened by its own trigger. */
   const markFirst = (menu: EventTarget) =>
     setTimeout(() => menu.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true })))
 
@@ -163,7 +163,7 @@ function SessionItems(props: {
   )
 }
 
-/** Unless the focus has gone elsewhere: the row's button was disabled meanwhile, or the row is in another group now. */
+/** Focuses the row again if nothing has the focus: its button was disabled, or the row has moved to another group. */
 function focusRow(key: string) {
   if (document.activeElement !== document.body) return
   const rows = [...document.querySelectorAll<HTMLElement>("[data-session-row]")]

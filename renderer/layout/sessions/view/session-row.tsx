@@ -73,7 +73,7 @@ function SidebarSessionLink(props: RowProps<"session">) {
   function follow(event: MouseEvent) {
     const { controller, row } = props
     if (event.button > 1) return
-    // The desktop refuses new windows of the app's own addresses, so the link itself would open nothing.
+    // The desktop blocks new windows for the app's own addresses, so the link itself would open nothing.
     event.preventDefault()
     const isPlain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey
     if (isPlain) return void controller.open(row.session)

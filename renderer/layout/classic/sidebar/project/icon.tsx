@@ -11,7 +11,7 @@ import "./project.css"
 
 interface ProjectIconProps {
   project: LocalProject
-  /** Shows a dot when something in the project wants the user. */
+  /** Shows a dot if something in the project needs the user's attention. */
   notify?: boolean
   working?: boolean
   class?: string
@@ -38,7 +38,7 @@ export function ProjectIcon(props: ProjectIconProps) {
   )
 }
 
-/** The most urgent thing that the user has not seen in any of the project's directories. */
+/** Returns the most urgent event that the user hasn't seen in any of the project's directories. */
 function useProjectNews(project: () => LocalProject) {
   const [sync, permission, notification] = [useServerSync(), usePermission(), useNotification()]
   const directories = createMemo(() => [project().worktree, ...(project().sandboxes ?? [])])

@@ -15,14 +15,14 @@ const SHOWN_SESSIONS = 2
 export interface ProjectPreviewContext {
   sessionProps: SessionListContext
   openSidebar: () => void
-  /** Of the preview beside that project's tile. */
+  /** Called for the preview beside that project's tile. */
   onHoverOpenChanged: (directory: string, open: boolean) => void
   navigateToProject: (directory: string) => unknown
 }
 
 export interface ProjectPreviewProps {
   project: LocalProject
-  /** It is the current project. */
+  /** Whether it is the current project. */
   selected: () => boolean
   workspaceEnabled: () => boolean
   projectSessions: () => readonly Session[]
@@ -34,7 +34,7 @@ export interface ProjectPreviewProps {
   ctx: ProjectPreviewContext
 }
 
-/** A project's latest sessions, beside its tile. */
+/** Shows a project's latest sessions beside its tile. */
 export function ProjectPreviewPanel(props: ProjectPreviewProps) {
   const { t } = useLanguage()
 

@@ -12,13 +12,13 @@ import { displayName } from "#renderer/state/project/avatar.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 interface ProjectTileContext extends ProjectPreviewContext {
-  /** Whether the panel is open. Only then is there a preview; else the panel itself flies out. */
+  /** Whether the panel is open. Only then is there a preview; otherwise the panel itself opens as a flyout. */
   sidebarOpened: () => boolean
   previewOpen: (directory: string) => boolean
   aim: Pick<ReturnType<typeof createAim>, "enter" | "leave">
 }
 
-/** A project's place in the rail. Belongs in a `SortableList` whose keys are the projects' roots. */
+/** A project's tile on the rail. Must be inside a `SortableList` whose keys are the projects' roots. */
 export function ProjectTile(props: ProjectPreviewProps & { ctx: ProjectTileContext }) {
   const sync = useServerSync()
   const root = () => props.project.worktree
@@ -29,7 +29,7 @@ export function ProjectTile(props: ProjectPreviewProps & { ctx: ProjectTileConte
     return [...activity.active()].some(([id, directory]) => keys.has(pathKey(directory)) && data.session_working(id))
   })
 
-  /** The panel shows the current project's sessions already, and the card would cover them. */
+  /** The panel already shows the current project's sessions, and the preview would cover them. */
   const hasPreview = () => !props.mobile && props.ctx.sidebarOpened() && !props.selected()
 
   return (

@@ -1,4 +1,4 @@
-// One line of the sidebar that leads to a session.
+// A row of the sidebar that links to a session.
 
 import { useLocation } from "@solidjs/router"
 import { Match, type ParentProps, Show, Switch } from "solid-js"
@@ -15,10 +15,10 @@ import "./classic-session-row.css"
 
 interface SessionRowProps {
   session: Session
-  /** The directory as it stands in an address. */
+  /** The encoded directory, as used in addresses. */
   slug: string
   dense?: boolean | undefined
-  /** Start loading the session ahead of the click. */
+  /** Both prefetch the session before the click. */
   warmPress: () => void
   warmFocus: () => void
   sidebarOpened: () => boolean
@@ -125,7 +125,7 @@ export function NewSessionItem(props: NewSessionItemProps) {
   )
 }
 
-/** Whatever its address asks for beside the path, such as a draft. */
+/** Whether the page shows this path. The query is ignored, as it may name a draft. */
 function useIsShown(href: () => string) {
   const location = useLocation()
   return () => location.pathname === href()

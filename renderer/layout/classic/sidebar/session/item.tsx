@@ -16,11 +16,11 @@ import { taskAgent } from "#renderer/timeline/tool/card/subagent.ts"
 
 interface SessionItemProps extends SessionListContext {
   session: Session
-  /** The sessions among which it stands. */
+  /** The list that contains the session. */
   list: readonly Session[]
   slug: string
   dense?: boolean
-  /** Below it, the session that leads from it to the open one. */
+  /** Also shows the child session that leads to the open one. */
   showChild?: boolean
 }
 
@@ -29,7 +29,7 @@ export function SessionItem(props: SessionItemProps) {
   const status = useSessionStatus(() => props.session)
   const child = useChildOnPath(() => props.session)
 
-  /** Loads the session, and those that the user can reach from it with one key. */
+  /** Prefetches the session and its neighbors, which one key press can open. */
   function warm(list: readonly Session[]) {
     props.prefetchSession(props.session, "high")
     const index = list.findIndex(({ id }) => id === props.session.id)
@@ -57,7 +57,7 @@ export function SessionItem(props: SessionItemProps) {
           icon="archive"
           aria-label={t("common.archive")}
           title={t("common.archive")}
-          // The second click of a double one meets the next row, which has moved up.
+          // After an archive, the next row moves up, so the second click of a double click would archive that one too.
           onClick={(event) => event.detail < 2 && void props.archiveSession(props.session)}
         />
       </Show>
@@ -76,7 +76,7 @@ function useSessionStatus(session: () => Session) {
     return taskAgent(sync().session.data.message[session().id]?.at(-1)?.agent, directory.agent).color
   })
   return {
-    // While a session waits for the user it is busy only in name.
+    // A session that waits for the user counts as busy on the server, but isn't working.
     isWorking: () => !hasPermissions() && sync().session.data.session_working(session().id),
     hasPermissions,
     hasError: () => notification.session.unseenHasError(session().id),

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import { session } from "#renderer/test/records.ts"
 
-test("sessions at work keep their places, the others follow by their last change", () => {
+test("running sessions keep their places, and the others are sorted by their last change", () => {
   const now = 10_000_000
   const at = (id: string, created: number, age: number, more = {}) =>
     session(id, { time: { created, updated: now - age }, ...more })

@@ -2,10 +2,10 @@ import type { Session } from "#common/session.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { byId } from "#renderer/sync/read/sorted.ts"
 
-/** Sessions at work change all the time, and their rows would keep changing places. */
+/** Running sessions change all the time, and would keep swapping places. */
 const SETTLED_AFTER_MS = 60_000
 
-/** The root sessions as the sidebar lists them: those that changed in the last minute by their age, then the latest first. */
+/** Sorts the root sessions: first those changed in the last minute, by creation time, then the others, latest first. */
 export function sortedRootSessions(sessions: readonly Session[], now: number) {
   const rankOf = ({ time }: Session) => (Math.abs(now - time.updated) < SETTLED_AFTER_MS ? Infinity : time.updated)
   return sessions

@@ -1,14 +1,13 @@
-// One workspace of the panel: its head, and the sessions below it while it is open.
+// A workspace in the panel: its header, and its sessions while it is expanded.
 
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, Show } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
-import { useDirectorySessions } from "#renderer/layout/classic/sidebar/workspace/directory-sessions.ts"
 import { WorkspaceHeader, workspaceEditorID } from "#renderer/layout/classic/sidebar/workspace/header.tsx"
-import { WorkspaceSessionList } from "#renderer/layout/classic/sidebar/workspace/sessions.tsx"
+import { useDirectorySessions, WorkspaceSessionList } from "#renderer/layout/classic/sidebar/workspace/sessions.tsx"
 import { WorkspaceActions } from "#renderer/layout/classic/sidebar/workspace/workspace-actions.tsx"
-import { useVisit } from "#renderer/layout/classic/visit.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
@@ -22,7 +21,7 @@ interface SortableWorkspaceProps {
   ctx: WorkspaceSidebarContext
 }
 
-/** Belongs in a `SortableList` whose keys are the directories. */
+/** Must be inside a `SortableList` whose keys are the directories. */
 export function SortableWorkspace(props: SortableWorkspaceProps) {
   const [sync, visit] = [useServerSync(), useVisit()]
   const [menuOpen, setMenuOpen] = createSignal(false)
@@ -57,7 +56,7 @@ export function SortableWorkspace(props: SortableWorkspaceProps) {
     <section data-component="workspace-group" data-workspace={slug()}>
       <div data-slot="head">
         <div data-slot="handle" data-drag-handle="">
-          {/* A button would take the field's spaces for clicks. */}
+          {/* Inside a button, a space typed into the field would count as a click. */}
           <Show when={!isRenamed()} fallback={<Header />}>
             <button
               type="button"
@@ -94,14 +93,14 @@ export function SortableWorkspace(props: SortableWorkspaceProps) {
   )
 }
 
-/** Apart, as a directory is loaded only once its group is open. */
+/** A separate component, as a directory is loaded only once its group is expanded. */
 function Sessions(props: SortableWorkspaceProps & { slug: string }) {
   const params = useParams<{ id?: string }>()
   const list = useDirectorySessions(
     () => props.directory,
     () => props.sortNow()
   )
-  // Where the head's button can't be seen, or the page stands that it leads to.
+  // Shown if the header's button can't be hovered, if there are no sessions, or if the page is already the new session.
   const showsNew = () =>
     isTouchDriven() ||
     (!list.loading() && list.sessions().length === 0) ||

@@ -9,9 +9,9 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 interface WorkspaceHeaderProps {
   directory: string
   projectId: string | undefined
-  /** The directory is the project's root. */
+  /** Whether the directory is the project's root. */
   local: () => boolean
-  /** The workspace is being created, reset or deleted. */
+  /** Whether the workspace is being created, reset or deleted. */
   busy: () => boolean
   branch: () => string | undefined
   open: () => boolean

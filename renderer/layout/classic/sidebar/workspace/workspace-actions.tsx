@@ -11,7 +11,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface WorkspaceActionsProps {
   directory: string
-  /** Of the project. */
+  /** Root of the project. */
   root: string
   local: () => boolean
   busy: () => boolean
@@ -19,7 +19,7 @@ interface WorkspaceActionsProps {
   sidebarHovering: () => boolean
   menuOpen: () => boolean
   setMenuOpen: (open: boolean) => void
-  /** Set from the choice of "rename" until the menu has gone: it would take the focus from the name's field. */
+  /** True from choosing "rename" until the menu has closed, as the menu would take the focus from the text field. */
   pendingRename: () => boolean
   setPendingRename: (pending: boolean) => void
   openEditor: InlineEditorController["openEditor"]
@@ -30,7 +30,7 @@ interface WorkspaceActionsProps {
   navigateToNewSession: () => void
 }
 
-/** They show while the pointer or the focus is in their row. */
+/** Visible while the row is hovered or focused. */
 export function WorkspaceActions(props: WorkspaceActionsProps) {
   const { t } = useLanguage()
   const slug = () => base64Encode(props.directory)

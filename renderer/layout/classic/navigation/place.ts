@@ -1,4 +1,4 @@
-// Where in the user's projects the window is.
+// Derives the current directory, session and project from the window's address.
 
 import { useLocation, useParams } from "@solidjs/router"
 import { createMemo } from "solid-js"
@@ -14,18 +14,18 @@ export type Place = ReturnType<typeof createPlace>
 export function createPlace(record: Readonly<ClassicRecord>) {
   const [params, layout, bundle] = [useParams<{ dir?: string; id?: string }>(), useLayout(), useServerBundle({})]
   const location = useLocation()
-  // An address of the other design leads on at once, and nothing should change for that moment.
+  // An address of the other design redirects at once, so the last directory stays meanwhile.
   const isPassing = () => /^\/(server|new-session)\b/.test(location.pathname)
   const directory = createMemo<string | undefined>(
     (last) => decodeSegment(params.dir) ?? (isPassing() ? last : undefined)
   )
 
-  /** The root of the project that a directory belongs to, or else the directory itself. */
+  /** Returns the root of the project that contains a directory, or else the directory itself. */
   function projectRoot(path: string) {
     const { sync } = bundle()
     const storeOf = (directory: string) => sync.child(directory, { bootstrap: false })[0]
     const projects = layout.projects.list()
-    // An address has the server's name for a folder, which may have been opened by a link to it.
+    // The address contains the server's path of a folder, but the project may have been opened through a symbolic link.
     const isNamedSo = ({ worktree }: { worktree: string }) => samePath(storeOf(worktree).path.directory, path)
     const listed = projectForDirectory(path, projects) ?? projects.find(isNamedSo)
     if (listed) return listed.worktree
@@ -33,7 +33,7 @@ export function createPlace(record: Readonly<ClassicRecord>) {
       [root, ...order].some((other) => samePath(other, path))
     )
     if (ordered) return ordered[0]
-    // All folders outside a repository share one record, and its root is none of theirs.
+    // All folders outside a repository share one record, whose root belongs to none of them.
     return sync.data.project.find(({ id }) => id === storeOf(path).project && id !== "global")?.worktree ?? path
   }
 

@@ -1,4 +1,4 @@
-// Opens projects where the user left them, and closes them.
+// Opens a project at its last session, renames and closes it.
 
 import { useNavigate } from "@solidjs/router"
 import { batch, createSignal } from "solid-js"
@@ -9,10 +9,10 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { stepFrom } from "#renderer/layout/classic/cycle.ts"
-import type { Place } from "#renderer/layout/classic/place.ts"
+import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
+import type { Place } from "#renderer/layout/classic/navigation/place.ts"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
-import { useVisit } from "#renderer/layout/classic/visit.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -37,7 +37,7 @@ export function createProjectNavigation(
   ]
   const [pickDirectory, visit] = [useDirectoryPicker(), useVisit()]
   const requests = createFreshness()
-  /** The root of the project whose session is being looked for. */
+  /** The root of the project whose session is being searched. */
   const [opening, setOpening] = createSignal<string>()
   const listed = (directory: string) => projects.list().find(({ worktree }) => samePath(worktree, directory))
 
@@ -53,7 +53,7 @@ export function createProjectNavigation(
     else visit.newSession(root)
   }
 
-  /** The session that was open last, else the one that changed last. */
+  /** Returns the session that was open last, or else the one that changed last. */
   async function findSession(bundle: ServerBundle, root: string) {
     const last = record.lastProjectSession[root]
     const known = listed(root) ? workspaces.workspaceIds(listed(root)) : [root]
@@ -124,12 +124,12 @@ export function createProjectNavigation(
     void navigateToProject(stepFrom(projects.list(), index, offset)?.worktree)
   }
 
-  /** The project that the user is in, or on her way to. */
+  /** The current project, or the one that is being opened. */
   const current = () => (opening() ? listed(opening()!) : place.project())
 
   return {
     current,
-    /** Without one, that of the panel: the project that she was in last. */
+    /** The project of the panel. Without a current one, it is the last used one. */
     shown: () => current() ?? listed(currentBundle().projects.last() ?? "") ?? projects.list()[0],
     navigateToProject,
     navigateProjectByOffset,
@@ -141,7 +141,7 @@ export function createProjectNavigation(
 
 const unloaded = { bootstrap: false }
 
-/** A sub-agent's session takes no prompts. */
+/** Excludes sub-agents' sessions, which take no prompts. */
 const isOpenable = (session: Session) => !session.parentID && !isArchived(session)
 
 const latestRootSession = (sessions: readonly Session[]) =>

@@ -1,9 +1,9 @@
-// What follows from opening a session: its project opens there next time, and its row comes into view.
+// Runs when a session is opened: stores it as the last one of its project, and scrolls its row into view.
 
 import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { Session } from "#common/session.ts"
 import type { State } from "#renderer/kit/state.ts"
-import type { Place } from "#renderer/layout/classic/place.ts"
+import type { Place } from "#renderer/layout/classic/navigation/place.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -15,7 +15,7 @@ export function followOpenSession(
   navList: Accessor<readonly Session[]>
 ) {
   const bundle = useServerBundle({})
-  /** Nothing for a sub-agent's session, which takes no prompts, and until the session is known. */
+  /** Undefined for a sub-agent's session, which takes no prompts, and until the session is loaded. */
   const openRoot = createMemo(() => {
     const session = bundle().sync.session.peek(place.sessionID() ?? "")
     return session && !session.parentID ? session.id : undefined
@@ -45,7 +45,7 @@ export function followOpenSession(
     onCleanup(() => cancelAnimationFrame(frame))
   })
 
-  /** Once for each session, so that the list stays where the user has scrolled it since. */
+  /** Scrolls only once per session, so that the list then stays where the user scrolls it. */
   function scrollToSession(id: string) {
     if (!scroller?.isConnected || shown === id) return
     const row = scroller.querySelector(`[data-session-id="${CSS.escape(id)}"]`)

@@ -1,30 +1,32 @@
 // The panel beside the rail: one project, its workspaces and their conversations.
 
+import "./classic-panel.css"
 import { createMemo, createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useClassicLayout } from "#renderer/layout/classic/classic-layout-controller.ts"
-import { ProjectHeader } from "#renderer/layout/classic/panel/header.tsx"
-import { EmptyProjects, GettingStarted } from "#renderer/layout/classic/panel/notice.tsx"
-import { SortableList } from "#renderer/layout/classic/sidebar/sorting/sortable-list.tsx"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
+import { ProjectHeader } from "#renderer/layout/classic/project-header.tsx"
+import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
+import { SortableList } from "#renderer/layout/classic/sidebar/sortable-list.tsx"
 import { SortableWorkspace } from "#renderer/layout/classic/sidebar/workspace/group.tsx"
-import { LocalWorkspace } from "#renderer/layout/classic/sidebar/workspace/local.tsx"
-import { WorkspaceDragOverlay } from "#renderer/layout/classic/sidebar/workspace/overlay.tsx"
-import { useVisit } from "#renderer/layout/classic/visit.ts"
+import { LocalWorkspace } from "#renderer/layout/classic/sidebar/workspace/sessions.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useProviders } from "#renderer/state/model/providers.ts"
+import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
-import "./classic-panel.css"
 
 interface PanelProps {
   project: () => LocalProject | undefined
   mobile?: boolean | undefined
-  /** False while it flies out over the page. */
+  /** False while the panel is a flyout over the page. */
   merged?: boolean
 }
 
 export function SidebarPanel(props: PanelProps) {
   const { workspaces } = useClassicLayout()
-  // What is drawn for a project may still ask for it while it goes.
+  // Keeps the last project, as components may still read it while they are removed.
   const project = createMemo<LocalProject | undefined>((last) => props.project() ?? last)
   return (
     <div data-component="classic-panel" data-merged={flag(props.merged !== false)}>
@@ -110,5 +112,65 @@ function Workspaces(props: ListProps) {
         </SortableList>
       </div>
     </>
+  )
+}
+
+function EmptyProjects() {
+  const [{ projects }, { t }] = [useClassicLayout(), useLanguage()]
+  return (
+    <div data-slot="empty">
+      <Icon name="folder" size="large" />
+      <strong>{t("sidebar.empty.title")}</strong>
+      <p>{t("sidebar.empty.description")}</p>
+      <Button size="small" icon="folder-add-left" onClick={projects.chooseProject}>
+        {t("command.project.open")}
+      </Button>
+    </div>
+  )
+}
+
+/** Shown to users without a paid provider. */
+function GettingStarted() {
+  const [{ gettingStarted }, providers, { t }] = [useClassicLayout(), useProviders(), useLanguage()]
+  const isNew = () => !gettingStarted.dismissed() && providers.all().size > 0 && providers.paid().length === 0
+  return (
+    <Show when={isNew()}>
+      <aside data-slot="getting-started">
+        <strong>{t("sidebar.gettingStarted.title")}</strong>
+        <p>{t("sidebar.gettingStarted.line1")}</p>
+        <p>{t("sidebar.gettingStarted.line2")}</p>
+        <Button variant="ghost" size="compact" onClick={gettingStarted.dismiss}>
+          {t("common.dismiss")}
+        </Button>
+      </aside>
+    </Show>
+  )
+}
+
+interface WorkspaceDragOverlayProps {
+  sidebarProject: () => LocalProject | undefined
+  /** The dragged directory. */
+  activeWorkspace: () => string | undefined
+  workspaceLabel: WorkspaceSidebarContext["workspaceLabel"]
+}
+
+/** Follows the pointer while a workspace is dragged. */
+function WorkspaceDragOverlay(props: WorkspaceDragOverlayProps) {
+  const [sync, { t }] = [useServerSync(), useLanguage()]
+
+  function label({ worktree, id }: LocalProject, directory: string) {
+    const [store] = sync().child(directory, { bootstrap: false })
+    const type = t(directory === worktree ? "workspace.type.local" : "workspace.type.sandbox")
+    return `${type} : ${props.workspaceLabel(directory, store.vcs.branch, id)}`
+  }
+
+  return (
+    <Show when={props.sidebarProject()}>
+      {(project) => (
+        <Show when={props.activeWorkspace()}>
+          {(directory) => <div data-component="workspace-overlay">{label(project(), directory())}</div>}
+        </Show>
+      )}
+    </Show>
   )
 }

@@ -1,18 +1,18 @@
 import { createSignal, For, type JSX, lazy, Show } from "solid-js"
-import type { RowDragHandlers } from "#renderer/layout/classic/sidebar/sorting/dragging.tsx"
+import type { RowDragHandlers } from "#renderer/layout/classic/sidebar/row-dragging.tsx"
 
 interface SortableListProps extends RowDragHandlers {
-  /** In their order; also the rows' own ids. */
+  /** The rows' ids, in display order. */
   keys: readonly string[]
   children: (key: string) => JSX.Element
 }
 
-const RowDragging = lazy(() => import("#renderer/layout/classic/sidebar/sorting/dragging.tsx"))
+const RowDragging = lazy(() => import("#renderer/layout/classic/sidebar/row-dragging.tsx"))
 
-/** Its rows can be dragged up and down, by the part of a row that has `data-drag-handle` or else by the whole. */
+/** A list whose rows can be dragged up and down, by their `data-drag-handle` or else by the whole row. */
 export function SortableList(props: SortableListProps) {
   const [list, setList] = createSignal<HTMLUListElement>()
-  // The drag library is large, and nothing can be dragged before a pointer has come.
+  // The drag library is large, so it is loaded when a pointer first enters the list.
   const [pointed, setPointed] = createSignal(false)
   return (
     <>

@@ -13,7 +13,7 @@ import { displayName } from "#renderer/state/project/avatar.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
-/** `steady`: the menu's button shows without a pointer over it. */
+/** `steady`: the menu's button is visible without hovering. */
 export function ProjectHeader(props: { project: LocalProject; steady: boolean }) {
   const [{ sidebar, projects }, bundle] = [useClassicLayout(), useServerBundle({})]
   const { InlineEditor } = sidebar.editor
@@ -28,7 +28,7 @@ export function ProjectHeader(props: { project: LocalProject; steady: boolean })
     <header data-slot="project" data-steady={flag(props.steady)}>
       <div>
         <InlineEditor
-          // All folders outside a repository share one id.
+          // All folders outside a repository share one project id.
           id={`project:${props.project.id === "global" ? props.project.worktree : props.project.id}`}
           value={() => displayName(props.project)}
           onSave={(name) => void projects.renameProject(props.project, name)}

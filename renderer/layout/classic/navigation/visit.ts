@@ -2,7 +2,7 @@ import { useNavigate } from "@solidjs/router"
 import { legacyNewSessionHref, legacySessionHref } from "#renderer/state/route/address.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
-/** Leads to a conversation, and out of the list of documents in front of it. */
+/** Returns functions that open a conversation, also if the list of documents is shown in its place. */
 export function useVisit() {
   const [navigate, workbench] = [useNavigate(), useShellSidebar()]
   return {

@@ -1,4 +1,4 @@
-// Makes the rows that are already on the page draggable. It draws nothing but what follows the pointer.
+// Makes existing rows draggable. It renders only the overlay that follows the pointer.
 
 import { type CollisionDetector, CollisionPriority, CollisionType } from "@dnd-kit/abstract"
 import { RestrictToVerticalAxis } from "@dnd-kit/abstract/modifiers"
@@ -6,7 +6,7 @@ import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from "@dnd-
 import { createEffect, For, type JSX, onMount } from "solid-js"
 import { CancelOnEscape, dragPlugins, pointerSensor } from "#renderer/kit/panel/drag.ts"
 
-/** What is dragged, and the row of the same list that it is over. */
+/** The dragged row, and the row of the same list below it. */
 export interface RowDrag {
   draggable: string
   droppable: string | undefined
@@ -14,10 +14,10 @@ export interface RowDrag {
 
 export interface RowDragHandlers {
   onDragStart: (drag: RowDrag) => void
-  /** Each time that it comes over another row. The list's order changes meanwhile, not at the end. */
+  /** Called whenever the pointer reaches another row. The list is reordered during the drag, not at its end. */
   onDragOver: (drag: RowDrag) => void
   onDragEnd: () => void
-  /** What follows the pointer. */
+  /** Renders what follows the pointer. */
   renderOverlay: () => JSX.Element
 }
 
@@ -33,7 +33,7 @@ export default function RowDragging(props: RowDragHandlers & { keys: readonly st
     props.onDragStart(drag)
   }
 
-  /** The order has changed during the drag, so a cancelled one has to be taken back. */
+  /** The list was reordered during the drag, so a cancelled drag restores the old order. */
   function end({ draggable }: RowDrag, isCanceled: boolean) {
     const droppable = props.keys[startedAt]
     if (isCanceled && droppable !== draggable) props.onDragOver({ draggable, droppable })
@@ -73,7 +73,7 @@ const dragOf = (operation: { source: { id: unknown } | null; target: { id: unkno
   droppable: operation.target ? String(operation.target.id) : undefined
 })
 
-/** By the pointer: what is dragged may be much taller than the label that follows it. */
+/** Measured from the pointer, as the dragged row may be much taller than the label that follows it. */
 const closestCenter: CollisionDetector = ({ dragOperation: { position }, droppable }) => {
   if (!droppable.shape) return null
   const distance = Math.abs(position.current.y - droppable.shape.center.y)

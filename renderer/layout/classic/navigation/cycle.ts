@@ -1,4 +1,4 @@
-/** The entry so many places away, around the ends. From outside the list, its first or its last one. */
+/** Returns the entry `offset` places away, wrapping around. For an index of -1, it starts at one end of the list. */
 export function stepFrom<Item>(list: readonly Item[], index: number, offset: number) {
   if (index < 0) return list.at(offset > 0 ? 0 : -1)
   return list[(((index + offset) % list.length) + list.length) % list.length]

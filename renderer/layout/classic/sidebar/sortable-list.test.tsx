@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { SortableList } from "#renderer/layout/classic/sidebar/sorting/sortable-list.tsx"
+import { SortableList } from "#renderer/layout/classic/sidebar/sortable-list.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { frames, mouse } from "#renderer/test/pointer.ts"
 import "#renderer/style.css"
@@ -37,7 +37,7 @@ async function openList(names: string[]) {
     </SortableList>
   ))
   await mouse.move(page.getByRole("button", { name: names[0]!, exact: true }).element())
-  await import("#renderer/layout/classic/sidebar/sorting/dragging.tsx")
+  await import("#renderer/layout/classic/sidebar/row-dragging.tsx")
   await frames(2)
   return { order, click }
 }
@@ -46,7 +46,7 @@ async function pull(pixels: number) {
   for (let moved = 0; moved < pixels; moved += 8) await mouse.moveBy(0, 8)
 }
 
-test("a row changes places while it is dragged by its handle, and Escape takes that back", async () => {
+test("a row moves while it is dragged by its handle, and Escape restores the order", async () => {
   const { order, click } = await openList(["一", "二", "三"])
   await mouse.down()
   await pull(88)
@@ -71,7 +71,7 @@ test("a row changes places while it is dragged by its handle, and Escape takes t
   expect(order()).toEqual(["二", "三", "一"])
 })
 
-test("a tall row and a low one change places once, not to and fro", async () => {
+test("a tall row and a low one swap places once, not back and forth", async () => {
   const { order } = await openList(["长", "短"])
   const seen = new Set<string>()
   await mouse.down()

@@ -1,4 +1,4 @@
-// While the panel is closed, a project's panel flies out beside its tile, for as long as the pointer stays there.
+// While the panel is closed, hovering over a project's tile shows its panel as a flyout.
 
 import { createEffect, createSignal, onCleanup } from "solid-js"
 import { createAim } from "#renderer/layout/classic/hover-intent.ts"
@@ -8,7 +8,7 @@ const LEAVE_MS = 200
 
 export function createFlyout() {
   const { sidebar } = useLayout()
-  /** The root of the project that the pointer has chosen. */
+  /** The root of the project whose flyout is open. */
   const [hovered, setHovered] = createSignal<string>()
   const [area, setArea] = createSignal<HTMLElement>()
   let leaving: ReturnType<typeof setTimeout> | undefined
@@ -27,7 +27,7 @@ export function createFlyout() {
     setHovered()
   }
 
-  /** A menu of the panel lies outside it, and a name that is being typed would be lost. */
+  /** Whether a menu or text field of the panel is in use. Menus lie outside the panel, and typed text would be lost. */
   const isInUse = () => Boolean(area()?.querySelector('[aria-haspopup][aria-expanded="true"], input:focus'))
 
   function closeSoon() {
@@ -44,7 +44,7 @@ export function createFlyout() {
     close,
     closeSoon,
     stay: () => clearTimeout(leaving),
-    /** For the small preview, which takes the panel's place while that is open. */
+    /** Opens or closes the small preview that replaces the flyout while the panel is open. */
     setPreview(root: string, open: boolean) {
       if (sidebar.opened() && (open || hovered() === root)) setHovered(open ? root : undefined)
     }

@@ -1,0 +1,111 @@
+// Lists the panel's sessions in display order, and navigates between them.
+
+import { createMemo, createSignal, onCleanup, untrack } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import type { Session } from "#common/session.ts"
+import { createPriorityTaskQueue } from "#renderer/dialogs/directory/queue.ts"
+import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
+import type { Place } from "#renderer/layout/classic/navigation/place.ts"
+import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
+import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
+import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import type { ListedSession } from "#renderer/sync/mirror/home.ts"
+import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
+
+const REORDER_MS = 60_000
+
+export function createSessionNavigation(place: Place, workspaces: WorkspaceList) {
+  const [bundle, visit, notification] = [useServerBundle({}), useVisit(), useNotification()]
+  const { prefetchSession, warm } = createPrefetch(bundle)
+  const [sortNow, setSortNow] = createSignal(Date.now())
+  const timer = setInterval(() => setSortNow(Date.now()), REORDER_MS)
+  onCleanup(() => clearInterval(timer))
+
+  const sessionsOf = (directory: string) =>
+    sortedRootSessions(bundle().sync.child(directory, { bootstrap: false })[0].session, sortNow())
+
+  const directoriesOf = (project: LocalProject) =>
+    workspaces.enabled(project) ? workspaces.workspaceIds(project).filter(workspaces.isExpanded) : [project.worktree]
+
+  const navList = createMemo(() => {
+    const [project, root] = [place.project(), place.root()]
+    return (project ? directoriesOf(project) : root ? [root] : []).flatMap(sessionsOf)
+  })
+  const openIndex = () => navList().findIndex(({ id }) => id === place.sessionID())
+
+  function open(session: Session | undefined) {
+    if (!session) return
+    prefetchSession(session, "high")
+    warm(navList(), navList().indexOf(session))
+    visit.session(session)
+  }
+
+  function navigateSessionByUnseen(offset: number) {
+    const list = navList()
+    const steps = list.map((_, index) => Math.sign(offset) * (index + 1))
+    const from = openIndex()
+    // Without an open session, the search starts at the first or the last one, depending on its direction.
+    const start = from < 0 && offset < 0 ? 0 : from
+    const ahead = steps.map((step) => list[(start + step + 2 * list.length) % list.length]!)
+    open(ahead.find(({ id }) => notification.session.unseenCount(id) > 0))
+  }
+
+  return {
+    sortNow,
+    sessionsOf,
+    navList,
+    prefetchSession,
+    navigateSessionByOffset: (offset: number) => open(stepFrom(navList(), openIndex(), offset)),
+    navigateSessionByUnseen
+  }
+}
+
+/** A browser opens only six connections to a server for all windows together. */
+const CONCURRENT_PREFETCHES = 2
+const PREFETCHED_MESSAGES = 20
+/** Older requests are dropped from the queue, as the user has moved on. */
+const WAITING_LIMIT = 6
+/** The number of sessions per directory that are prefetched on a guess. */
+const GUESS_LIMIT = 10
+const WARM_SPAN = 2
+
+/** Prefetches the messages of sessions that the user is likely to open next. */
+function createPrefetch(bundle: () => ServerBundle) {
+  const queue = createPriorityTaskQueue<void>(CONCURRENT_PREFETCHES)
+  const guessed = new Map<string, Set<string>>()
+  let waiting: string[] = []
+
+  function prefetchSession({ id, directory }: ListedSession, priority: "low" | "high" = "low") {
+    const { sync } = bundle()
+    if (!untrack(() => sync.session.shouldPrefetch(id, PREFETCHED_MESSAGES))) return
+    if (priority === "low" && !mayGuess(id, directory)) return
+    waiting = [id, ...waiting.filter((other) => other !== id)].slice(0, WAITING_LIMIT)
+
+    async function load() {
+      if (!waiting.includes(id)) return
+      waiting = waiting.filter((other) => other !== id)
+      await sync.session.prefetch(id, PREFETCHED_MESSAGES)
+    }
+    queue
+      .schedule(id, priority === "high" ? "user" : "background", load)
+      .catch((error: unknown) => console.warn(`Could not load the session ${id} beforehand`, error))
+  }
+
+  function mayGuess(id: string, directory: string) {
+    const known = guessed.get(pathKey(directory)) ?? new Set()
+    guessed.set(pathKey(directory), known)
+    return known.has(id) || (known.size < GUESS_LIMIT && Boolean(known.add(id)))
+  }
+
+  /** Prefetches the neighbors of a list entry, the nearest first. */
+  function warm(sessions: readonly ListedSession[], index: number) {
+    for (let distance = 1; distance <= WARM_SPAN; distance++) {
+      for (const neighbour of [sessions[index + distance], sessions[index - distance]])
+        if (neighbour) prefetchSession(neighbour, distance === 1 ? "high" : "low")
+    }
+  }
+
+  return { prefetchSession, warm }
+}

@@ -32,7 +32,7 @@ export function reviewDiffKinds(diffs: readonly Pick<DiffRecord, "file" | "statu
   return kinds
 }
 
-/** Joins the segments with "/", and leaves out one at either end. */
+/** Separates the segments by single "/", without one at either end. */
 export const normalizePath = (path: string) => path.replace(/[\\/]{2,}|\\/g, "/").replace(/^\/|\/$/g, "")
 
 function compareSegments(a: readonly string[], b: readonly string[]) {

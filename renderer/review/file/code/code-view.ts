@@ -136,19 +136,19 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
   }
 }
 
-const shared = new Map<HTMLElement | Document, { virtualizer: Virtualizer; leases: Set<object> }>()
+const virtualizers = new Map<HTMLElement | Document, { virtualizer: Virtualizer; leases: Set<object> }>()
 
 /** All views in one scrolling element share a virtualizer, which ends with the last of them. */
 function acquireVirtualizer(element: HTMLElement) {
   const root = scrollParent(element) ?? document
-  const entry = shared.get(root) ?? { virtualizer: new Virtualizer(), leases: new Set() }
-  if (!shared.has(root)) {
+  const entry = virtualizers.get(root) ?? { virtualizer: new Virtualizer(), leases: new Set() }
+  if (!virtualizers.has(root)) {
     // The library observes the child that contains the rows for changes of its height.
     entry.virtualizer.setup(
       root,
       [...root.children].find((child) => child.contains(element))
     )
-    shared.set(root, entry)
+    virtualizers.set(root, entry)
   }
   const lease = {
     virtualizer: entry.virtualizer,
@@ -156,7 +156,7 @@ function acquireVirtualizer(element: HTMLElement) {
     release() {
       if (!entry.leases.delete(lease) || entry.leases.size > 0) return
       entry.virtualizer.cleanUp()
-      shared.delete(root)
+      virtualizers.delete(root)
     }
   }
   entry.leases.add(lease)

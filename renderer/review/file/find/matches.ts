@@ -37,20 +37,6 @@ export function drawnRanges(root: ShadowRoot, matches: readonly Match[]) {
   return ranges
 }
 
-/** Returns the DOM range of a match. The highlighter splits a line into many text nodes. */
-function rangeIn(row: Element, { start, end }: Match) {
-  const [range, walker] = [new Range(), document.createTreeWalker(row, NodeFilter.SHOW_TEXT)]
-  let before = 0
-  for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
-    if (start >= before && start < before + node.length) range.setStart(node, start - before)
-    if (end <= before + node.length) {
-      range.setEnd(node, end - before)
-      return range
-    }
-    before += node.length
-  }
-}
-
 /** Marks matches with CSS highlights, or with boxes over the text in browsers without them. */
 export function paintMatches(overlay: HTMLElement, ranges: Iterable<Range>, current: Range | undefined) {
   if (!("highlights" in CSS)) return paintBoxes(overlay, [...ranges], current)
@@ -88,4 +74,18 @@ function paintBoxes(overlay: HTMLElement, ranges: Range[], current: Range | unde
     })
   )
   overlay.replaceChildren(...boxes)
+}
+
+/** Returns the DOM range of a match. The highlighter splits a line into many text nodes. */
+function rangeIn(row: Element, { start, end }: Match) {
+  const [range, walker] = [new Range(), document.createTreeWalker(row, NodeFilter.SHOW_TEXT)]
+  let before = 0
+  for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
+    if (start >= before && start < before + node.length) range.setStart(node, start - before)
+    if (end <= before + node.length) {
+      range.setEnd(node, end - before)
+      return range
+    }
+    before += node.length
+  }
 }

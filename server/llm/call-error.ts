@@ -9,27 +9,27 @@ import { failureIn } from "#server/llm/protocol/reported-failure.ts"
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })
 
-export const brokenOff = (cause?: unknown) => callError("The answer arrived incomplete", { cause })
+export const incompleteAnswer = (cause?: unknown) => callError("The answer arrived incomplete", { cause })
 
-export const endedInError = (reason = "error") => callError(`The provider ended the answer in an error: ${reason}`)
+export const finishedWithError = (reason = "error") => callError(`The provider ended the answer in an error: ${reason}`)
 
 /** A web page in place of an answer usually means a wrong base URL. */
-export const webPage = (url: string) =>
+export const webPageError = (url: string) =>
   callError("The provider's address leads to a web page. Check its baseURL.", { url, isRetryable: false })
 
 /** Redirects to another host are not followed: that host would receive the key and the conversation. */
-export const ledAway = (url: string, host: string) =>
+export const redirectError = (url: string, host: string) =>
   callError(`The provider's address leads on to ${host}. Check its baseURL.`, { url, isRetryable: false })
 
 /** Some gateways refuse a request with status 200 and an error text of their own. */
-export const noStream = (url: string, responseBody: string) =>
+export const unexpectedResponse = (url: string, responseBody: string) =>
   callError(`The provider sent this in place of an answer: ${responseBody.slice(0, 300)}`, {
     url,
     responseBody,
     isRetryable: false
   })
 
-export const tookTooLong = (limitMs: number) => callError(`The answer was not complete within ${limitMs} ms`)
+export const timeoutError = (limitMs: number) => callError(`The answer was not complete within ${limitMs} ms`)
 
 /**
  * Converts an error of an answer's stream into an `APICallError`. Returns errors that have nothing to do with the call
@@ -45,7 +45,7 @@ export function asCallError(error: unknown): unknown {
     const failure = failureIn(isRecord(refused["response"]) ? refused["response"] : refused)
     if (failure !== undefined) return streamError({ error: failure })
     const isCutShort = error.name === "AI_JSONParseError"
-    return isCutShort || error.message.endsWith("without a finish reason.") ? brokenOff() : error
+    return isCutShort || error.message.endsWith("without a finish reason.") ? incompleteAnswer() : error
   }
   const code = networkCode(error)
   if (code !== undefined) return callError(`The connection to the provider broke off (${code})`, { cause: error })
@@ -72,7 +72,7 @@ function fromLLMError(error: LLMError) {
   }
   if (reason._tag === "TransportReason" && cause !== undefined) return asCallError(cause)
   // The answer could not be parsed. Another attempt may succeed.
-  if (reason._tag === "InvalidProviderOutputReason") return brokenOff(error)
+  if (reason._tag === "InvalidProviderOutputReason") return incompleteAnswer(error)
   return callError(message, { isRetryable: reason._tag === "TransportReason", cause })
 }
 

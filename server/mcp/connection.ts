@@ -86,7 +86,7 @@ function remoteStatus({ cause, message }: McpError, hasProvider: boolean): McpSt
 /**
  * Whether a remote server has rejected a request without processing it, because the sign-in or the session has expired.
  */
-export function isTurnedAway({ cause }: McpError, client: Client) {
+export function needsReconnect({ cause }: McpError, client: Client) {
   if (cause instanceof UnauthorizedError) return true
   if (!(cause instanceof StreamableHTTPError) || client.transport?.sessionId === undefined) return false
   // The protocol requires status 404. Servers based on the library's examples send 400.

@@ -196,11 +196,11 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
           return new McpError({ message: `MCP server "${name}" is not connected (${status.status})` })
         return attempt((signal) => request(connection.client, { timeout: requestMs(server), signal }))
       })
-      const { isTurnedAway } = yield* loadConnection
+      const { needsReconnect } = yield* loadConnection
       const used = server.connection
       return yield* Effect.catchIf(
         sending,
-        (error) => used !== undefined && isTurnedAway(error, used.client),
+        (error) => used !== undefined && needsReconnect(error, used.client),
         () => Effect.andThen(Fiber.join(exclusively(server, renew(server, used))), sending)
       )
     })

@@ -19,7 +19,7 @@ export interface Connection {
 }
 
 /** The error for an invalid setting, which is reported before any request is sent. */
-export const slipError = (
+export const invalidSettingError = (
   { provider, unset }: Connection,
   { setting, fault }: { readonly setting: string; readonly fault: string }
 ) =>

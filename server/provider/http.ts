@@ -1,7 +1,7 @@
 // Sends requests to model providers, with timeouts and checks for responses that are not an answer.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { ledAway, noStream, streamError, tookTooLong, webPage } from "#server/llm/call-error.ts"
+import { redirectError, unexpectedResponse, streamError, timeoutError, webPageError } from "#server/llm/call-error.ts"
 import { failureIn } from "#server/llm/protocol/reported-failure.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
@@ -43,7 +43,7 @@ export const limitedFetch =
       }
     }
 
-    limit(timeout, tookTooLong)
+    limit(timeout, timeoutError)
     const hasAnswered = limit(headerTimeout, (ms) => new HeaderTimeoutError(ms))
     const signal = init?.signal ? AbortSignal.any([init.signal, own.signal]) : own.signal
     const response = await (fetchOverride(options) ?? sendAsAddressed)(input, { ...init, signal }).finally(hasAnswered)
@@ -61,18 +61,18 @@ export const limitedFetch =
     const begun = (await firstChunk(stream)).trimStart()
     if (mayBePage && /^(<|$)/.test(begun)) {
       own.abort()
-      throw webPage(String(input))
+      throw webPageError(String(input))
     }
     // The answer is a stream, but with the wrong content type.
     if (!isAskedFor || !begun.startsWith("{")) return stream
     const text = await stream.text()
     const reply = parseJson(text)
-    if (isRecord(reply) && Array.isArray(reply["choices"]) && reply["choices"].length > 0) return inOnePiece(reply)
+    if (isRecord(reply) && Array.isArray(reply["choices"]) && reply["choices"].length > 0) return answerAsStream(reply)
     const headers = Object.fromEntries(new Headers(init?.headers))
     const told = maskSecrets(text, { url: String(input), headers })
     const refusal = parseJson(told)
     const failure = isRecord(refusal) ? failureIn(refusal) : undefined
-    throw failure === undefined ? noStream(String(input), told) : streamError({ error: failure })
+    throw failure === undefined ? unexpectedResponse(String(input), told) : streamError({ error: failure })
   }
 
 /**
@@ -88,13 +88,13 @@ const sendAsAddressed: typeof fetch = async (input, init) => {
     await response.body?.cancel()
     const target = new URL(next, url)
     const isSecured = url.protocol === "http:" && target.protocol === "https:" && target.hostname === url.hostname
-    if (target.origin !== url.origin && !isSecured) throw ledAway(url.href, target.host)
+    if (target.origin !== url.origin && !isSecured) throw redirectError(url.href, target.host)
     url = target
   }
 }
 
 /** Turns a complete answer into a stream, for gateways that can't stream. */
-export const inOnePiece = (reply: JsonRecord) =>
+export const answerAsStream = (reply: JsonRecord) =>
   new Response(`data: ${JSON.stringify(reply)}\n\ndata: [DONE]\n\n`, {
     headers: { "content-type": "text/event-stream" }
   })

@@ -10,14 +10,14 @@ import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
-import { type Connection, slipError } from "#server/provider/advice.ts"
+import { type Connection, invalidSettingError } from "#server/provider/advice.ts"
 import { Catalox } from "#server/provider/catalox/catalox.ts"
 import { fromCataloxProvider } from "#server/provider/catalox/record.ts"
 import { InitError, ModelNotFoundError, NoModelsError, NoProvidersError, SettingError } from "#server/provider/error.ts"
 import { fuzzyMatches, modelSuggestions, smallModel, sort } from "#server/provider/model/choice.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 import { usableProviders } from "#server/provider/registry/registry.ts"
-import { accessTo, slipIn } from "#server/provider/sdk/access.ts"
+import { accessTo, findInvalidSetting } from "#server/provider/sdk/access.ts"
 import { languageModels } from "#server/provider/sdk/language-model.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -126,8 +126,8 @@ function* make() {
     const unset = (option: string) =>
       variables.find(({ setting }) => setting.join(".") === `provider.${providerID}.options.${option}`)?.variable
     const connection: Connection = { provider, access, isSigned: autoload, unset }
-    const slip = slipIn(provider, model, access)
-    return slip === undefined ? connection : yield* slipError(connection, slip)
+    const invalid = findInvalidSetting(provider, model, access)
+    return invalid === undefined ? connection : yield* invalidSettingError(connection, invalid)
   })
 
   const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: ProviderModel) {

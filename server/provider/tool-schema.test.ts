@@ -27,7 +27,7 @@ describe("OpenAI", () => {
       { additionalProperties: { ...texts, maxLength: 3 }, required: ["a", 1] },
       { required: ["a"], additionalProperties: texts, type: "object", properties: {} }
     ]
-  ])("takes %j as %j", (given, expected) => {
+  ])("converts %j to %j", (given, expected) => {
     assert.deepStrictEqual(schema(model("@ai-sdk/openai", "gpt-5"), given), expected)
   })
 })
@@ -37,7 +37,7 @@ describe("Kimi", () => {
     [{ $ref: "#/a", description: "d" }, { $ref: "#/a" }],
     [{ items: [texts, { type: "number" }] }, { items: texts }],
     [{ items: [] }, { items: {} }]
-  ])("takes %j as %j", (given, expected) => {
+  ])("converts %j to %j", (given, expected) => {
     assert.deepStrictEqual(schema(model("@ai-sdk/openai-compatible", "Kimi-K2"), given), expected)
   })
 })
@@ -61,7 +61,7 @@ describe("Gemini", () => {
       { type: "object", properties: { a: texts }, required: ["a", "b"] },
       { type: "object", properties: { a: texts }, required: ["a"] }
     ]
-  ])("takes %j as %j", (given, expected) => {
+  ])("converts %j to %j", (given, expected) => {
     assert.deepStrictEqual(schema(model("@ai-sdk/google", "gemini-3-pro"), given), expected)
   })
 })

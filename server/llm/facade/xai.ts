@@ -1,4 +1,4 @@
-// Grok, which speaks both of OpenAI's protocols.
+// Grok, which supports both of OpenAI's protocols.
 
 import { compatibleChatRoute } from "#server/llm/facade/openai-compatible.ts"
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"

@@ -6,8 +6,8 @@ import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
 import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
 import { Package } from "#server/provider/package.ts"
-import { upToDate } from "#server/provider/sdk/older.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
+import { asV4Model } from "#server/provider/sdk/v3-model.ts"
 import type { WorkflowModel } from "#server/provider/workflow.ts"
 import { send } from "#server/runtime/send.ts"
 
@@ -88,7 +88,7 @@ const insisting =
 function workflowModel(make: () => GitLabWorkflowLanguageModel): WorkflowModel {
   const ofSession = new Map<string, GitLabWorkflowLanguageModel>()
   return {
-    ...upToDate(make()),
+    ...asV4Model(make()),
     hostedBy({ sessionID, approved, execute, approve }) {
       const model = ofSession.get(sessionID) ?? make()
       ofSession.set(sessionID, model)
@@ -101,7 +101,7 @@ function workflowModel(make: () => GitLabWorkflowLanguageModel): WorkflowModel {
         const isWithheld = /^(edit|write)$/.test(name) && outcome.error?.startsWith("Unknown tool:")
         return isWithheld ? { result: "", error: `The tool "${name}" is not available` } : outcome
       }
-      return upToDate(model)
+      return asV4Model(model)
     }
   }
 }

@@ -1,7 +1,7 @@
 // Snowflake Cortex: Chat Completions on the customer's own host, with three deviations that are corrected here.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { fetchOverride, inOnePiece } from "#server/provider/http.ts"
+import { fetchOverride, answerAsStream } from "#server/provider/http.ts"
 import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
 import { send } from "#server/runtime/send.ts"
 
@@ -61,7 +61,7 @@ function emptyAnswer(body: string) {
   if (!isRecord(request) || request["stream"] !== true) {
     return Response.json({ choices: [{ finish_reason: "stop", message: said }] })
   }
-  return inOnePiece({ choices: [{ finish_reason: "stop", delta: said }] })
+  return answerAsStream({ choices: [{ finish_reason: "stop", delta: said }] })
 }
 
 /** Decoded as Latin-1, which keeps every byte, even if a character is split between two chunks. */

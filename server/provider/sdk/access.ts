@@ -30,7 +30,11 @@ const fillIn = (url: string, variable: (name: string) => string | undefined) =>
   url.replace(/\$\{(\w+)\}/g, (placeholder, name: string) => variable(name) ?? placeholder)
 
 /** Returns the first setting that makes every request fail, and what is wrong with it. */
-export function slipIn(provider: ProviderInfo, model: ProviderModel, { baseURL, apiKey = "", headers }: Access) {
+export function findInvalidSetting(
+  provider: ProviderInfo,
+  model: ProviderModel,
+  { baseURL, apiKey = "", headers }: Access
+) {
   if (baseURL === undefined && isServedBy(model, "compatible")) return { setting: "baseURL", fault: "is missing" }
   // A plugin with its own fetch function may use URLs and keys in other forms.
   if (fetchOverride(provider.options) !== undefined) return undefined

@@ -11,8 +11,8 @@ import type { Findings } from "#server/provider/loader/loader.ts"
 import { hasTrait, isListed, packageOf } from "#server/provider/package.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 import { attempt, packageFactory } from "#server/provider/sdk/factory.ts"
-import { upToDate } from "#server/provider/sdk/older.ts"
 import { byEndpoint, type SDK } from "#server/provider/sdk/sdk.ts"
+import { asV4Model } from "#server/provider/sdk/v3-model.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
@@ -49,7 +49,7 @@ export function languageModels(npm: Npm["Service"], named: ReadonlySet<string>) 
     const getModel = findings?.getModel ?? packageOf(model).getModel ?? byEndpoint
     const options = { ...provider.options, ...model.options }
     return resolveSDK(target).pipe(
-      Effect.flatMap((sdk) => attempt(async () => upToDate(await getModel(sdk, model.api.id, options, model)))),
+      Effect.flatMap((sdk) => attempt(async () => asV4Model(await getModel(sdk, model.api.id, options, model)))),
       Effect.mapError((cause) =>
         cause.name === "AI_NoSuchModelError"
           ? new ModelNotFoundError({ providerID: provider.id, modelID: model.id, cause })

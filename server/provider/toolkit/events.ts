@@ -2,7 +2,7 @@
 
 import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
-import { asCallError, brokenOff, endedInError, streamError } from "#server/llm/call-error.ts"
+import { asCallError, incompleteAnswer, finishedWithError, streamError } from "#server/llm/call-error.ts"
 import type { FinishReason, LLMEvent } from "#server/llm/event.ts"
 import { finishReasons } from "#server/llm/protocol/chat-chunk.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
@@ -32,7 +32,7 @@ export async function* toEvents(
     })
     // Reads to the end of the stream, so that the connection can be reused for the next step.
     if (done && isFinished) return
-    if (done) throw brokenOff()
+    if (done) throw incompleteAnswer()
 
     switch (part.type) {
       case "stream-start":
@@ -97,10 +97,10 @@ export async function* toEvents(
 
       case "finish": {
         const { unified: end, raw } = part.finishReason
-        if (end === "interrupted" || (end === "other" && raw === undefined)) throw brokenOff()
+        if (end === "interrupted" || (end === "other" && raw === undefined)) throw incompleteAnswer()
         // Packages report finish reasons that they don't know as "other", so the original one is looked up as well.
         const told = reasons[end] ?? finishReasons[raw ?? ""] ?? "unknown"
-        if (end === "error" || told === "error") throw endedInError(raw)
+        if (end === "error" || told === "error") throw finishedWithError(raw)
         const reason = reasonInSubstance(told, { hasText, hasCalls })
         const counts = usage(part.usage)
         const finished = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }

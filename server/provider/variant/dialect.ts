@@ -9,13 +9,13 @@ import { anthropicAdaptiveEfforts } from "#server/provider/variant/effort.ts"
 
 export type Target = Omit<ProviderModel, "variants">
 
-interface Words {
+interface ReasoningOptions {
   readonly effort?: (effort: string, target: Target) => JsonRecord | undefined
   readonly budget?: (tokens: number, target: Target) => JsonRecord | undefined
   readonly toggle?: (isOn: boolean) => JsonRecord
 }
 
-export function wordsOf(target: Target): Words {
+export function dialectOf(target: Target): ReasoningOptions {
   const { dialect } = packageOf(target)
   return dialect === undefined ? {} : dialects[dialect]
 }
@@ -53,7 +53,7 @@ const adaptiveOf = (id: string) => (anthropicUsesModernAdaptiveThinking(id) ? ad
 /** Opus 4.5 accepts an effort, but reasons only if there is also a budget. An output limit of 0 means unknown. */
 const opus45Budget = ({ limit }: Target) => Math.min(16_000, Math.floor((limit.output || Infinity) / 2 - 1))
 
-const dialects: Readonly<Record<Dialect, Words>> = {
+const dialects: Readonly<Record<Dialect, ReasoningOptions>> = {
   plain: { effort: plainEffort },
   openai: { effort: openaiEffort },
   anthropic: { effort: anthropicEffort, budget: anthropicBudget },

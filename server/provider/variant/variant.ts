@@ -8,7 +8,7 @@ import { mergeRecords } from "#server/llm/merge-records.ts"
 import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 import { anthropicOpus45, isGemini25 } from "#server/provider/model/family.ts"
 import { hasTrait } from "#server/provider/package.ts"
-import { type Target, wordsOf } from "#server/provider/variant/dialect.ts"
+import { dialectOf, type Target } from "#server/provider/variant/dialect.ts"
 import {
   anthropicAdaptiveEfforts,
   type Efforts,
@@ -60,7 +60,7 @@ export function variants(target: Target): Variants {
   if (id.includes("claude")) {
     const adaptive = anthropicAdaptiveEfforts(id)
     if (adaptive !== undefined) return efforts(adaptive)
-    const takesBudget = wordsOf(target).budget !== undefined && !anthropicOpus45(id)
+    const takesBudget = dialectOf(target).budget !== undefined && !anthropicOpus45(id)
     return takesBudget ? budgetVariants(target, { min: 1024 }) : efforts(WIDELY_SUPPORTED_EFFORTS)
   }
   if (/gemini|gemma/.test(id)) {
@@ -86,7 +86,7 @@ export const withConfigured = (own: Variants, configured: Variants = {}): Varian
   )
 
 const effortVariants = (target: Target, efforts: Efforts) =>
-  expressed(efforts.map((effort) => [effort, wordsOf(target).effort?.(effort, target)]))
+  expressed(efforts.map((effort) => [effort, dialectOf(target).effort?.(effort, target)]))
 
 function budgetVariants(target: Target, { min = 0, max = Infinity }: { min?: number; max?: number }) {
   const maximum = Math.min(max, target.limit.output - 1, OUTPUT_TOKEN_MAX - 1)
@@ -95,10 +95,10 @@ function budgetVariants(target: Target, { min = 0, max = Infinity }: { min?: num
 }
 
 const namedBudgets = (target: Target, high: number, max: number) =>
-  expressed(Object.entries({ high, max }).map(([name, tokens]) => [name, wordsOf(target).budget?.(tokens, target)]))
+  expressed(Object.entries({ high, max }).map(([name, tokens]) => [name, dialectOf(target).budget?.(tokens, target)]))
 
 function reasoningToggle(target: Target): Variants {
-  const { toggle } = wordsOf(target)
+  const { toggle } = dialectOf(target)
   return toggle === undefined ? {} : { none: toggle(false), high: toggle(true) }
 }
 

@@ -10,7 +10,7 @@ import type {
 } from "@ai-sdk/provider"
 import type { PackageModel } from "#server/provider/sdk/sdk.ts"
 
-export function upToDate(model: PackageModel): LanguageModelV4 {
+export function asV4Model(model: PackageModel): LanguageModelV4 {
   if (model.specificationVersion === "v4") return model
   const { specificationVersion, provider, modelId, supportedUrls } = model
   if (specificationVersion !== "v3") throw new Error(`The model interface "${specificationVersion}" is not supported`)
@@ -20,24 +20,24 @@ export function upToDate(model: PackageModel): LanguageModelV4 {
     modelId,
     supportedUrls,
     // In answers, only generated files differ, which are not used here.
-    doGenerate: (options) => model.doGenerate(olderCall(options)) as ReturnType<LanguageModelV4["doGenerate"]>,
-    doStream: (options) => model.doStream(olderCall(options)) as ReturnType<LanguageModelV4["doStream"]>
+    doGenerate: (options) => model.doGenerate(toV3Call(options)) as ReturnType<LanguageModelV4["doGenerate"]>,
+    doStream: (options) => model.doStream(toV3Call(options)) as ReturnType<LanguageModelV4["doStream"]>
   }
 }
 
-const olderCall = (options: LanguageModelV4CallOptions) =>
-  ({ ...options, prompt: options.prompt.map(olderMessage) }) as LanguageModelV3CallOptions
+const toV3Call = (options: LanguageModelV4CallOptions) =>
+  ({ ...options, prompt: options.prompt.map(toV3Message) }) as LanguageModelV3CallOptions
 
-function olderMessage(message: LanguageModelV4Message) {
+function toV3Message(message: LanguageModelV4Message) {
   if (message.role === "system") return message
   const content = message.content.map((part) => {
     if (part.type === "file") return { ...part, data: contentOf(part.data) }
-    return part.type === "tool-result" ? { ...part, output: olderOutput(part.output) } : part
+    return part.type === "tool-result" ? { ...part, output: toV3Output(part.output) } : part
   })
   return { ...message, content }
 }
 
-function olderOutput(output: LanguageModelV4ToolResultOutput) {
+function toV3Output(output: LanguageModelV4ToolResultOutput) {
   if (output.type !== "content") return output
   const value = output.value.map((item) => {
     if (item.type !== "file") return item

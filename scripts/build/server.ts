@@ -61,7 +61,13 @@ const { output } = await build({
     dir: join(folder, "bundle"),
     entryFileNames: "server-[hash].js",
     // One file contains everything that each start needs. Dynamic imports are read only when they run.
-    codeSplitting: { groups: [{ name: "core", tags: ["$initial"] }] },
+    codeSplitting: {
+      groups: [
+        // Runs before the rest is even read: starting a process costs more once the server needs more memory.
+        { name: "early", test: /early-shell\.ts$/, priority: 1 },
+        { name: "core", tags: ["$initial"] }
+      ]
+    },
     chunkFileNames: "[name]-[hash].js",
     format: "cjs",
     dynamicImportInCjs: false,
@@ -95,9 +101,10 @@ await build({
 })
 for (const name of ["main", "server"])
   copyFileSync(join(import.meta.dirname, `release/${name}.cjs`), join(folder, `${name}.js`))
+const early = output.find(({ name }) => name === "early")!.fileName
 writeFileSync(
   join(folder, "package.json"),
-  JSON.stringify({ type: "commonjs", main: "server.js", bundle: output[0].fileName })
+  JSON.stringify({ type: "commonjs", main: "server.js", early, bundle: output[0].fileName })
 )
 
 // Uses top-level await, which fails unless plugins are really loaded with `import`.

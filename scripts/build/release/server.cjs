@@ -27,17 +27,22 @@ function load(name) {
   if (!name.startsWith("./")) return require(name)
   if (loaded.has(name)) return loaded.get(name).exports
   const filename = join(__dirname, "bundle", name)
-  const cache = join(cacheFolder, `${name}.cache`)
+  const run = compile(filename, join(cacheFolder, `${name}.cache`))
+  // An object without a prototype takes hundreds of exports faster.
+  const module = { exports: Object.create(null) }
+  loaded.set(name, module)
+  // A script can't use `import` by itself, but plugins are ES modules.
+  run(module, module.exports, load, filename, __dirname, (specifier) => import(specifier))
+  return module.exports
+}
+
+/** This is a function of its own so that the memory of `cachedData` can be freed while the script runs. */
+function compile(filename, cache) {
   const cachedData = existsSync(cache) ? readFileSync(cache) : undefined
   const script = new Script(readFileSync(filename, "utf8"), { filename, cachedData })
   // There is no cache, or it belongs to another version of Node.
   if (script.cachedDataRejected !== false) uncached.set(cache, script)
-
-  const module = { exports: {} }
-  loaded.set(name, module)
-  // A script can't use `import` by itself, but plugins are ES modules.
-  script.runInThisContext()(module, module.exports, load, filename, __dirname, (specifier) => import(specifier))
-  return module.exports
+  return script.runInThisContext()
 }
 
 const uncached = new Map()
@@ -55,7 +60,11 @@ process.once("exit", () => {
 })
 
 /** Loads the server on first use, so that callers can still set the environment. */
-const server = () => load(`./${require("./package.json").bundle}`)
+function server() {
+  const { early, bundle } = require("./package.json")
+  load(`./${early}`)
+  return load(`./${bundle}`)
+}
 
 exports.listen = async (options) => server().listen(options)
 exports.main = () => server().main()

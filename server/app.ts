@@ -76,6 +76,15 @@ const inits: readonly { readonly node: LayerNode; readonly init: Effect.Effect<v
   { node: StepChanges.node, init: StepChanges.use((changes) => changes.recover()) }
 ]
 
+/** Loads the code that calls a model. The first turn needs it, and the server is idle while git looks at a folder. */
+const loadModelClient = Effect.gen(function* () {
+  yield* Effect.sleep("5 millis")
+  // Node loads its HTTP client when this is first read.
+  void globalThis.Response
+  yield* Effect.sleep("5 millis")
+  yield* Effect.promise(() => import("@ai-sdk/openai-compatible"))
+})
+
 /** The life of an open folder, step by step. */
 function* makeBootstrap() {
   const config = yield* Config
@@ -96,9 +105,10 @@ function* makeBootstrap() {
 
   return InstanceBootstrap.of({
     locate: Effect.fn("InstanceBootstrap.locate")(function* (directory) {
+      yield* Effect.forkScoped(loadModelClient)
       const { project, sandbox } = yield* projects.fromDirectory(directory)
       return { worktree: sandbox, project }
-    }),
+    }, Effect.scoped),
     run: Effect.fn("InstanceBootstrap")(function* () {
       const { directory, scope } = yield* currentInstance
       yield* Effect.logInfo("bootstrapping", { directory })

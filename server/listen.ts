@@ -6,6 +6,7 @@ import { AppRuntime } from "#server/app.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { configureLog, type LogOptions } from "#server/runtime/log.ts"
+import { prepareStarters } from "#server/runtime/process/starter.ts"
 
 export interface Options extends ListenOptions {
   readonly log?: LogOptions
@@ -15,6 +16,7 @@ export interface Options extends ListenOptions {
 export async function listen({ log, ...options }: Options) {
   Object.assign(process.env, onlySearchPath)
   if (log !== undefined) configureLog(log)
+  prepareStarters()
   const started = await AppRuntime.runPromiseExit(Server.listen(options))
   if (Exit.isFailure(started)) {
     await AppRuntime.dispose()

@@ -26,7 +26,7 @@ export class Git extends Context.Service<
      */
     readonly repo: { readonly discover: (directory: string) => Effect.Effect<Repository | undefined> }
     /** The address of "origin", else of the first remote. */
-    readonly remote: { readonly get: (repository: Repository) => Effect.Effect<string | undefined> }
+    readonly remote: { readonly get: (directory: string) => Effect.Effect<string | undefined> }
     /** The commits without a parent, oldest first. */
     readonly history: { readonly rootCommits: (repository: Repository) => Effect.Effect<readonly string[]> }
     readonly worktree: typeof worktree
@@ -54,8 +54,8 @@ function* make() {
     return { worktree: isElsewhere ? dirname(marker) : root, gitDirectory, commonDirectory }
   })
 
-  const remoteAddress = Effect.fn("Git.remote")(function* (repository: Repository) {
-    const remotes = yield* lines(repository.worktree, ["config", "--get-regexp", "^remote\\..*\\.url$"])
+  const remoteAddress = Effect.fn("Git.remote")(function* (directory: string) {
+    const remotes = yield* lines(directory, ["config", "--get-regexp", "^remote\\..*\\.url$"])
     const chosen = remotes.find((line) => line.startsWith("remote.origin.url ")) ?? remotes[0]
     return chosen?.slice(chosen.indexOf(".url ") + ".url ".length)
   })

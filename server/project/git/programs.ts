@@ -8,6 +8,7 @@ import { largeFileSetting, programSettings } from "#common/git-programs.ts"
 import { lookAt, resolvePath, splitNames } from "#server/project/git/name.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 
 /** Runs git without the restrictions, and gives what it prints when it succeeds. Only for what starts no program. */
 type Ask = (args: readonly string[], cwd: string) => Effect.Effect<Buffer | undefined, Error>
@@ -100,14 +101,19 @@ interface Known {
 }
 
 const known = new Map<string, Known>()
+/** Reading the settings takes three git processes, so concurrent callers wait for the first one's result. */
+const reading = KeyedMutex.makeUnsafe<string>()
 
-const settingsOf = Effect.fnUntraced(function* (root: string, ask: Ask) {
-  const last = known.get(root)
-  if (last !== undefined && (yield* Effect.promise(() => isCurrent(last)))) return last.settings
-  const found = yield* readSettings(root, ask)
-  known.set(root, found)
-  return found.settings
-})
+const settingsOf = Effect.fnUntraced(
+  function* (root: string, ask: Ask) {
+    const last = known.get(root)
+    if (last !== undefined && (yield* Effect.promise(() => isCurrent(last)))) return last.settings
+    const found = yield* readSettings(root, ask)
+    known.set(root, found)
+    return found.settings
+  },
+  (settings, root) => reading.withLock(root)(settings)
+)
 
 async function isCurrent({ stamps }: Known) {
   if (stamps === undefined) return false

@@ -48,7 +48,9 @@ function* make() {
     const outside = { id: globalID, directory: parse(directory).root }
     const [marker] = yield* fs.up({ targets: [".git"], start: directory })
     if (marker === undefined) return outside
-    const repository = yield* git.repo.discover(directory)
+    const [repository, remote] = yield* Effect.all([git.repo.discover(directory), git.remote.get(directory)], {
+      concurrency: 2
+    })
     // A repository that git can't read just now, in the middle of a sync or without git, is still the same project.
     const known = repository?.worktree === dirname(marker) ? undefined : yield* directories.projectOf(dirname(marker))
     if (known !== undefined && known !== globalID) return { id: known, directory: dirname(marker) }
@@ -56,14 +58,14 @@ function* make() {
 
     const store = repository.commonDirectory
     const previous = (yield* Effect.orElseSucceed(fs.readFileString(idFile(store)), () => "")).trim() || undefined
-    const id = yield* identify(repository, previous)
+    const id = yield* identify(repository, remote, previous)
     return { id, ...(previous && { previous }), directory: repository.worktree, vcs: { type: "git", store } }
   })
 
   /** Clones agree on their remote. Without one a repository keeps the identifier that is stored in it. */
-  const identify = Effect.fnUntraced(function* (repository: Repository, stored: string | undefined) {
-    const remote = normalizeRemote((yield* git.remote.get(repository)) ?? "")
-    if (remote !== undefined) return Hash.fast(`git-remote:${remote}`)
+  const identify = Effect.fnUntraced(function* (repository: Repository, remote = "", stored: string | undefined) {
+    const address = normalizeRemote(remote)
+    if (address !== undefined) return Hash.fast(`git-remote:${address}`)
     return stored ?? (yield* git.history.rootCommits(repository))[0] ?? globalID
   })
 

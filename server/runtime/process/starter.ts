@@ -25,13 +25,18 @@ export interface Started {
 }
 
 const maxIdle = 4
-const idle: Shell[] = []
+const idle: Promise<Shell | undefined>[] = []
+
+/** Starts two shells in advance, because opening a folder runs two git processes at once. */
+export function prepareStarters() {
+  for (let count = 0; count < 2; count++) idle.push(launch().catch(() => undefined))
+}
 
 /** Nothing when the program is unusual or bound to fail: started in the usual way, it gets the usual errors. */
 export async function start(program: Program): Promise<Started | undefined> {
   const line = process.platform === "linux" ? lineFor(program) : undefined
   if (line === undefined || !(await isDirectory(program.cwd))) return undefined
-  const starter = idle.pop() ?? (await launch())
+  const starter = await (idle.shift() ?? launch())
   if (starter === undefined) return undefined
   starter.keepAlive(true)
 
@@ -89,11 +94,13 @@ const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
 async function launch() {
   const starter = await launchShell()
-  return (await starter?.nextLine()) === "ready" ? starter : undefined
+  if ((await starter?.nextLine()) !== "ready") return undefined
+  starter?.keepAlive(false)
+  return starter
 }
 
 async function rest(starter: Shell) {
   if ((await starter.nextLine()) !== "ready" || idle.length >= maxIdle) return starter.end()
   starter.keepAlive(false)
-  idle.push(starter)
+  idle.push(Promise.resolve(starter))
 }

@@ -101,7 +101,7 @@ const ACTIONS: Record<BrowserAction, Run> = {
   scroll: async ({ page, signal }, command) => ({ output: await scroll(page, command, signal) })
 }
 
-/** Actions that need an address, but no visible page. */
+/** Actions on the given address. For all others, the visible page has to match it. */
 const OF_ADDRESS: BrowserAction[] = ["open", "download", "downloads", "wait_verification"]
 
 const runBrowserAction: Run = async (context, command) => {

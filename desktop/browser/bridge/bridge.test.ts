@@ -109,7 +109,7 @@ test.each([
   ["Unsupported scroll direction", command({ action: "scroll", text: "sideways" })],
   [/^drag 需要有效的 fromX/, command({ action: "drag", fromX: 10_001, fromY: 0, toX: 0, toY: 0 })],
   [/^move 需要有效的 toX\/toY/, command({ action: "move", toX: 0 })]
-])("%s", (message, value) => {
+])("an invalid command is refused: %s", (message, value) => {
   expect(() => browserCommand(value)).toThrow(message)
 })
 

@@ -55,7 +55,7 @@ test.for([
   ["讲.mov", film.subarray(0, -1), "无法确认音视频文件是否完整"],
   ["讲.mp4", film.subarray(0, -1008), "无法确认音视频文件是否完整"],
   ["讲.mp4", Buffer.concat([film, Buffer.alloc(4)]), "无法确认音视频文件是否完整"]
-] as const)("%s: %#", async ([name, content, expected]) => {
+] as const)("the download %s is checked (case %#)", async ([name, content, expected]) => {
   const path = join(root, "file")
   writeFileSync(path, content)
   const outcome = await inspectDownloadFile(name, path, "").then(

@@ -15,7 +15,7 @@ test.for([
   [{ key: "F5", control: true }, undefined],
   [{ key: "toString", control: true }, undefined],
   [{ key: "r", control: true, type: "keyUp" }, undefined]
-] as const)("%j: %s", ([pressed, command]) => {
+] as const)("the keys %j run the command %s", ([pressed, command]) => {
   expect(keyCommand({ ...NONE, ...pressed }, false)).toBe(command)
   expect(keyCommand({ ...NONE, key: "w", meta: true }, true)).toBe("close-tab")
 })

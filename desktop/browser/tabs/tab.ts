@@ -7,6 +7,7 @@ import { followInput } from "#desktop/browser/partition/permission.ts"
 import { readFavicon } from "#desktop/browser/tabs/favicon.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
+import { ABORTED } from "#desktop/workbench/view/embedded.ts"
 
 export type ResearchTab = ReturnType<typeof createTab>
 
@@ -39,8 +40,6 @@ export interface TabInput {
   onGone(): void
 }
 
-/** Chromium's code for a load that was replaced or became a download, not one that failed. */
-const ABORTED = -3
 /** CNKI renders its CAPTCHA some time after the page has loaded. */
 const CAPTCHA_MS = 1500
 

@@ -6,6 +6,7 @@ import { isWebAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "#desktop/workbench/sign-in/bounds.ts"
+import { ABORTED } from "#desktop/workbench/view/embedded.ts"
 
 interface HostedSignIn {
   partition: Session
@@ -16,9 +17,6 @@ interface HostedSignIn {
   /** Whether the cookies contain a complete session. */
   hasSession: () => Promise<boolean>
 }
-
-/** Chromium's error code for an aborted load, for example by another navigation. It is not a failure. */
-const ABORTED = -3
 
 /** Returns false if the user has closed the window. Rejects if the pages can't be loaded. */
 export async function hostedSignIn({ partition, authOrigin, related, parent, hasSession }: HostedSignIn) {

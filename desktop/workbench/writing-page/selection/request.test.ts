@@ -41,7 +41,7 @@ test.each<[string, object, unknown?]>([
   ["with a blank instruction", block(), "  "],
   ["with too long an instruction", block(), "字".repeat(10_001)],
   ["with no instruction", block(), null]
-])("a selection is refused if it is %s", (_, selection, instruction) => {
+])("an invalid selection is refused: %s", (_, selection, instruction) => {
   expect(read(selection, instruction)).toBeUndefined()
 })
 

@@ -2,12 +2,13 @@
 
 import { createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
-import { ShellFeedback } from "#renderer/workbench/account/feedback.tsx"
 import { useAccountUsage } from "#renderer/workbench/account/usage/usage.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import "./account-menu.css"
@@ -69,5 +70,27 @@ export function ShellAccount() {
         </MenuV2>
       </Show>
     </div>
+  )
+}
+
+/** `code` is the URL of the QR code's image. */
+function ShellFeedback(props: { code: string; open: boolean; onOpenChange: (open: boolean) => void }) {
+  const { t } = useLanguage()
+  return (
+    <ControlledDialogV2
+      containerClass="qv-feedback-dialog"
+      open={props.open}
+      onOpenChange={props.onOpenChange}
+      title={t("quorvel.feedback.title")}
+      closeLabel={t("quorvel.close")}
+      footer={
+        <Button size="small" variant="outline" onClick={() => props.onOpenChange(false)}>
+          {t("quorvel.close")}
+        </Button>
+      }
+    >
+      <DialogDescription>{t("quorvel.feedback.description")}</DialogDescription>
+      <img src={props.code} alt={t("quorvel.feedback.qrAlt")} width={200} height={200} />
+    </ControlledDialogV2>
   )
 }

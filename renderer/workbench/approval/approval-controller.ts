@@ -1,6 +1,6 @@
 // The state of smart approval for one conversation. Each conversation gets its own controller.
 
-import { createSignal } from "solid-js"
+import { type Accessor, createContext, createSignal, useContext } from "solid-js"
 import type { ApprovalState } from "#common/bridge/approval.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
@@ -9,8 +9,8 @@ import { failed } from "#renderer/platform/failed.ts"
 import {
   type ApprovalBridge,
   chooseForDraft,
-  type DraftPlace,
   draftChoice,
+  type DraftPlace,
   setApprovalMode
 } from "#renderer/workbench/approval/mode.ts"
 
@@ -97,3 +97,8 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
     close
   }
 }
+
+/** The approval state of the visible conversation. */
+export const ApprovalContext = createContext<Accessor<Approval | undefined>>(() => undefined)
+
+export const useApproval = () => useContext(ApprovalContext)

@@ -11,8 +11,7 @@ import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
-import { useApproval } from "#renderer/workbench/approval/approval-context.ts"
-import type { Approval } from "#renderer/workbench/approval/approval-controller.ts"
+import { type Approval, useApproval } from "#renderer/workbench/approval/approval-controller.ts"
 import "./control.css"
 
 /** Smart approval works only with the agent server on this computer. */

@@ -4,8 +4,11 @@ import { createMemo, type ParentProps, Show, untrack } from "solid-js"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
-import { ApprovalContext } from "#renderer/workbench/approval/approval-context.ts"
-import { type ApprovalPlace, createApproval } from "#renderer/workbench/approval/approval-controller.ts"
+import {
+  ApprovalContext,
+  type ApprovalPlace,
+  createApproval
+} from "#renderer/workbench/approval/approval-controller.ts"
 import { ApprovalControl, ApprovalNote } from "#renderer/workbench/approval/control.tsx"
 import { ApprovalDetails } from "#renderer/workbench/approval/details.tsx"
 import { chooseForDraft, draftChoice, setApprovalMode } from "#renderer/workbench/approval/mode.ts"

@@ -1,18 +1,19 @@
 // The conversation beside the panel region. Opening a panel changes only classes and widths, so the conversation stays.
 
 import { createComputed, createMemo, lazy, type ParentProps, Show } from "solid-js"
+import { createElementSize } from "#renderer/kit/element-size.ts"
 import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
-import { useBodies } from "#renderer/workbench/bodies.ts"
-import { CONVERSATION_ID, ImmersiveDockHeader } from "#renderer/workbench/frame/immersive.tsx"
+import { type Bodies, useBodies } from "#renderer/workbench/bodies.ts"
 import { ShellNavigation } from "#renderer/workbench/frame/navigation/navigation.tsx"
-import { usePanelLabel } from "#renderer/workbench/frame/panel/label.ts"
 import { RoundtableStatus } from "#renderer/workbench/frame/roundtable.tsx"
-import { createDock } from "#renderer/workbench/frame/workbench-dock.ts"
+import { usePanelLabel } from "#renderer/workbench/frame/tabs/tab-label.tsx"
+import { CONVERSATION_ID, ImmersiveDockHeader } from "#renderer/workbench/immersive/immersive-header.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
-import { dockMin } from "#renderer/workbench/shell/state/layout.ts"
+import type { Shell } from "#renderer/workbench/shell/shell-controller.ts"
+import { dockMax, dockMin, knowledgeMin } from "#renderer/workbench/shell/state/layout.ts"
 import type { WorkbenchSidebar } from "#renderer/workbench/sidebar/shell.ts"
 import "./layout.css"
 
@@ -80,4 +81,38 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
       </section>
     </div>
   )
+}
+
+/** Up to this width, both get half of the room. */
+const NARROW_WIDTH = 760
+
+/** Divides the workbench's width between the conversation and the open panel. */
+function createDock(shell: Shell, bodies: Bodies) {
+  const { state } = shell
+  const { size, observe } = createElementSize()
+  const room = createMemo(() => size().width || innerWidth)
+
+  // Stored preferences and events of tools may name a panel that this application doesn't have.
+  const panel = createMemo(() => {
+    const hasBody = state.panelDetail || shell.workspace.active()?.manuscriptReview
+    return state.panel && (hasBody || bodies.offers(state.panel)) ? state.panel : null
+  })
+  // The documents home doesn't belong to a conversation, and uses the full width.
+  const isCollapsed = () => state.dockCollapsed || panel() === "documents"
+  // The knowledge panel keeps its width when the window is resized, and the conversation gets the rest.
+  const isKnowledge = () => panel() === "knowledge" && !state.sourcePath && !isCollapsed()
+  const max = () => Math.max(dockMin, isKnowledge() ? room() - knowledgeMin : dockMax(room()))
+  const wanted = () => (isKnowledge() ? room() - state.knowledgeWidth : state.dock)
+
+  return {
+    panel,
+    isCollapsed,
+    isKnowledge,
+    isNarrow: () => room() <= NARROW_WIDTH,
+    max,
+    width: () => Math.max(dockMin, Math.min(wanted(), max())),
+    resize: (width: number) =>
+      isKnowledge() ? shell.resizeKnowledge(room() - width, room()) : shell.resizeDock(width, room()),
+    measure: observe
+  }
 }

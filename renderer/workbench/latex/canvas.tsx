@@ -10,7 +10,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { LatexCanvasProps } from "#renderer/workbench/bodies.ts"
-import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import { scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 

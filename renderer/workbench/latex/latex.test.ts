@@ -6,7 +6,7 @@ import {
   flushLatexSelection,
   selectLatex
 } from "#renderer/workbench/latex/selection.ts"
-import { sessionPanelKey } from "#renderer/workbench/scope/key.ts"
+import { sessionPanelKey } from "#renderer/workbench/scope-key.ts"
 import type { LatexBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { TabChange, WorkspaceEditor } from "#renderer/workbench/tabs/workspace-tab.ts"
 

@@ -6,7 +6,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import { scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey, type AccountState, conversationScope } from "#renderer/workbench/shell/state/account.ts"
 

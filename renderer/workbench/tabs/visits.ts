@@ -3,7 +3,7 @@
 import { isRecord } from "#common/json.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import { recentsScope, scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import { recentsScope, scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import type { WorkspaceTarget } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 interface DocumentVisit {

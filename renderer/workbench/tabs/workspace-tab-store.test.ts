@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { createTabsHost } from "#renderer/test/shell.ts"
-import { recentsScope, sessionPanelKey } from "#renderer/workbench/scope/key.ts"
+import { recentsScope, sessionPanelKey } from "#renderer/workbench/scope-key.ts"
 import { forgetDocumentVisit, legacyWordVisits, readDocumentVisits } from "#renderer/workbench/tabs/visits.ts"
 import { createWorkspaceTabs } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 

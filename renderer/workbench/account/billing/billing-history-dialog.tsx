@@ -1,6 +1,6 @@
 // The cost of the open session, and the transactions of the account.
 
-import { createMemo, createSignal, For, Show } from "solid-js"
+import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
@@ -9,13 +9,14 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionBillingSummary } from "#renderer/session/derived/billing/session-billing.tsx"
 import { createBillingHistory } from "#renderer/workbench/account/billing/billing-history-controller.ts"
-import { BillingList } from "#renderer/workbench/account/billing/billing-list.tsx"
 import {
+  type BillingRow,
   bookingRow,
   chargeRow,
   inGroup,
   LEDGER_GROUPS,
-  type LedgerGroup
+  type LedgerGroup,
+  shortened
 } from "#renderer/workbench/account/billing/billing-rows.ts"
 import "./billing-history-dialog.css"
 
@@ -117,3 +118,40 @@ const Notice = (props: { variant: "error" | "warning"; text: string }) => (
     </CardTitle>
   </Card>
 )
+
+/** `empty` is shown if there are no rows. */
+function BillingList(props: { rows: readonly BillingRow[]; empty: string | undefined }) {
+  const { intl } = useLanguage()
+  const times = createMemo(() => new Intl.DateTimeFormat(intl(), { dateStyle: "short", timeStyle: "short" }))
+  const timeText = (time: string) => (Number.isNaN(Date.parse(time)) ? time : times().format(new Date(time)))
+  return (
+    <div data-component="billing-list">
+      <Show when={props.rows.length > 0} fallback={<p role="status">{props.empty}</p>}>
+        <ul>
+          <Index each={props.rows}>
+            {(row) => (
+              <li>
+                <b>{row().title}</b>
+                <span data-slot="amount" class={row().direction}>
+                  {row().amount}
+                </span>
+                <Show when={shortened(row().description)} fallback={<small>{row().description}</small>}>
+                  {(beginning) => (
+                    <details>
+                      <summary>
+                        <span data-slot="beginning">{beginning()}</span>
+                        <span data-slot="whole">{row().description}</span>
+                        <Icon name="chevron-down" size="small" />
+                      </summary>
+                    </details>
+                  )}
+                </Show>
+                <Show when={row().time}>{(time) => <time datetime={time()}>{timeText(time())}</time>}</Show>
+              </li>
+            )}
+          </Index>
+        </ul>
+      </Show>
+    </div>
+  )
+}

@@ -6,7 +6,7 @@ import type { PreparationScope } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
-import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import { scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export function useWritingSelection(visible: () => boolean) {

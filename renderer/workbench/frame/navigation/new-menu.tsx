@@ -13,7 +13,7 @@ import {
   type ConversationDocuments,
   createConversationDocuments
 } from "#renderer/workbench/frame/navigation/documents.ts"
-import { WorkspaceTabIcon } from "#renderer/workbench/frame/tabs/icon.tsx"
+import { WorkspaceTabIcon } from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export function ShellNewMenu() {

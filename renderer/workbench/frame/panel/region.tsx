@@ -3,15 +3,15 @@
 import { createSignal, For, Match, type ParentProps, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { KnowledgeResultsView } from "#renderer/knowledge/results-view.tsx"
+import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { ProductWorkspace } from "#renderer/workbench/frame/native/product.tsx"
 import { WritingCanvas } from "#renderer/workbench/frame/native/writing.tsx"
 import { CloudOnly } from "#renderer/workbench/frame/panel/cloud.tsx"
-import { PanelControls } from "#renderer/workbench/frame/panel/controls.tsx"
 import { PanelBoundary } from "#renderer/workbench/frame/panel/failure.tsx"
-import { ToolResult } from "#renderer/workbench/frame/panel/result.tsx"
 import { WorkspacePanel } from "#renderer/workbench/frame/panel/workspace.tsx"
 import { RoundtableForm } from "#renderer/workbench/frame/roundtable.tsx"
 import { WorkspaceTabsBar } from "#renderer/workbench/frame/tabs/bar.tsx"
@@ -140,5 +140,75 @@ function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefin
         </ProductBody>
       </Match>
     </Switch>
+  )
+}
+
+/** The row below the tabs: the panel's own toolbar, and the agent's current activity. Takes no space while empty. */
+function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {
+  const [shell, { t }] = [useShell(), useLanguage()]
+  const { state } = shell
+  // Other panels use the tabs bar for this. Closing here also stops the tool from opening the panel again.
+  const isFromTool = () => state.panel !== "browser" && Boolean(state.panelOperationID || state.panelDetail)
+  return (
+    <div data-slot="panel-head">
+      <div ref={(element) => props.toolbarRef(element)} data-slot="panel-toolbar" />
+      <Show when={shell.running()}>
+        {(activity) => (
+          <Button
+            data-slot="panel-activity"
+            variant="ghost"
+            size="compact"
+            label={activity().steps.at(-1) || activity().title}
+            onClick={() => shell.focusActivity()}
+          >
+            <span data-slot="dot" />
+          </Button>
+        )}
+      </Show>
+      <Show when={isFromTool()}>
+        <ToolButton
+          icon="dock"
+          label={t(state.dockCollapsed ? "quorvel.layout.showAgent" : "quorvel.layout.hideAgent")}
+          hintPlacement="top"
+          onClick={() => shell.toggleDock()}
+        />
+        <ToolButton
+          icon="equal"
+          label={t("quorvel.layout.reset")}
+          hintPlacement="top"
+          onClick={() => shell.resetLayout()}
+        />
+        <Button variant="ghost" size="compact" onClick={() => shell.closePanel()}>
+          {t("quorvel.close")}
+        </Button>
+      </Show>
+    </div>
+  )
+}
+
+/** The answer of a tool that has no panel of its own. */
+function ToolResult(props: { detail: { title: string; summary?: ToolSummary | undefined } }) {
+  const { t } = useLanguage()
+  return (
+    <article data-component="tool-result">
+      <header>
+        <h2>{t("quorvel.sessionTool.result")}</h2>
+        <h3>{props.detail.title}</h3>
+      </header>
+      <dl>
+        <For each={props.detail.summary?.fields}>
+          {(field) => (
+            <>
+              <dt>{field.label}</dt>
+              <dd>{field.value}</dd>
+            </>
+          )}
+        </For>
+      </dl>
+      <ul>
+        <For each={props.detail.summary?.items}>{(item) => <li>{item}</li>}</For>
+      </ul>
+      <Show when={props.detail.summary?.note}>{(note) => <p>{note()}</p>}</Show>
+    </article>
   )
 }

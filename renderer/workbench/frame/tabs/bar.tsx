@@ -14,10 +14,14 @@ import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { PlusMenu } from "#renderer/workbench/frame/navigation/new-menu.tsx"
-import { isScholarPanel, usePanelLabel } from "#renderer/workbench/frame/panel/label.ts"
 import { CloseTabDialog } from "#renderer/workbench/frame/tabs/close-dialog.tsx"
-import { WorkspaceTabIcon } from "#renderer/workbench/frame/tabs/icon.tsx"
-import { PRODUCT_LABELS, tabLabel } from "#renderer/workbench/frame/tabs/label.ts"
+import {
+  isScholarPanel,
+  PRODUCT_LABELS,
+  tabLabel,
+  usePanelLabel,
+  WorkspaceTabIcon
+} from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { isWorkspaceModule, type UtilityPanel } from "#renderer/workbench/shell/modules.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"

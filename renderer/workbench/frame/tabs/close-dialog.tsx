@@ -4,7 +4,7 @@ import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { tabLabel } from "#renderer/workbench/frame/tabs/label.ts"
+import { tabLabel } from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 

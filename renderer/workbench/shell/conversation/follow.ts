@@ -2,20 +2,20 @@
 
 import { batch, createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
 import { adoptBrowser } from "#renderer/browser/browser-memory.ts"
+import { snapshot } from "#renderer/kit/state.ts"
 import type { CreatedSession, ShownConversation } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { draftSessionDocumentKey } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
-import { createSessionPanels } from "#renderer/workbench/shell/conversation/panels.ts"
 import { createSessionScopeQueue } from "#renderer/workbench/shell/conversation/queue.ts"
 import { createConversationMemory } from "#renderer/workbench/shell/conversation/remembered.ts"
 import { isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
 import { accountKey, conversationScope } from "#renderer/workbench/shell/state/account.ts"
 import { newBrowserDraftID } from "#renderer/workbench/shell/state/conversation.ts"
-import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import { NEW_CONVERSATION, type ShellState, type ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 /** A new session, and the scope of the draft that it was created from. */
@@ -128,4 +128,38 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     setState({ page: "code" })
     enterShownScope()
   }
+}
+
+/** Stores the panel state of the conversations that are not visible. */
+function createSessionPanels({ state, setState }: ShellStore) {
+  const kept = new Map<string, Partial<ShellState>>()
+  let current = ""
+
+  /** False for a conversation that this page has not shown yet. */
+  const isKnown = (scope: string) => scope === current || kept.has(scope)
+
+  /** `first` is the initial state of an unknown conversation. */
+  function switchTo(scope: string, first: Partial<ShellState> = {}) {
+    if (scope === current) return
+    const own = Object.entries(snapshot(state)).filter(([field]) => field in NEW_CONVERSATION)
+    kept.set(current, Object.fromEntries(own))
+    current = scope
+    setState({ ...NEW_CONVERSATION, ...(kept.get(scope) ?? first) })
+  }
+
+  /** Gives a draft's panels to its session. If the draft is visible, they stay as they are. */
+  function adopt(from: string, to: string) {
+    const panels = kept.get(from)
+    kept.delete(from)
+    if (from === current) current = to
+    else if (panels) kept.set(to, panels)
+  }
+
+  function clear() {
+    kept.clear()
+    current = ""
+    setState({ ...NEW_CONVERSATION, keepsKnowledge: false })
+  }
+
+  return { isKnown, switchTo, adopt, clear }
 }

@@ -4,7 +4,7 @@
 import { createEffect } from "solid-js"
 import { isRecord, listOf, parseJson } from "#common/json.ts"
 import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
-import { scopeIdentity } from "#renderer/workbench/scope/key.ts"
+import { scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import { isUtilityPanel, isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"

@@ -1,5 +1,6 @@
 // Opens the scholars' pages, and sends the user's messages to a running roundtable.
 
+import type { InterjectionAnswer } from "#common/bridge/views.ts"
 import { validProductPath } from "#common/product.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
@@ -9,7 +10,6 @@ import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
 import { answerRequests, listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
-import { sendScholarInterjection } from "#renderer/workbench/shell/events/interjection.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
 import { isDismissed, revealPatch } from "#renderer/workbench/shell/state/panels.ts"
@@ -92,5 +92,33 @@ export function takeInterjections(
     if (recorder?.sessionID !== state.scholarSessionID)
       return Promise.reject(new Error(t("quorvel.interjection.elsewhere")))
     return interject(text, recorder.create(text))
+  })
+}
+
+const MAX_LENGTH = 2000
+
+/**
+ * Sends a message to a running roundtable, and notes its status in the conversation. Rejects only before anything is
+ * sent. Never retries: the message may have arrived although the answer was lost.
+ */
+async function sendScholarInterjection(options: {
+  t: Translator["t"]
+  text: string
+  record: ConversationRecord
+  send: () => Promise<InterjectionAnswer>
+  status: (text: string) => void
+}) {
+  const { t, text, record } = options
+  if (!text.trim() || text.length > MAX_LENGTH) throw new Error(t("quorvel.interjection.length"))
+  await record(t("quorvel.interjection.note", { status: t("quorvel.interjection.sending") }))
+
+  const answer = await options.send().catch(failed("send an interjection"))
+  const outcome = !answer ? "unconfirmed" : answer.accepted ? "accepted" : answer.queued ? "queued" : "refused"
+  const status = t(`quorvel.interjection.${outcome}`)
+  options.status(status)
+
+  await record(t("quorvel.interjection.note", { status })).catch((error: unknown) => {
+    failed("update the note of an interjection")(error)
+    options.status(t("quorvel.interjection.unrecorded", { status }))
   })
 }

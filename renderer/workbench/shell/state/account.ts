@@ -2,7 +2,7 @@
 
 import type { DesktopAccount, DesktopInfo } from "#common/bridge/account.ts"
 import type { ShownConversation } from "#renderer/platform/event/session.ts"
-import { sessionPanelKey } from "#renderer/workbench/scope/key.ts"
+import { sessionPanelKey } from "#renderer/workbench/scope-key.ts"
 
 export interface AccountState extends Partial<Pick<DesktopInfo, "urls" | "release">> {
   environment: DesktopInfo["environment"]

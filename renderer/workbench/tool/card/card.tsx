@@ -1,18 +1,20 @@
 // The card of one tool call.
 
-import { createEffect, createMemo, For, on, Show, useContext } from "solid-js"
+import { type Accessor, createContext, createEffect, createMemo, For, on, Show, useContext } from "solid-js"
+import type { JsonRecord } from "#common/json.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { ToolSummary } from "#renderer/platform/event/tool.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
 import { createOpenState } from "#renderer/timeline/tool/open.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
+import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 import { isRefusal, parseOutput, progressOf } from "#renderer/workbench/tool/call.ts"
-import { KnowledgeFindings } from "#renderer/workbench/tool/card/findings.tsx"
-import { LoneCall } from "#renderer/workbench/tool/card/lone.ts"
 import { makesImages, ProductFindings, productFindings } from "#renderer/workbench/tool/card/product/findings.tsx"
-import { isEmptySummary, SummaryView } from "#renderer/workbench/tool/card/summary.tsx"
 import { UploadDetails, uploadsOf } from "#renderer/workbench/tool/card/uploads.tsx"
-import { type Label, localize } from "#renderer/workbench/tool/label.ts"
+import { COLON, type Label, localize } from "#renderer/workbench/tool/label.ts"
 import { imageBillingText } from "#renderer/workbench/tool/summary/image-billing.ts"
 import { INCOMPLETE } from "#renderer/workbench/tool/summary/labels.ts"
 import { summarizeTool } from "#renderer/workbench/tool/summary/summary.ts"
@@ -122,3 +124,55 @@ export function QuorvelTool(props: ToolRendererProps) {
     </Show>
   )
 }
+
+/** A button that shows the passages in the panel. */
+function KnowledgeFindings(props: { title: string; input: JsonRecord; output: unknown; summary: ToolSummary }) {
+  const { t } = useI18n()
+  const knowledge = createMemo(() => knowledgeResults(props.output, props.input["query"]))
+  // Sent without an operation id, because the panel of a dismissed call would not open again.
+  const show = () =>
+    sendEvent("quorvel:tool-result", {
+      module: "knowledge",
+      title: props.title,
+      summary: props.summary,
+      knowledge: knowledge()
+    })
+  return (
+    <Show when={knowledge()?.items.length}>
+      <Button variant="ghost-accent" size="compact" icon="sidebar-right" onClick={show}>
+        {t("quorvel.knowledgeResults.open")}
+      </Button>
+    </Show>
+  )
+}
+
+function SummaryView(props: { summary: ToolSummary }) {
+  const { t, locale } = useI18n()
+  return (
+    <>
+      <Show when={props.summary.fields.length > 0}>
+        <p data-slot="facts">{factsLine(props.summary, locale())}</p>
+      </Show>
+      <Show when={(props.summary.total ?? 0) > props.summary.items.length && props.summary.total}>
+        {(total) => <p>{t("quorvel.sessionTool.shown", { total: total(), shown: props.summary.items.length })}</p>}
+      </Show>
+      <Show when={props.summary.items.length > 0}>
+        <ul>
+          <For each={props.summary.items}>{(item) => <li>{item}</li>}</For>
+        </ul>
+      </Show>
+      <Show when={props.summary.note}>{(note) => <p>{note()}</p>}</Show>
+    </>
+  )
+}
+
+const isEmptySummary = ({ fields, items, note }: ToolSummary) => fields.length + items.length === 0 && !note
+
+function factsLine({ fields }: ToolSummary, locale: string) {
+  // Removes the full stop of a value that is a sentence.
+  const facts = fields.map(({ label, value }) => label + localize(COLON, locale) + value.replace(/[。.]$/, ""))
+  return facts.join(localize(["; ", "；", "；"], locale)) + localize([".", "。", "。"], locale)
+}
+
+/** True inside a group with a single call. The group's row already shows the same text as the card's title. */
+export const LoneCall = createContext<Accessor<boolean>>(() => false)

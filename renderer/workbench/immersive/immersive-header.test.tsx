@@ -3,7 +3,7 @@ import { page } from "vitest/browser"
 import { emptyLatexCompileJob } from "#renderer/latex/compile/job.ts"
 import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx"
 import { mount } from "#renderer/test/platform.tsx"
-import "./immersive.css"
+import "./immersive-header.css"
 
 test("the report of a failed compile ends just above the floating conversation", async () => {
   const job = {

@@ -10,7 +10,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { immersiveMinHeight } from "#renderer/workbench/immersive/layout.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
-import "./immersive.css"
+import "./immersive-header.css"
 
 export const CONVERSATION_ID = "quorvel-immersive-conversation"
 

@@ -1,7 +1,7 @@
 import { onCleanup, Show } from "solid-js"
 import { KnowledgePanel } from "#renderer/knowledge/knowledge-panel.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { useCitedWork } from "#renderer/workbench/knowledge/provider.tsx"
+import { useCitedWork } from "#renderer/workbench/knowledge-provider.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 /** The page of the chat product that lists published knowledge bases. */

@@ -1,6 +1,6 @@
 // Providers repeat what they were sent, keys and all. None of it may reach the history, a client or the log.
 
-import { withoutSecrets } from "#server/llm/sensitive-name.ts"
+import { withoutSecrets } from "#server/llm/secrets.ts"
 
 /** An error page can be as long as a book. */
 const maxLength = 4000

@@ -4,7 +4,7 @@ import { AISDKError, APICallError, TypeValidationError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import { isHopeless, LLMError } from "#server/llm/error.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
-import { failureIn } from "#server/llm/protocol/reported-failure.ts"
+import { failureIn } from "#server/llm/protocol/wire.ts"
 
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })

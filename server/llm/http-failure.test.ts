@@ -1,6 +1,6 @@
 import { assert, it } from "vitest"
 import { refusalError, retryAfterMs } from "#server/llm/http-failure.ts"
-import { maskSecrets } from "#server/llm/secret-text.ts"
+import { maskSecrets } from "#server/llm/secrets.ts"
 
 const now = Date.parse("2026-01-01T00:00:00Z")
 

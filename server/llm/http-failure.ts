@@ -6,7 +6,7 @@ import { isRecord, parseJson } from "#common/json.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
 import { type HttpContext, type HttpRateLimitDetails, LLMError, type Reason } from "#server/llm/error.ts"
 import type { StringRecord } from "#server/llm/request.ts"
-import { maskHeaders, maskSecrets, requestDetails } from "#server/llm/secret-text.ts"
+import { maskHeaders, maskSecrets, requestDetails } from "#server/llm/secrets.ts"
 import type { HttpCall } from "#server/llm/transport/call.ts"
 
 type Sent = Pick<HttpCall, "url" | "headers">

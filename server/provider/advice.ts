@@ -3,7 +3,7 @@
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import type { ProviderInfo } from "#common/provider.ts"
-import { isSensitiveName } from "#server/llm/sensitive-name.ts"
+import { isSensitiveName } from "#server/llm/secrets.ts"
 import { SettingError } from "#server/provider/error.ts"
 import { fetchOverride } from "#server/provider/http.ts"
 import type { Access } from "#server/provider/sdk/access.ts"

@@ -1,9 +1,9 @@
 // Sends requests to model providers, with timeouts and checks for responses that are not an answer.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { redirectError, unexpectedResponse, streamError, timeoutError, webPageError } from "#server/llm/call-error.ts"
-import { failureIn } from "#server/llm/protocol/reported-failure.ts"
-import { maskSecrets } from "#server/llm/secret-text.ts"
+import { redirectError, streamError, timeoutError, unexpectedResponse, webPageError } from "#server/llm/call-error.ts"
+import { failureIn } from "#server/llm/protocol/wire.ts"
+import { maskSecrets } from "#server/llm/secrets.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
 import { send } from "#server/runtime/send.ts"
 import { longestDelayMs } from "#server/runtime/signal.ts"

@@ -4,8 +4,8 @@ import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { ProviderModalities, ProviderModel } from "#common/provider.ts"
-import { mergeRecords } from "#server/llm/merge-records.ts"
-import { missingReasoning } from "#server/llm/protocol/missing-reasoning.ts"
+import { mergeRecords } from "#server/llm/merge.ts"
+import { missingReasoning } from "#server/llm/protocol/chat-compatibility.ts"
 import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.ts"
 
 type Messages = readonly ModelMessage[]

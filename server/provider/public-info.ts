@@ -2,8 +2,8 @@ import { Record, Schema } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
-import { mergeRecords } from "#server/llm/merge-records.ts"
-import { withoutSecrets } from "#server/llm/sensitive-name.ts"
+import { mergeRecords } from "#server/llm/merge.ts"
+import { withoutSecrets } from "#server/llm/secrets.ts"
 
 /**
  * Returns a copy for clients: plain data without secrets. Settings are shown as written in the configuration, because a

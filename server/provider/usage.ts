@@ -3,7 +3,7 @@
 import type { LanguageModelV4Usage } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { Usage } from "#server/llm/event.ts"
-import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-usage.ts"
+import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-compatibility.ts"
 
 /** Converts the toolkit's token counts. Returns undefined if there are none. */
 export function usage({ inputTokens: input, outputTokens: output, raw = {} }: LanguageModelV4Usage): Usage | undefined {

@@ -7,7 +7,7 @@ import { LogInput } from "#common/server.ts"
 import { Auth } from "#server/config/auth.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
-import { withoutSecrets } from "#server/llm/sensitive-name.ts"
+import { withoutSecrets } from "#server/llm/secrets.ts"
 import { logLevels } from "#server/runtime/log.ts"
 
 const text = Schema.String

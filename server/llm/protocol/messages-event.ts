@@ -2,8 +2,7 @@
 // requires, and it would reject the whole answer.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { failureIn } from "#server/llm/protocol/reported-failure.ts"
-import { countIn, countsIn, nameIn } from "#server/llm/protocol/wire.ts"
+import { countIn, countsIn, failureIn, nameIn } from "#server/llm/protocol/wire.ts"
 
 /** Returns undefined for events without content. */
 export function standardEvent(event: unknown): JsonRecord | undefined {

@@ -1,7 +1,7 @@
 // The Chat Completions protocol, which most model servers support, with deviations.
 
 import type { JsonRecord } from "#common/json.ts"
-import { mergeRecords } from "#server/llm/merge-records.ts"
+import { mergeRecords } from "#server/llm/merge.ts"
 import type {
   AssistantMessage,
   CacheHint,
@@ -13,9 +13,14 @@ import type {
   UserMessage
 } from "#server/llm/message.ts"
 import type { ProtocolRequest } from "#server/llm/model.ts"
-import { finishReasons, standardChunks } from "#server/llm/protocol/chat-chunk.ts"
-import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
-import { missingReasoning } from "#server/llm/protocol/missing-reasoning.ts"
+import {
+  cacheReadIn,
+  type ChatUsage,
+  finishReasons,
+  missingReasoning,
+  outputIn,
+  standardChunks
+} from "#server/llm/protocol/chat-compatibility.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"

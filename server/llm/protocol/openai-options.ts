@@ -1,6 +1,6 @@
 // Options that OpenAI's Chat Completions and Responses protocols have in common.
 
-import { mergeProviderOptions } from "#server/llm/merge-options.ts"
+import { mergeProviderOptions } from "#server/llm/merge.ts"
 import type { ProtocolRequest } from "#server/llm/model.ts"
 
 interface OpenAIOptions {

@@ -2,7 +2,7 @@
 
 import type { JsonRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
-import { mergeProviderOptions } from "#server/llm/merge-options.ts"
+import { mergeProviderOptions } from "#server/llm/merge.ts"
 import type { AssistantMessage, MediaPart, Message, ToolResultPart } from "#server/llm/message.ts"
 import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"

@@ -1,4 +1,4 @@
-// Validates single values of a provider's response. Invalid values are treated as missing.
+// Validates single values of a provider's response, and finds errors in it. Invalid values are treated as missing.
 
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import type { Usage } from "#server/llm/event.ts"
@@ -62,3 +62,22 @@ export function usageIn(told: {
   }
   return withoutAbsent(counts)
 }
+
+/** Returns the error in an event, or undefined if there is none. Gateways put it in different places. */
+export function failureIn({ error, base_resp: state, choices, ...event }: JsonRecord) {
+  if (isRecord(error)) return failure(error)
+  if (error) return failure({ ...event, message: textIn(error) ?? event["message"] })
+  // MiniMax reports errors here.
+  if (isRecord(state) && state["status_code"]) {
+    return failure({ message: state["status_msg"], code: state["status_code"] })
+  }
+  // iFlytek sends a code and message with successful chunks too, with code 0.
+  const isFailure = !choices && event["code"] !== 0 && textIn(event["message"]) !== undefined
+  return isFailure ? failure(event) : undefined
+}
+
+const failure = ({ message, type, code }: JsonRecord) => ({
+  message: textIn(message) ?? "The provider reported an error",
+  type: textIn(type),
+  code: typeof code === "number" ? code : textIn(code)
+})

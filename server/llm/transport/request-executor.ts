@@ -3,7 +3,7 @@
 import { Context, Effect, Layer } from "effect"
 import { errorText, LLMError } from "#server/llm/error.ts"
 import { refused } from "#server/llm/http-failure.ts"
-import { maskSecrets, requestDetails } from "#server/llm/secret-text.ts"
+import { maskSecrets, requestDetails } from "#server/llm/secrets.ts"
 import { Fetch, type HttpCall } from "#server/llm/transport/call.ts"
 
 export class RequestExecutor extends Context.Service<

@@ -5,7 +5,7 @@ import { Context, Effect, Layer, type Scope } from "effect"
 import type { WebSocket } from "ws"
 import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
 import { refusalError, refused } from "#server/llm/http-failure.ts"
-import { maskSecrets } from "#server/llm/secret-text.ts"
+import { maskSecrets } from "#server/llm/secrets.ts"
 import type { HttpCall } from "#server/llm/transport/call.ts"
 
 type Address = Pick<HttpCall, "url" | "headers">

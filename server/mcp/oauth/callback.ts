@@ -3,10 +3,10 @@
 import { once } from "node:events"
 import { createServer, type RequestListener, type Server } from "node:http"
 import { Context, Deferred, Effect, Layer, type Scope, Semaphore } from "effect"
+import type { McpOAuthConfig } from "#common/config/server.ts"
 import { isRecord } from "#common/json.ts"
 import { attempt, McpError } from "#server/mcp/error.ts"
 import { errorPage, successPage } from "#server/mcp/oauth/page.ts"
-import { OAUTH_CALLBACK_HOST, parseRedirectUri } from "#server/mcp/oauth/redirect.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export const CALLBACK_TIMEOUT_MS = 300_000
@@ -129,4 +129,18 @@ function judge(
   if (!code) return refusal("No authorization code provided")
   if (!isExpected) return refusal("Invalid or expired state parameter - potential CSRF attack")
   return { status: 200, page: successPage(), outcome: Effect.succeed(code) }
+}
+
+const OAUTH_CALLBACK_HOST = "127.0.0.1"
+const OAUTH_CALLBACK_PORT = 19876
+const OAUTH_CALLBACK_PATH = "/mcp/oauth/callback"
+
+export const redirectUriOf = ({ redirectUri, callbackPort = OAUTH_CALLBACK_PORT }: McpOAuthConfig) =>
+  redirectUri ?? `http://${OAUTH_CALLBACK_HOST}:${callbackPort}${OAUTH_CALLBACK_PATH}`
+
+/** Returns the port and path that the callback server has to serve. */
+function parseRedirectUri(redirectUri: string) {
+  const url = URL.parse(redirectUri)
+  if (url === null) return { port: OAUTH_CALLBACK_PORT, path: OAUTH_CALLBACK_PATH }
+  return { port: Number(url.port) || (url.protocol === "https:" ? 443 : 80), path: url.pathname || OAUTH_CALLBACK_PATH }
 }

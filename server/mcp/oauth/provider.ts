@@ -7,7 +7,7 @@ import { Effect } from "effect"
 import type { McpOAuthConfig } from "#common/config/server.ts"
 import { withoutAbsent } from "#common/json.ts"
 import type { Credentials, McpAuth, Tokens } from "#server/mcp/oauth/auth.ts"
-import { redirectUriOf } from "#server/mcp/oauth/redirect.ts"
+import { redirectUriOf } from "#server/mcp/oauth/callback.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
 type Change = (known: Credentials | undefined) => Credentials | undefined

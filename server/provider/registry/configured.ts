@@ -2,7 +2,7 @@
 
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { ProviderInfo } from "#common/provider.ts"
-import { mergeRecords } from "#server/llm/merge-records.ts"
+import { mergeRecords } from "#server/llm/merge.ts"
 import {
   type FeedModel,
   type FeedProvider,

@@ -5,7 +5,7 @@ import { APICallError, type LanguageModelV4, type LanguageModelV4Message, type S
 import type { ModelMessage } from "ai"
 import { Effect, Stream } from "effect"
 import { asCallError } from "#server/llm/call-error.ts"
-import { maskSecrets } from "#server/llm/secret-text.ts"
+import { maskSecrets } from "#server/llm/secrets.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
 import { hasTrait } from "#server/provider/package.ts"
 import type { Access } from "#server/provider/sdk/access.ts"

@@ -4,7 +4,7 @@ import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provide
 import { isRecord } from "#common/json.ts"
 import { asCallError, incompleteAnswer, finishedWithError, streamError } from "#server/llm/call-error.ts"
 import type { FinishReason, LLMEvent } from "#server/llm/event.ts"
-import { finishReasons } from "#server/llm/protocol/chat-chunk.ts"
+import { finishReasons } from "#server/llm/protocol/chat-compatibility.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
 import { argumentsOf } from "#server/llm/protocol/tool-stream.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"

@@ -1,7 +1,7 @@
 // Normalises streams of the two protocols that many servers imitate, before a toolkit package parses them.
 
 import { type JsonRecord, parseJson } from "#common/json.ts"
-import { joinChunks, standardChunks } from "#server/llm/protocol/chat-chunk.ts"
+import { joinChunks, standardChunks } from "#server/llm/protocol/chat-compatibility.ts"
 import { joinDeltas, standardEvent } from "#server/llm/protocol/messages-event.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 

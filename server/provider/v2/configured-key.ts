@@ -1,5 +1,5 @@
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
-import { isSensitiveName } from "#server/llm/sensitive-name.ts"
+import { isSensitiveName } from "#server/llm/secrets.ts"
 
 /** Returns the configured API key. It can be in the settings of a package or in the request's body. */
 export const configuredKey = ({ api, request: { body } }: Pick<ProviderV2 | ModelV2, "api" | "request">) =>

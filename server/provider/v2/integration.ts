@@ -14,7 +14,7 @@ import {
   type OAuthCredential
 } from "#common/v2/provider.ts"
 import type { IntegrationDraft, IntegrationEntry, OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
-import { isSensitiveName } from "#server/llm/sensitive-name.ts"
+import { isSensitiveName } from "#server/llm/secrets.ts"
 import { Credential, type CredentialInfo, decodeOAuth } from "#server/provider/v2/credential.ts"
 import { type AttemptFailed, type CodeRequired, makeAttempts } from "#server/provider/v2/sign-in-attempts.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, Option, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import { maskSecrets } from "#server/llm/secret-text.ts"
+import { maskSecrets } from "#server/llm/secrets.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
 

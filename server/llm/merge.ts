@@ -1,7 +1,6 @@
-// Merges options from several layers; later layers take precedence. Returns undefined when no layer sets anything.
+// Merges options from several layers. Later layers take precedence. The result is undefined if no layer sets anything.
 
-import type { JsonRecord } from "#common/json.ts"
-import { mergeRecords } from "#server/llm/merge-records.ts"
+import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { LLMRequest, ProtocolRequest } from "#server/llm/model.ts"
 import type { CallOptions, GenerationOptions, HttpOptions, ProviderOptions, StringRecord } from "#server/llm/request.ts"
 
@@ -45,3 +44,16 @@ export const mergeHttpOptions = (...layers: Layers<HttpOptions>): HttpOptions | 
     headers: mergeStringRecords(...layers.map((layer) => layer?.headers)),
     query: mergeStringRecords(...layers.map((layer) => layer?.query))
   })
+
+/** Merges records deeply. Later values win, unless they are undefined. Arrays and other values are replaced. */
+export function mergeRecords(...records: readonly JsonRecord[]): JsonRecord {
+  const merged: Record<string, unknown> = {}
+  for (const record of records) {
+    for (const [name, value] of Object.entries(record)) {
+      if (value === undefined) continue
+      const known = merged[name]
+      merged[name] = isRecord(known) && isRecord(value) ? mergeRecords(known, value) : value
+    }
+  }
+  return merged
+}

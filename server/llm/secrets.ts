@@ -1,8 +1,7 @@
-// Masks secrets in error messages, because providers often repeat the request in them.
+// Recognises secrets, and masks them in error messages, because providers often repeat the request in these.
 
 import type { HttpContext } from "#server/llm/error.ts"
 import type { StringRecord } from "#server/llm/request.ts"
-import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 import type { HttpCall } from "#server/llm/transport/call.ts"
 
 type Sent = Pick<HttpCall, "url" | "headers">
@@ -64,3 +63,17 @@ const maskPairs = (text: string) =>
     const secret = [...word.matchAll(/(?<![\w.-])([\w.-]+)=(?=.)/g)].find(([, name = ""]) => isSecret(name))
     return secret === undefined ? word : word.slice(0, secret.index) + secret[0] + mask
   })
+
+/** Names of headers, options and fields that hold secrets. "token" is one, "maxTokens" is not. */
+const sensitive =
+  /api[-_]?key|-key$|(?:access|private|secret|signing|subscription)[-_]?key|auth(?!ors?\b)|token(?!s|iz)|secret|passw|credential|cookie|signature/i
+
+export const isSensitiveName = (name: string) => sensitive.test(name)
+
+/** Returns a deep copy without the members whose name sounds like a secret. */
+export function withoutSecrets<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(withoutSecrets) as T
+  if (typeof value !== "object" || value === null) return value
+  const open = Object.entries(value).filter(([name]) => !isSensitiveName(name))
+  return Object.fromEntries(open.map(([name, member]) => [name, withoutSecrets(member)])) as T
+}

@@ -1,10 +1,9 @@
-// Normalises the chunks of a Chat Completions stream. Many servers deviate from the protocol, and a strict parser would
-// reject their whole answer.
+// Handles the deviations of servers that are compatible with Chat Completions. A strict parser would reject their whole
+// answer, and some of them refuse a conversation that OpenAI's own server accepts.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
-import { failureIn } from "#server/llm/protocol/reported-failure.ts"
-import { countIn, countsIn, nameIn, textIn } from "#server/llm/protocol/wire.ts"
+import { countIn, countsIn, failureIn, nameIn, sumIn, textIn } from "#server/llm/protocol/wire.ts"
 
 /** Returns a function that takes the events of one answer in order, and returns undefined for those without content. */
 export function standardChunks() {
@@ -109,3 +108,36 @@ export const finishReasons: Partial<Record<string, FinishReason>> = {
   insufficient_system_resource: "error",
   network_error: "error"
 }
+
+/** The token counts. Servers may omit fields, or send null or another type. */
+export interface ChatUsage {
+  readonly prompt_tokens?: unknown
+  readonly completion_tokens?: unknown
+  readonly total_tokens?: unknown
+  /** Moonshot (Kimi) puts the cached tokens here. */
+  readonly cached_tokens?: unknown
+  readonly prompt_tokens_details?: { readonly cached_tokens?: unknown; readonly cache_write_tokens?: unknown }
+  readonly completion_tokens_details?: { readonly reasoning_tokens?: unknown }
+}
+
+/** Output tokens including reasoning. xAI doesn't include reasoning in `completion_tokens`, which its total reveals. */
+export function outputIn(usage: ChatUsage) {
+  const withThinking = sumIn(usage.completion_tokens, usage.completion_tokens_details?.reasoning_tokens)
+  return sumIn(usage.prompt_tokens, withThinking) === usage.total_tokens ? withThinking : sumIn(usage.completion_tokens)
+}
+
+export const cacheReadIn = (usage: ChatUsage) =>
+  sumIn(usage.prompt_tokens_details?.cached_tokens ?? usage.cached_tokens)
+
+const modelsThatRequireReasoning = [
+  { names: /deepseek-(v4|reasoner)/i, reasoning: "" },
+  // These servers treat an empty string as a missing field.
+  { names: /\bk([3-9]|2([.p]\d+|-\d))\b|kimi-(k2.*thinking|for-coding)|mimo-v\d/i, reasoning: " " }
+]
+
+/**
+ * Returns what to send as the reasoning of an earlier answer that has none, for example because another model wrote it.
+ * The servers of these models refuse a conversation in which the field is missing.
+ */
+export const missingReasoning = (modelID: string) =>
+  modelsThatRequireReasoning.find(({ names }) => names.test(modelID))?.reasoning

@@ -35,7 +35,7 @@ test.each([
   ["/a", "/a/../b", undefined],
   ["/", "//srv/share", undefined],
   [undefined, "/a", undefined]
-])("within %s, %s is %j", (base, path, relative) => expect(pickerRelativePath(base, path)).toBe(relative))
+])("relative to %s, %s is %j", (base, path, relative) => expect(pickerRelativePath(base, path)).toBe(relative))
 
 test.each([
   ["~", "/home/me"],
@@ -44,7 +44,7 @@ test.each([
   ["../../../etc/./x", "/etc/x"],
   [' "c:\\My Papers\\" \nmore', "C:/My Papers"],
   ["//srv/share/..", "//srv/share"]
-])("the typed %j names %s", (typed, path) => {
+])("the typed text %j means %s", (typed, path) => {
   expect(pickerAbsoluteInput(cleanPickerInput(typed), "/home/me", "/study")).toBe(path)
 })
 
@@ -81,7 +81,7 @@ test("a picker of files stays within its base", () => {
   )
 })
 
-test("a row is found by each spelling of its path", () => {
+test("a filter finds a directory by each spelling of its path", () => {
   expect(toRow("/home/me/论文", "/home/me", "recent").search).toBe(
     "/home/me/论文\n/home/me/论文/\n~/论文\n~/论文/\n论文"
   )

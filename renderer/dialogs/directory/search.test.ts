@@ -67,7 +67,7 @@ test("a huge directory gives fifty suggestions, the exact name first", async () 
   expect([found.length, found[0]]).toEqual([50, "/many/f49"])
 })
 
-test("the queue runs the user's newest job first, background jobs in order, and goes on after a failure", async () => {
+test("the queue runs the user's newest task first, background tasks in order, and continues after a failure", async () => {
   const queue = createPriorityTaskQueue<string>(1)
   const started: string[] = []
   const add = (key: string, priority: "user" | "background") =>

@@ -48,7 +48,7 @@ test("if the agent server has no browser, the user is offered the sign-in page u
   await expect.element(page.getByText("请在浏览器中登录文献。")).not.toBeInTheDocument()
 })
 
-test("while servers connect, the card says so: at first that there may be some, then of the one that is switched on", async () => {
+test("while servers connect, the card shows it: at first for the whole list, then for the one that is switched on", async () => {
   const [tried, connected] = [Promise.withResolvers<Response>(), Promise.withResolvers<Response>()]
   const answers = [tried.promise, Promise.resolve(Response.json({ 词典: { status: "connected" } }))]
   async function answer(input: RequestInfo | URL, init?: RequestInit) {

@@ -9,7 +9,7 @@ import { startServer } from "#renderer/test/server.ts"
 test.for([
   ["workbench", DialogManageModelsV2],
   ["classic", DialogManageModels]
-] as const)("in the %s design a provider's switch also reaches the models that a search hides", async ([, Dialog]) => {
+] as const)("in the %s design a provider's switch also applies to models that a search hides", async ([, Dialog]) => {
   const campus = {
     name: "校内",
     npm: "@ai-sdk/openai-compatible",

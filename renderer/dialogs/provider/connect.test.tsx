@@ -100,7 +100,7 @@ test("a preset needs a key and Enter, and each failure is shown in the form", as
   await expect.poll(() => models.list().filter(({ provider }) => provider.id === "deepseek")).toHaveLength(2)
 })
 
-test("an address and a key connect a service, and an error among the advanced settings opens them", async () => {
+test("an address and a key connect a service, and an error in the advanced settings expands them", async () => {
   const { server, discover, modelURL } = await open(/自定义服务商/)
   await field("接口地址").fill(modelURL)
   await field("API 密钥").fill("k")
@@ -213,7 +213,7 @@ test("a key entered in a conversation interrupts neither an answer nor a termina
   await expect.element(page.getByText(/关闭已打开的终端/)).toBeVisible()
 })
 
-test("a wrong code is refused in its field, and the right one connects", async () => {
+test("a wrong code shows an error at its field, and the right one connects", async () => {
   async function provider(input: RequestInfo | URL, init?: RequestInit) {
     const request = new Request(input, init)
     const path = new URL(request.url).pathname
@@ -233,7 +233,7 @@ test("a wrong code is refused in its field, and the right one connects", async (
   await closed()
 })
 
-test("a sign-in asks the questions that apply, and its wait ends with the dialog", async () => {
+test("a sign-in asks only the questions that apply, and stops waiting when the dialog closes", async () => {
   const prompts = [
     { type: "select", key: "kind", message: "账号类型", options: [{ label: "机构", value: "campus" }] },
     { type: "text", key: "mail", message: "邮箱", when: { key: "kind", op: "neq", value: "campus" } },

@@ -15,7 +15,7 @@ test.for([
   ["", ["", "/bin/bash", "/usr/bin/bash", "fish"]],
   ["/bin/fish", ["", "/bin/bash", "/usr/bin/bash", "/bin/fish"]],
   ["auto", ["", "/bin/bash", "/usr/bin/bash", "fish", "auto"]]
-] as const)("with the shell %j configured, each is offered once", ([current, values]) => {
+] as const)("with the shell %j configured, each shell is listed once", ([current, values]) => {
   const options = createShellOptions({ shells, current })
   expect(options.map(({ value }) => value)).toEqual(values)
   expect(new Set(options.map(({ id }) => id)).size).toBe(values.length)
@@ -46,7 +46,7 @@ test.for([
   ["downloading", undefined],
   ["error", "check"],
   ["ready", "install"]
-] as const)("with the updater %s, its button runs %s", ([status, run]) => {
+] as const)("while the updater is %s, its button runs %s", ([status, run]) => {
   expect(updaterAction(status && { status }, true).run).toBe(run)
 })
 
@@ -70,7 +70,7 @@ test.for([
   ["f9", ["terminal.gone"]],
   ["mod+z", []],
   ["mod+1", []]
-] as const)("%s clashes with %j", ([keybind, titles]) => {
+] as const)("the shortcut %s conflicts with %j", ([keybind, titles]) => {
   expect(conflictsOf(keybind, "settings.open", list).map(({ title }) => title)).toEqual(titles)
 })
 
@@ -80,7 +80,7 @@ test("shortcuts are sorted by the language's rules, and found by title or by key
   for (const search of ["打文", "ctrl+p"]) expect([...find(search)]).toEqual([["navigation", ["file.open"]]])
 })
 
-test("a search for a key shows every shortcut with it, in the order of the list", () => {
+test("a search for a key finds every shortcut with it, in display order", () => {
   const many = Array.from({ length: 30 }, (_, index) => ({ id: `session.${index}`, title: "", keybind: undefined }))
   const found = filteredFor("ctrl", many, () => "Ctrl+K", "zh-Hans").get("session")
   expect(found).toEqual(many.map(({ id }) => id))

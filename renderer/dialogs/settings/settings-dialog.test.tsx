@@ -180,7 +180,7 @@ test("the update button reports that the version is the latest, or why a check h
   await expect.element(page.getByText("请求失败")).toBeVisible()
 })
 
-test("on the chosen server a provider is edited with its secrets kept, moved without them, and removed", async () => {
+test("on the selected server a provider is edited with its secrets, moved without them, and removed", async () => {
   const [own, server] = await Promise.all([startServer(), startServer()])
   const baseURL = (await server.client.config.get()).data.provider!["scripted"]!.options!.baseURL!
   const models = { a: { name: "甲", limit: { context: 9000, output: 100 } }, b: { name: "乙" } }

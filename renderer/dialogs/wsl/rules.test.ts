@@ -72,7 +72,7 @@ test.for([
   ["outdated", { matchesDesktop: false }, ["wsl.onboarding.updateKestrune", "install-kestrune"]],
   ["broken", { matchesDesktop: null, error: "no version" }, ["wsl.onboarding.installKestrune", "install-kestrune"]],
   ["ready", { error: null }, ["wsl.server.add", "add"]]
-] as const)("where the agent server is %s, the button is %j", ([name, found, [label, action]]) => {
+] as const)("if the agent server is %s, the button is %j", ([name, found, [label, action]]) => {
   const kestruneChecks: WslServersState["kestruneChecks"] = name === "unprobed" ? {} : { 甲: { ...check, ...found } }
   const state = stateOf({ installed: [distro("甲")], distroProbes: { 甲: probe }, kestruneChecks })
   const { primaryButton } = addServerViewModel(state, noChoices, false)

@@ -296,7 +296,7 @@ test("a folder can be opened by a command too", async () => {
   await expect.element(page.getByRole("dialog", { name: "打开项目" })).toBeVisible()
 })
 
-test("in the classic design a conversation opens under its folder's address, whatever tabs the window has", async () => {
+test("in the classic design a conversation opens at its folder's address, whatever tabs the window has", async () => {
   const server = await startServer()
   const ids: string[] = []
   for (const title of ["方法", "引言"]) ids.push(await createSession(server, { title }))

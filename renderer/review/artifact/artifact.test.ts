@@ -14,16 +14,16 @@ test.for([
   [".env", "text"],
   ["a.tar.gz", undefined],
   ["constructor", undefined]
-] as const)("%s is %s", ([path, kind]) => {
+] as const)("%s has the kind %s", ([path, kind]) => {
   expect(artifactKind(path)).toBe(kind)
 })
 
-test("a media type comes from the table, the fallback or the extension", () => {
+test("a media type is taken from the table, the fallback or the extension", () => {
   const types = [artifactMime("a.MOV", "x/y"), artifactMime("a.bin", "x/y"), artifactMime("a.PNG", "")]
   expect(types).toEqual(["video/quicktime", "x/y", "image/png"])
 })
 
-test("bytes are decoded within the limit", () => {
+test("a file's content is decoded unless it is too large", () => {
   expect([...artifactBytes({ type: "binary", content: "/wA=", encoding: "base64" })]).toEqual([255, 0])
   expect(() => artifactBytes({ type: "binary", content: "x" })).toThrow("encoding")
   expect(() => artifactBytes({ type: "text", content: "文".repeat(MAX_SHOWN_BYTES / 2) })).toThrow("size")

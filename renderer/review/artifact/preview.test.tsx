@@ -57,7 +57,7 @@ const book = (hrefs: string[], files: Record<string, string> = {}) =>
 
 const chapter = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`
 
-describe("what is made of a file", () => {
+describe("a prepared preview", () => {
   test("an archive lists its files in their own order, also with names in old encodings", async () => {
     const { texts } = await frameOf("out/数据.zip", zipOfNames(names(1500)))
     expect([texts("h1"), texts("p"), texts("li")]).toEqual([["数据.zip"], ["1500"], names(1500).slice(0, 1000)])
@@ -93,7 +93,7 @@ describe("what is made of a file", () => {
     ])
   })
 
-  test("a Word document keeps the numbers of figures, moved sentences, pronounced words and filled-in forms", async () => {
+  test("a Word document keeps figure numbers, moved sentences, text with phonetic guides and filled-in forms", async () => {
     const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
     const ruby = `<w:r><w:ruby><w:rt>${run("shì")}</w:rt><w:rubyBase>${run("室")}</w:rubyBase></w:ruby></w:r>`
     const paragraph = `${run("图")}<w:fldSimple w:instr="SEQ 图">${run("3")}</w:fldSimple>${ruby}<w:moveTo w:id="1">${run("外")}</w:moveTo>`
@@ -107,7 +107,7 @@ describe("what is made of a file", () => {
     expect((await frameOf("a.docx", document)).texts("p")).toEqual(["图3室外", "张三"])
   })
 
-  test("the lines of a Word document stand as far apart as Word sets them", async () => {
+  test("a Word document has the same line spacing as in Word", async () => {
     const spacing = `<w:pPr><w:spacing w:line="360" w:lineRule="auto"/></w:pPr>`
     const lineHeight = async (text: string) => {
       const document = await zip({
@@ -152,7 +152,7 @@ describe("what is made of a file", () => {
     }
   })
 
-  test("a slide shows the picture that PowerPoint keeps of a text with a formula", async () => {
+  test("a slide shows PowerPoint's fallback picture of a text with a formula", async () => {
     const parts = await unpackOfficeFile(await fetchBytes(pptx), MIB)
     async function insert(part: string, before: string, xml: string) {
       parts.set(part, new Blob([(await parts.get(part)!.text()).replace(before, xml + before)]))
@@ -175,7 +175,7 @@ describe("what is made of a file", () => {
     expect(Array.from(body.querySelectorAll("img"), ({ src }) => src)).toEqual(["data:image/png;base64,YWJj"])
   })
 
-  test("a text document shows no deleted text and no comments, and its notes where they are cited", async () => {
+  test("an OpenDocument text omits deleted text and comments, and shows notes where they are cited", async () => {
     const note = "<t:note><t:note-citation>1</t:note-citation><t:note-body><t:p>见附录</t:p></t:note-body></t:note>"
     const content = `<o:doc xmlns:o="o" xmlns:t="t"><o:body>
       <t:tracked-changes><t:deletion><t:p>旧句</t:p></t:deletion></t:tracked-changes>
@@ -194,7 +194,7 @@ describe("what is made of a file", () => {
     expect(preview).toMatchObject({ sheets: [{ name: "数据", rows, cut: false }] })
   })
 
-  test("cells without an address follow one another", async () => {
+  test("cells without an address are placed one after another", async () => {
     const rows = '<row><c><v>1</v></c><c/><c><v>2</v></c></row><row r="3"><c><v>3</v></c></row>'
 
     const workbook = await zip({
@@ -245,7 +245,7 @@ describe("what is made of a file", () => {
     expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [expect.anything(), shown, total] }] })
   })
 
-  test("a document shows the pictures that it links from its project, and asks for nothing else", async () => {
+  test("a document shows the pictures that it links from its project, and requests nothing else", async () => {
     const readFile = vi.fn(async (path: string) => record(path === "图/一 二.png" ? "abc" : await Promise.reject(path)))
     const links = [
       "../图/一 二.png",
@@ -268,7 +268,7 @@ describe("what is made of a file", () => {
     expect(await prepare(path, file)).toEqual({ type: "text", text })
   })
 
-  test("a table from Chinese Windows, with semicolons or from a web page is read, and a long one is cut", async () => {
+  test("tables in GB18030, with semicolons or in HTML are read, and long ones are cut", async () => {
     const table = new Uint8Array([0xd6, 0xd0, 0x2c, 0xce, 0xc4])
     expect(await prepare("a.csv", table)).toMatchObject({ sheets: [{ rows: [["中", "文"]] }] })
     expect(await prepare("a.csv", "站点;均值\n甲;1,5")).toMatchObject({
@@ -307,7 +307,7 @@ describe("what is made of a file", () => {
     expect(body.querySelector('pre[data-language="LaTeX"] [style*="color"]')).not.toBeNull()
   })
 
-  test("a formula in markdown is set in its own font, and copied in the order in which it is read", async () => {
+  test("a formula in markdown has its own font, and is copied in reading order", async () => {
     const preview = await prepare("方法.md", "$\\frac{a}{b}\\ln p$")
     const frame = document.createElement("iframe")
     onTestFinished(() => frame.remove())
@@ -442,7 +442,7 @@ describe("the pane", () => {
   }
   const button = (name: string) => page.getByRole("button", { name })
 
-  test("turns and zooms the pages of a TIFF, and starts afresh with another file", async () => {
+  test("turns and zooms the pages of a TIFF, and is reset for another file", async () => {
     const pages = await tiff([
       [8, 8],
       [16, 8]
@@ -491,7 +491,7 @@ describe("the pane", () => {
     await expect.poll(() => [...atFirst.values()]).toEqual(["0", "1"])
   })
 
-  test("draws the Chinese of a PDF without fonts, and only the pages near the view", async () => {
+  test("draws Chinese text of a PDF without embedded fonts, and only the pages near the view", async () => {
     const { container } = await open("论文.pdf", chinesePdf(50))
     const textOf = (number: number) => container.querySelector(`[aria-label="第 ${number} 页"]`)?.textContent
     await expect.poll(() => textOf(1)).toBe("中文")

@@ -6,7 +6,7 @@ test.each([
   ["数据/各区接种率 2023.csv", '"数据/各区接种率 2023.csv"'],
   ["Chapter 2/notes", '"Chapter 2/notes"'],
   ["附件（1）", '"附件（1）"']
-])("%s is named as @%s, and found again", (path, name) => {
+])("%s is mentioned as @%s, and recognized again", (path, name) => {
   const { text, caret } = insertMention("对照 @各，再改", { query: "各", start: 3, end: 5 }, path)
   expect([text, caret]).toEqual([`对照 @${name} ，再改`, name.length + 5])
   expect(mentionedPaths(text)).toEqual([path])

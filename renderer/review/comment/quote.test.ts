@@ -24,7 +24,7 @@ test.for<[string, string, SelectedLineRange, [number, number] | undefined, strin
   expect(quoteDiff(fileDiffFromPatch("a.md", patch, { partial: true }), range).selection).toEqual(selection)
 })
 
-test("a preview holds the first lines of a range, and cuts no character in two", () => {
+test("a preview contains the first lines of a range, and never half a character", () => {
   expect(quoteLines(["一", "二", "三", "四"], { start: 4, end: 2 }).preview).toBe("二\n三")
   expect(quoteLines([`一${"𠮷".repeat(300)}`], { start: 1, end: 1 }).preview).toBe(`一${"𠮷".repeat(239)}`)
 })

@@ -14,7 +14,7 @@ test.for([
   [100, 1, "aaaad"],
   [1, 19, "adddd"],
   [15, 2, "aaadn"]
-] as const)("the bars of +%i -%i", ([additions, deletions, bars]) => {
+] as const)("the bars for +%i -%i", ([additions, deletions, bars]) => {
   expect(
     changeBars([{ additions }, { deletions }])
       .map((bar) => bar[0])

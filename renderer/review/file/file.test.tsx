@@ -46,7 +46,7 @@ function currentMatch(scroller: Element) {
   return box.top >= view.top && box.bottom <= view.bottom ? `${line}:${range.toString()}` : undefined
 }
 
-test("find reaches a line far outside the drawn rows and marks exactly the word", async () => {
+test("find reaches a line far outside the rendered rows, and marks exactly the word", async () => {
   const { all, scroller } = await show({ mode: "text", file: text(lines(5000, { 4321: "İİ needle" })) })
   expect(all("[data-line]").length).toBeLessThan(500)
   await page.getByLabelText("提问").click()
@@ -80,7 +80,7 @@ test("Ctrl+F searches the viewer next to the focused button", async () => {
 })
 
 test.for(["unified", "split"] as const)(
-  "find steps through both sides of a %s diff, without its folded lines",
+  "find steps through both sides of a %s diff, but skips its folded lines",
   async (diffStyle) => {
     const before = text(`${lines(2000, { 2: "绿地（折叠）" })}旧的绿地\n`.replaceAll(/^第 (\d{3,})/gm, "旧 $1"))
     const after = text(`${lines(2000, { 2: "绿地（折叠）", 150: "绿地与绿地" })}`)
@@ -244,7 +244,7 @@ test("LaTeX is highlighted", async () => {
   await expect.poll(() => all('[style*="--qv-code-command"]').length).toBeGreaterThan(0)
 })
 
-test("a file in a language that has no grammar here is shown plain", async () => {
+test("a file without a matching grammar is shown as plain text", async () => {
   const { all } = await show({ mode: "diff", fileDiff: fileDiffFromPatch("a.zig", "@@ -1 +1 @@\n-甲 1\n+甲 2\n") })
   await expect.poll(() => all("[data-diff-span]").map((span) => span.textContent)).toEqual(["1", "2"])
 })
@@ -285,7 +285,7 @@ test("an SVG is shown below its source, on white also in the dark theme, and a s
   expect(getComputedStyle(page.getByAltText("图.svg").element()).backgroundColor).toBe("rgb(255, 255, 255)")
 })
 
-test("a picture that arrives late doesn't replace that of the file shown now", async () => {
+test("a picture that is loaded late doesn't replace that of the current file", async () => {
   const [path, setPath] = createSignal("旧.gif")
   const late = Promise.withResolvers<string>()
   const readFile = vi.fn(async (name: string) => (name === "旧.gif" ? late.promise : pixel))

@@ -53,7 +53,7 @@ async function show(
   }
 }
 
-test("unfinished bold is bold, in the paragraph that it ends in", async () => {
+test("unfinished bold text is bold up to the end of its paragraph", async () => {
   const view = await show("")
   view.setText("前")
   view.setText("See **bo")
@@ -81,7 +81,7 @@ test("an interrupted answer keeps the look of its end, also after a reload", asy
   await expect.poll(reloaded.markup).toBe(markup)
 })
 
-test("a streamed answer ends in the markup that a reload gives", async () => {
+test("a streamed answer ends with the same markup as after a reload", async () => {
   const whole = await show(sampleAnswer, { streaming: false })
   await expect.poll(() => whole.all(".katex").length).toBe(11)
   const streamed = await show("")
@@ -139,7 +139,7 @@ test.for(["latex", "r", ""])("long %s code is laid out in pieces, copied with it
   }
 })
 
-test("the browser leaves out code that is far from the screen, and knows its size all the same", async () => {
+test("the browser skips code far from the screen, but reserves its exact size", async () => {
   const line = (index: number) =>
     `${index === 320 ? "\t# 最宽的一行：" : ""}数据_${index} <- f("第${index}行", ${index})\n`
   const code = Array.from({ length: 500 }, (_, index) => line(index)).join("")
@@ -157,7 +157,7 @@ test("the browser leaves out code that is far from the screen, and knows its siz
   expect(size()).toEqual(reserved)
 })
 
-test("growing code only gains spans, and its one button copies exactly the code", async () => {
+test("growing code only adds spans, and its copy button copies exactly the code", async () => {
   const lines = Array.from({ length: 400 }, (_, index) => `value_${index} = f("第${index}行", ${index})`)
   const view = await show(`说明\n\n\`\`\`python\n${lines[0]}\n`)
   await expect.poll(() => view.all("code span[style]").length).toBeGreaterThan(0)
@@ -196,7 +196,7 @@ test("an answer runs no scripts, covers nothing, and loads an image only on a cl
   await expect.poll(requested).toBe(1)
 })
 
-test("links, also those in inline code, open through the platform, and files in the panel", async () => {
+test("links, also in inline code, open through the platform, and files in the panel", async () => {
   const view = await show(
     "[主页](https://a.org/) `https://b.org/x` [第二章](章节/二.tex#L3) [终稿](论文 50% (1).docx) [附录](D:\\论文\\_附录.tex:12)",
     { streaming: false }
@@ -208,7 +208,7 @@ test("links, also those in inline code, open through the platform, and files in 
   expect(view.openFile.mock.calls.flat()).toEqual(["章节/二.tex", "论文 50% (1).docx", "D:\\论文\\_附录.tex"])
 })
 
-test("sources are numbered as they first occur, and an open card outlives the deltas", async () => {
+test("sources are numbered in order of appearance, and an open card survives the deltas", async () => {
   const view = await show(
     "见 10.1234/HEAT.5的结论。\n\n- [原文](https://example.org/paper)\n\n`[@a1b2c3]` [@smith2020] [@li2020]\n\n" +
       "街区尺度地表温度的空间依赖[@a1b2c3; @d4e5f6]"
@@ -232,7 +232,7 @@ test("sources are numbered as they first occur, and an open card outlives the de
   expect(view.texts(".markdown-citation-chip")).toEqual(["1", "1"])
 })
 
-test("no line begins with the punctuation behind a formula or a source", async () => {
+test("no line begins with the punctuation after a formula or citation", async () => {
   const view = await show(`绿地的作用由 $E = \\rho$；街区彼此影响 [@${sampleSources[0]!.cite}]。`, { streaming: false })
   await expect.poll(() => view.all(".katex, button")).toHaveLength(2)
   const [paragraph] = view.all("p")
@@ -250,7 +250,7 @@ test("no line begins with the punctuation behind a formula or a source", async (
   expect([marks.length, ...first]).toEqual([2])
 })
 
-test("a copied formula is its source, whether all or a piece of it was selected", async () => {
+test("a formula is copied as its source, even if only a part of it is selected", async () => {
   const view = await show("其中 $\\beta$ 是系数：\n\n$$\\frac{a}{b}$$\n\n| 量 |\n| - |\n| $x_1$ |\n", {
     streaming: false
   })
@@ -289,7 +289,7 @@ test("without a worker the whole text is shown as it was written", async () => {
   await expect.poll(() => view.container.textContent).toBe("**甲**\n\n<b>乙</b>")
 })
 
-test("an answer goes on formatted after its worker was terminated", async () => {
+test("an answer stays formatted after its worker was terminated", async () => {
   const post = vi.spyOn(Worker.prototype, "postMessage")
   const view = await show("**一**\n\n```text\na\n")
   await expect.poll(() => view.texts("strong")).toEqual(["一"])

@@ -21,7 +21,7 @@ test.for([
   expect([seen, event.defaultPrevented]).toEqual([outcome, outcome !== undefined])
 })
 
-test("a folder has the kind that all its changed files share", () => {
+test("a folder has the kind of change that all its changed files share", () => {
   const kinds = reviewDiffKinds([
     { file: "论文\\图\\a.png", status: "added" },
     { file: "论文/图/b.png", status: "added" },
@@ -35,7 +35,7 @@ test("a folder has the kind that all its changed files share", () => {
   ])
 })
 
-test("files are stepped through as the tree shows them, and filtered by every word", () => {
+test("files are sorted like the tree, and filtered by every word", () => {
   const files = inTreeOrder(["a.md", "z/b.md", "z/y/第10章.tex", "z/y/第九章.tex", "z-old/c.md"])
   expect(files).toEqual(["z/y/第九章.tex", "z/y/第10章.tex", "z/b.md", "z-old/c.md", "a.md"])
   expect(filterFiles(files, " 第１０章　TEX")).toEqual(["z/y/第10章.tex"])

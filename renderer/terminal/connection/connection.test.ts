@@ -65,7 +65,7 @@ test("if the server doesn't mark the end of a replay, it ends after a second", a
   expect(process()).toBe("(旧)新")
 })
 
-test("a receipt goes back only when the output before it is processed", async () => {
+test("a receipt is returned only after the output before it was processed", async () => {
   const { connection, socket, process } = await start()
   socket().opens()
   socket().says("output", Uint8Array.of(1).buffer)

@@ -62,7 +62,7 @@ async function openWindow(server: TestServer, disk = createDisk()) {
   return { ...contexts, list, disk, platform, close, ids: () => list.all().map(({ id }) => id) }
 }
 
-test("tabs are numbered, renamed and closed, and come back after a reload with nothing typed into them", async () => {
+test("tabs are numbered, renamed and closed, and are restored after a reload with nothing typed into them", async () => {
   const server = await startShells()
   const first = await openWindow(server)
   await userEvent.keyboard("{Control>}`{/Control}")

@@ -61,7 +61,7 @@ test("a wrapped Chinese sentence gains no space, and modes that the widget doesn
   expect(save()).toContain("\x1b[?1006h\x1b[?2031h\x1b[?25l")
 })
 
-test("random screens are the same cell by cell", async () => {
+test("random screens are restored cell by cell", async () => {
   const styles = "0 0 1 2 3 4 7 9 22 27 31 39 44 49 95 38;5;200 48;2;1;2;3".split(" ").map((code) => `\x1b[${code}m`)
   const pieces = [...styles, "ab", "word ", "   ", "绿地", "😀", "ｶ", "e\u0301", "\r\n", "\r\n", "\x1b[K"]
   let seed = 1

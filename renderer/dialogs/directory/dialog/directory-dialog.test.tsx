@@ -44,14 +44,14 @@ test("Enter after Tab goes to the completed folder, and a path that doesn't exis
   expect(onSelect.mock.calls).toEqual([[[`${directory}/论文`]]])
 })
 
-test("the button chooses the typed folder also without Enter", async () => {
+test("the button chooses the typed folder even without Enter", async () => {
   const { directory, onSelect } = await open({})
   await path().fill(`${directory}/论文/第二章`)
   await confirm().click()
   await expect.poll(() => onSelect.mock.calls).toEqual([[`${directory}/论文/第二章`]])
 })
 
-test("a folder whose name ends with a space is chosen itself", async () => {
+test("a folder whose name ends with a space can be chosen", async () => {
   const { directory, onSelect } = await open({})
   await entry("论文").click()
   await entry("附录").dblClick()

@@ -33,7 +33,7 @@ test.for<[Partial<Form>, string]>([
   [{ headers: rows(["x-a", ""]) }, "error.required"],
   [{ headers: rows(["授权", "1"]) }, "error.characters"],
   [{ headers: rows(["x-title", "论文助手"]) }, "error.characters"]
-])("%j is refused with %s", ([change, error]) => {
+])("%j is rejected with %s", ([change, error]) => {
   const { result, ...errors } = validate(change)
   expect(result).toBeUndefined()
   expect(JSON.stringify(errors)).toContain(error)
@@ -44,7 +44,7 @@ test.for([
   ["https://LLM.大学.cn:8443/v1", "LLM.大学.cn:8443", "llm-xn-pss25c-cn-8443"],
   ["http://[::1]:8000", "[::1]:8000", "1-8000"],
   ["校内模型", "custom", "custom"]
-] as const)("%s is called %s, with the id %s", ([address, name, id]) => {
+] as const)("%s gets the name %s and the id %s", ([address, name, id]) => {
   expect(describeAddress(address, (id) => id === "deepseek-com")).toEqual({ name, id })
 })
 

@@ -20,7 +20,7 @@ export type SidebarRow = { key: string; group: SidebarGroup } & (
 )
 
 export interface RowsInput {
-  /** The latest first. */
+  /** Sorted with the latest first. */
   sessions: readonly ListedSession[]
   /** Archived on the server, for example from a conversation's header. */
   archived: readonly ListedSession[]

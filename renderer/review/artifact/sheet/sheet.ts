@@ -20,7 +20,7 @@ export function toSheet<Cell>(name: string, source: Iterable<readonly Cell[]>, t
   return { name, rows, cut }
 }
 
-/** 0 is A, 26 is AA. */
+/** Returns a column's letters: 0 is A, 26 is AA. */
 export const columnName = (index: number): string =>
   (index < 26 ? "" : columnName(Math.floor(index / 26) - 1)) + String.fromCharCode(65 + (index % 26))
 

@@ -104,7 +104,7 @@ function placeOf(tag: string) {
   return { row: Number(row) - 1, column: columnNumber(letters) - 1 }
 }
 
-/** A is 1, AA is 27. */
+/** Returns the number for a column's letters: A is 1, AA is 27. */
 const columnNumber = (letters: string) =>
   Array.from(letters).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 

@@ -29,7 +29,7 @@ function scripted() {
   return { client, posted, workers, answer, crash }
 }
 
-test("of three requests for one key the second never reaches the worker, and stable tokens add up", async () => {
+test("of three requests for one key the second never reaches the worker, and stable tokens are accumulated", async () => {
   const { client, posted, answer } = scripted()
   const [first, second, third] = ["a", "ab", "abc"].map((text) => client.highlightStreamingCode("k", text, "r"))
   await expect(second).rejects.toBeInstanceOf(MarkdownWorkerSupersededError)
@@ -42,14 +42,14 @@ test("of three requests for one key the second never reaches the worker, and sta
   expect([state?.generation, state?.stable.flat().join(""), state?.unstable.flat().join("")]).toEqual([1, "ab", "c"])
 })
 
-test("the 201st code stream ends the oldest", async () => {
+test("the 201st code stream disposes the oldest", async () => {
   const { client, posted } = scripted()
   const requests = Array.from({ length: 201 }, (_, index) => client.highlightStreamingCode(`k${index}`, "x", "r"))
   await expect(requests[0]).rejects.toBeInstanceOf(MarkdownWorkerDisposedError)
   expect(posted.filter(({ type }) => type === "dispose")).toEqual([{ type: "dispose", key: "k0" }])
 })
 
-test("a silent worker is replaced after ten seconds and asked again; a busy or idle one is left alone", async () => {
+test("a worker that hangs for ten seconds is replaced and asked again; a busy or idle one isn't", async () => {
   const { client, posted, workers, answer } = scripted()
   const parsed = client.parseMarkdown("甲")
   await vi.advanceTimersByTimeAsync(10_000)
@@ -63,7 +63,7 @@ test("a silent worker is replaced after ten seconds and asked again; a busy or i
   expect(workers).toHaveLength(2)
 })
 
-test("a worker that was silent because the laptop slept is left alone", async () => {
+test("a worker that was paused because the laptop slept isn't replaced", async () => {
   const { client, workers, answer } = scripted()
   const parsed = client.parseMarkdown("甲")
   vi.setSystemTime(Date.now() + 300_000)
@@ -73,7 +73,7 @@ test("a worker that was silent because the laptop slept is left alone", async ()
   expect(workers).toHaveLength(1)
 })
 
-test("a request that kills two workers fails, and after three restarts without an answer all do", async () => {
+test("a request that crashes two workers fails, and after three restarts without an answer all requests do", async () => {
   const { client, workers, crash } = scripted()
   for (const text of ["甲", "乙"]) {
     const parsed = client.parseMarkdown(text)
@@ -85,7 +85,7 @@ test("a request that kills two workers fails, and after three restarts without a
   expect(workers).toHaveLength(4)
 })
 
-test("workers that die now and then are always replaced", async () => {
+test("workers that crash now and then are always replaced", async () => {
   const { client, answer, crash } = scripted()
   for (const id of [1, 2, 3, 4, 5]) {
     const parsed = client.parseMarkdown("甲")

@@ -44,7 +44,7 @@ test.for([
   expect(await read(text)).toBe(html)
 })
 
-test("a formula's bars split no cell, and only columns of figures are set right", async () => {
+test("a formula's bars don't split table cells, and only columns of figures are right-aligned", async () => {
   const html = await read("|a|b|c|\n|-|-|-|\n|1|$|t|>2$|−0.84***|\n|2|$5|—|")
   expect(html).toContain('<td>1</td><td>«|t|&gt;2»</td><td align="right">−0.84***</td>')
 })
@@ -92,7 +92,7 @@ test.for([
   }
 })
 
-test("finished blocks keep their identity, unless a definition arrives that they use", () => {
+test("finished blocks stay the same objects, unless a link definition arrives that they use", () => {
   const before = stream("甲\n\n[乙]\n\n丙\n\n丁\n\n戊", 1)
   const after = project(before, `${before.text}\n\n[乙]: https://a.org\n`, true)
   expect(before.blocks.map((block, index) => block === after.blocks[index])).toEqual([true, false, true, true, false])

@@ -33,7 +33,7 @@ export interface CodeBlock {
   raw: string
   language: string
   complete: boolean
-  /** 0 until the worker has highlighted it. */
+  /** 0 until the worker has highlighted the code. */
   generation: number
   stable: readonly HighlightToken[]
   unstable: readonly HighlightToken[]

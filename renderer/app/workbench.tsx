@@ -11,8 +11,8 @@ import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import { ApprovalProvider } from "#renderer/workbench/approval/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
-import { SessionFilesProvider } from "#renderer/workbench/files/activity/provider.tsx"
-import { KnowledgeProvider } from "#renderer/workbench/knowledge/provider.tsx"
+import { SessionFilesProvider } from "#renderer/workbench/files/activity/announce.tsx"
+import { KnowledgeProvider } from "#renderer/workbench/knowledge-provider.tsx"
 import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
 import { ShellProvider } from "#renderer/workbench/shell/shell-context.ts"
 import { SessionToolsProvider } from "#renderer/workbench/tool/provider.tsx"
@@ -23,8 +23,8 @@ const TerminalPanel = lazy(() => import("#renderer/terminal/panel/terminal-panel
 const bodies: WorkbenchBodies = {
   files: lazy(() => import("#renderer/workbench/files/body.tsx")),
   documents: lazy(() => import("#renderer/workbench/documents/documents-body.tsx")),
-  knowledge: lazy(() => import("#renderer/workbench/knowledge/knowledge-body.tsx")),
-  browser: lazy(() => import("#renderer/workbench/browser/browser-body.tsx")),
+  knowledge: lazy(() => import("#renderer/workbench/knowledge-body.tsx")),
+  browser: lazy(() => import("#renderer/workbench/browser-body.tsx")),
   latex: {
     Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")),
     Home: lazy(() => import("#renderer/workbench/documents/latex-tab.tsx")),

@@ -1,4 +1,4 @@
-// What the home's dialog can ask for, and the request that does it.
+// The operations of the home's dialog, and the request for each.
 
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { LatexEngine } from "#common/latex/engine.ts"
@@ -7,12 +7,12 @@ import type { DocumentKind } from "#renderer/documents/types.ts"
 
 export type DocumentAction = keyof typeof ACTIONS
 
-/** What the dialog is about, and what has been typed and chosen in it. */
+/** The operation that the dialog is open for, and the user's input. */
 export interface ActionForm {
   action: DocumentAction
-  /** The project or document; for a new document, the project that gets it. Empty when there is none. */
+  /** The project or document, or for a new document the project that it is added to. Empty if there is none. */
   id: string
-  /** For "join", the invitation. */
+  /** For "join", the invitation code. */
   title: string
   engine?: LatexEngine | undefined
 }

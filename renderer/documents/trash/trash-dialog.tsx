@@ -8,8 +8,8 @@ import {
   TypeTile
 } from "#renderer/documents/library.tsx"
 import { formatTime } from "#renderer/documents/time.ts"
-import type { TrashItem } from "#renderer/documents/trash/items.ts"
 import type { DocumentsTrash } from "#renderer/documents/trash/trash-controller.ts"
+import type { TrashItem } from "#renderer/documents/trash/trash-items.ts"
 import { typeLabel } from "#renderer/documents/types.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"

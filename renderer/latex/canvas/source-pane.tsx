@@ -3,7 +3,7 @@ import { createDelayedPending, DelayedLoadingStatus, LoadingStatusV2 } from "#re
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
-import { latexCompileLocations } from "#renderer/latex/failure/locations.ts"
+import { latexCompileLocations } from "#renderer/latex/failure/diagnosis.ts"
 import { isTextName } from "#renderer/latex/source/actions/extension.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { ArtifactContent } from "#renderer/review/artifact/artifact-content.ts"

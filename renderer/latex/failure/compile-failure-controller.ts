@@ -1,8 +1,12 @@
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { LatexCompileError, LatexCompileJob } from "#renderer/latex/compile/job.ts"
-import { diagnoseLatexCompile, latexCompileSummary } from "#renderer/latex/failure/diagnosis.ts"
-import { latexCompileLocations, type ProjectFiles } from "#renderer/latex/failure/locations.ts"
+import {
+  diagnoseLatexCompile,
+  latexCompileLocations,
+  latexCompileSummary,
+  type ProjectFiles
+} from "#renderer/latex/failure/diagnosis.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 

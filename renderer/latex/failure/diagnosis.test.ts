@@ -1,6 +1,5 @@
 import { expect, test } from "vitest"
-import { diagnoseLatexCompile, latexCompileSummary } from "#renderer/latex/failure/diagnosis.ts"
-import { latexCompileLocations } from "#renderer/latex/failure/locations.ts"
+import { diagnoseLatexCompile, latexCompileLocations, latexCompileSummary } from "#renderer/latex/failure/diagnosis.ts"
 
 const missing = (name: string) => `File \`${name}.sty' not found`
 

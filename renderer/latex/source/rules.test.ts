@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
 import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
-import { latexTrash } from "#renderer/latex/source/actions/trash.ts"
-import { latexFile } from "#renderer/latex/source/file/record.ts"
+import { latexFile, latexTrash } from "#renderer/latex/source/file/record.ts"
 import { firstFile } from "#renderer/latex/source/follow.ts"
 import { latexErrorDetails } from "#renderer/latex/source/recovery.tsx"
 import { differingLines } from "#renderer/latex/source/save/difference.ts"

@@ -2,8 +2,7 @@
 
 import type { LatexFile, LatexProject } from "#common/latex/records.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
-import type { TrashRow } from "#renderer/latex/source/actions/trash.ts"
-import type { StoredText } from "#renderer/latex/source/file/record.ts"
+import type { StoredText, TrashRow } from "#renderer/latex/source/file/record.ts"
 import type { SessionStatus } from "#renderer/latex/source/shared/session.ts"
 
 export type LatexMode = "source" | "split" | "preview"

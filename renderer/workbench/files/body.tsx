@@ -3,7 +3,7 @@
 import { createMemo } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { sessionFileKey } from "#renderer/workbench/files/activity/activity.ts"
-import { createSessionFileActivity } from "#renderer/workbench/files/activity/announce.ts"
+import { createSessionFileActivity } from "#renderer/workbench/files/activity/announce.tsx"
 import { FilesPanel } from "#renderer/workbench/files/files-panel.tsx"
 import { createConversationDocuments } from "#renderer/workbench/frame/navigation/documents.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"

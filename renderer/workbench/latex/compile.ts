@@ -5,7 +5,7 @@ import { windowAccount } from "#renderer/latex/account.ts"
 import { type CompileBridge, latexCompileJobs } from "#renderer/latex/compile/jobs.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import type { AccountState } from "#renderer/workbench/shell/state/account.ts"
-import type { Activity } from "#renderer/workbench/shell/state/activity.ts"
+import type { Activity } from "#renderer/workbench/shell/state/shell-state.ts"
 
 type Compile = NonNullable<Activity["compile"]>
 

@@ -13,10 +13,13 @@ import {
   type UtilityPanel,
   type WorkspaceModule
 } from "#renderer/workbench/shell/modules.ts"
-import { runningActivity } from "#renderer/workbench/shell/state/activity.ts"
 import { clampDock, clampKnowledge, dockDefault, knowledgeDefault } from "#renderer/workbench/shell/state/layout.ts"
-import { revealPatch } from "#renderer/workbench/shell/state/panels.ts"
-import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import {
+  revealPatch,
+  runningActivity,
+  type ShellState,
+  type ShellStore
+} from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 import { currentModuleName } from "#renderer/workbench/tabs/workspace-tab.ts"
 

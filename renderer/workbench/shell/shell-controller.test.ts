@@ -3,7 +3,7 @@ import { mountValue } from "#renderer/test/platform.tsx"
 import { ACCOUNT, infoOf, mountShell, ok } from "#renderer/test/shell.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { createShellController } from "#renderer/workbench/shell/shell-controller.ts"
-import { preferencesKey } from "#renderer/workbench/shell/state/preferences.ts"
+import { preferencesKey } from "#renderer/workbench/shell/state/layout.ts"
 
 test("signing in succeeds after a failed start and a failed attempt, and a failed sign-out keeps the account", async () => {
   const info = vi.fn(async () => infoOf(ACCOUNT)).mockRejectedValueOnce(new Error("offline"))

@@ -25,9 +25,12 @@ import { isWorkspaceModule, type WorkspaceModule } from "#renderer/workbench/she
 import { createDockActions, createPanelActions, opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
 import { createSignIn } from "#renderer/workbench/shell/sign-in.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { runningActivity } from "#renderer/workbench/shell/state/activity.ts"
-import { revealPatch } from "#renderer/workbench/shell/state/panels.ts"
-import { createShellState, type ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import {
+  createShellState,
+  revealPatch,
+  runningActivity,
+  type ShellStore
+} from "#renderer/workbench/shell/state/shell-state.ts"
 import { createWorkspaceTabs, type WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 export type Shell = ReturnType<typeof createShellController<WorkbenchBridge>>

@@ -1,4 +1,4 @@
-// Validates the service's answer to reading a file.
+// Validates the service's answers about a file's content and about the trash.
 
 import { isRecord } from "#common/json.ts"
 import { isSecure } from "#common/loopback.ts"
@@ -33,3 +33,22 @@ export function versionIn(answer: unknown) {
 }
 
 const isSafe = (url: URL) => !url.username && !url.password && isSecure(url)
+
+export interface TrashRow {
+  id: string
+  path: string
+  /** When the file is deleted permanently. Empty if it isn't. */
+  expires: string
+}
+
+/** Returns undefined if the answer is malformed. */
+export function latexTrash(page: unknown): TrashRow[] | undefined {
+  if (!isRecord(page) || !Array.isArray(page["files"])) return undefined
+  return page["files"]
+    .filter(isRecord)
+    .flatMap(({ id, path, purge_at }) =>
+      typeof id === "string" && typeof path === "string"
+        ? [{ id, path, expires: typeof purge_at === "string" ? purge_at : "" }]
+        : []
+    )
+}

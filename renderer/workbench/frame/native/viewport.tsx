@@ -6,7 +6,7 @@ import { followBounds } from "#renderer/kit/element-bounds.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { PanelFailure } from "#renderer/workbench/frame/panel/failure.tsx"
+import { PanelFailure } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 
 interface ViewportProps {
   ref: (element: HTMLElement) => void

@@ -8,7 +8,7 @@ import { useBodies } from "#renderer/workbench/bodies.ts"
 import { ShellNewMenu } from "#renderer/workbench/frame/navigation/new-menu.tsx"
 import { isScholarPanel } from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
-import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"
+import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkbenchSidebar } from "#renderer/workbench/sidebar/shell.ts"
 import "./navigation.css"
 

@@ -4,7 +4,7 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { Panel } from "#renderer/workbench/shell/modules.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
-import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"
+import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 const ICONS: Record<Panel, { name: IconName; color?: string }> = {

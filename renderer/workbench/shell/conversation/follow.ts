@@ -14,8 +14,12 @@ import { createConversationMemory } from "#renderer/workbench/shell/conversation
 import { isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
 import { accountKey, conversationScope } from "#renderer/workbench/shell/state/account.ts"
-import { newBrowserDraftID } from "#renderer/workbench/shell/state/conversation.ts"
-import { NEW_CONVERSATION, type ShellState, type ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import {
+  NEW_CONVERSATION,
+  newBrowserDraftID,
+  type ShellState,
+  type ShellStore
+} from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 /** A new session, and the scope of the draft that it was created from. */

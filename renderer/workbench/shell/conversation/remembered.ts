@@ -7,8 +7,7 @@ import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import { scopeIdentity } from "#renderer/workbench/scope-key.ts"
 import { isUtilityPanel, isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/scholar.ts"
-import type { ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
+import { SCHOLAR_PATH, type ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
 import type { RememberedTab, WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 interface Remembered {

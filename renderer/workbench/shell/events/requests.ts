@@ -5,8 +5,7 @@ import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
-import type { ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
+import { isForShown, type ShellState } from "#renderer/workbench/shell/state/shell-state.ts"
 
 const HEAD_START_MS = 500
 

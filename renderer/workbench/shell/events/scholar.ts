@@ -11,9 +11,7 @@ import { answerRequests, listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
-import { isDismissed, revealPatch } from "#renderer/workbench/shell/state/panels.ts"
-import type { ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import { isDismissed, isForShown, revealPatch, type ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
 
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   /** A tool call reports its page again with every message, but must open it only once. */

@@ -11,10 +11,15 @@ import type { LatexTaskNavigation } from "#renderer/workbench/latex/task-navigat
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { isWorkspaceModule, type WorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { opensAsTab } from "#renderer/workbench/shell/shell-actions.ts"
-import { type Activity, runningActivity } from "#renderer/workbench/shell/state/activity.ts"
-import { isForShown } from "#renderer/workbench/shell/state/conversation.ts"
-import { isDismissed, revealPatch } from "#renderer/workbench/shell/state/panels.ts"
-import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/shell-state.ts"
+import {
+  type Activity,
+  isDismissed,
+  isForShown,
+  revealPatch,
+  runningActivity,
+  type ShellState,
+  type ShellStore
+} from "#renderer/workbench/shell/state/shell-state.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 
 type Change = Partial<ShellState>

@@ -1,11 +1,12 @@
-// Finds trashed documents. The writing service can't list them: they are archived documents with a deletion time.
+// The rows of the trash. The writing service can't list trashed documents: they are archived ones with a deletion time.
 
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { WritingDocument } from "#common/bridge/writing.ts"
 import { answerOf, type WritingBridge } from "#renderer/documents/bridge.ts"
 import { drain } from "#renderer/documents/list/queue.ts"
-import { documentItem, type TrashItem } from "#renderer/documents/trash/items.ts"
-import { type DocumentType, typeOf } from "#renderer/documents/types.ts"
+import { mayEdit } from "#renderer/documents/list/writing.ts"
+import type { TrashedProject } from "#renderer/documents/trash/projects.ts"
+import { type DocumentKind, type DocumentType, typeOf } from "#renderer/documents/types.ts"
 
 interface Search {
   /** Resolves when the trashed projects are known. */
@@ -62,3 +63,23 @@ export async function findTrashedDocuments(word: WritingBridge, search: Search) 
 
 const archived = (listing: { documents: WritingDocument[] } | undefined) =>
   listing?.documents.filter((document) => document.is_archived) ?? []
+
+/** The rows of the trash: projects of both kinds, and single writing documents. */
+export interface TrashItem extends TrashedProject {
+  /** A single document can be restored, but not purged. */
+  source: DocumentKind | "document"
+  /** Empty for a writing project until its documents are loaded. */
+  formats: DocumentType[]
+  restoreDisabled?: boolean
+}
+
+export const trashKey = ({ source, id }: TrashItem) => `${source}:${id}`
+
+const documentItem = (document: WritingDocument, deletedAt: string, role: string | undefined): TrashItem => ({
+  source: "document",
+  id: document.id,
+  name: document.title,
+  deleted_at: deletedAt,
+  formats: [typeOf(document)],
+  restoreDisabled: !mayEdit(role)
+})

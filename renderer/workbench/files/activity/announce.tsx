@@ -1,10 +1,13 @@
 // Sends a session's file activity from its page to the files panel, which is outside of the server's contexts.
 
-import { type Accessor, createEffect, createMemo, createSignal, on, untrack } from "solid-js"
+import { type Accessor, createEffect, createMemo, createSignal, on, type ParentProps, untrack } from "solid-js"
 import { sameJSON } from "#common/json.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
-import type { Conversation } from "#renderer/sync/session/data.ts"
+import { useData } from "#renderer/state/directory/data.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { type Conversation, readConversation } from "#renderer/sync/session/data.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { beforeRevert } from "#renderer/timeline/model/turns.ts"
 import {
   mergeActivity,
@@ -12,6 +15,8 @@ import {
   sessionRuns,
   writtenSessionFiles
 } from "#renderer/workbench/files/activity/activity.ts"
+import { useShell } from "#renderer/workbench/shell/shell-context.ts"
+import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 interface FileActivityScope {
   id: string | undefined
@@ -60,4 +65,18 @@ export function createSessionFileActivity(key: Accessor<string>) {
   sendEvent("quorvel:session-files-request")
   const activity = createMemo(() => (latest()?.key === key() ? latest() : undefined))
   return activity
+}
+
+/** Wraps a session's page, and reports what the session does to files. */
+export function SessionFilesProvider(props: ParentProps) {
+  const [{ state }, sdk, sync, data] = [useShell(), useSDK(), useSync(), useData()]
+  announceQuorvelSessionFiles(
+    () => ({ id: data.sessionID, owner: accountKey(state), serverURL: sdk().url, directory: sdk().directory }),
+    {
+      read: (id) => readConversation(data.store, id),
+      history: (id) => (!data.store.message[id] ? "loading" : sync().session.history.more(id) ? "partial" : "complete"),
+      revertedFrom: (id) => sync().session.get(id)?.revert?.messageID
+    }
+  )
+  return <>{props.children}</>
 }

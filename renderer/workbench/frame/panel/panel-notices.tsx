@@ -1,7 +1,9 @@
 import { ErrorBoundary, type ParentProps, Show } from "solid-js"
+import { LibraryEmpty } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useBodies } from "#renderer/workbench/bodies.ts"
 
 /** Catches errors of one panel, so that the conversation and the other tabs continue to work. */
 export const PanelBoundary = (props: ParentProps) => (
@@ -31,5 +33,15 @@ export function PanelFailure(props: { onRefresh?: () => void }) {
         </Button>
       </Show>
     </div>
+  )
+}
+
+/** Shows web products only with a cloud, and otherwise a message that they need one. */
+export function CloudOnly(props: ParentProps) {
+  const [{ hasCloud }, { t }] = [useBodies(), useLanguage()]
+  return (
+    <Show when={hasCloud()} fallback={<LibraryEmpty icon="cloud">{t("quorvel.cloud.panel")}</LibraryEmpty>}>
+      {props.children}
+    </Show>
   )
 }

@@ -40,12 +40,17 @@ it.live("gets an object by forcing the model to call a tool", () =>
 const busy = (status: number, waitMs = 1): Reply => ({ status, headers: { "retry-after-ms": `${waitMs}` } })
 
 it.live.each<[what: string, replies: readonly Reply[], outcome: string, requests: number]>([
-  ["until a busy provider answers", [busy(503), busy(429), "鱼"], "鱼", 3],
-  ["only as often as the request allows", [busy(503), busy(503), busy(529), "鱼"], "scripted 529", 3],
-  ["not when the provider asks for a long wait", [busy(429, 60_000), "鱼"], "scripted 429", 1],
-  ["not when the request itself is wrong", [busy(400), "鱼"], "scripted 400", 1],
-  ["not once the answer has begun", [["一", { end: "cut" }], "鱼"], "Failed to read openai/openai-chat stream", 1]
-])("retries %s", ([, replies, outcome, requests]) =>
+  ["retries until a busy provider answers", [busy(503), busy(429), "鱼"], "鱼", 3],
+  ["retries only as often as the request allows", [busy(503), busy(503), busy(529), "鱼"], "scripted 529", 3],
+  ["doesn't retry if the provider asks for a long wait", [busy(429, 60_000), "鱼"], "scripted 429", 1],
+  ["doesn't retry if the request itself is wrong", [busy(400), "鱼"], "scripted 400", 1],
+  [
+    "doesn't retry once the answer has begun",
+    [["一", { end: "cut" }], "鱼"],
+    "Failed to read openai/openai-chat stream",
+    1
+  ]
+])("%s", ([, replies, outcome, requests]) =>
   run(
     Effect.fnUntraced(function* (server, input) {
       server.say(...replies)

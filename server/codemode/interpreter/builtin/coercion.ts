@@ -41,7 +41,7 @@ function queryText({ params }: SandboxURLSearchParams) {
   return params.toString()
 }
 
-/** Escaping turns an ASCII character into three characters, and a Chinese one into nine. */
+/** Escaping turns an ASCII character into three characters, and a Chinese one into nine, so the limit is lower here. */
 const checkEncodedLength = (length: number, label: string) => checkTextLength(length * 4, label)
 
 /** Always in ISO format, so that the result doesn't depend on the server's time zone. */

@@ -87,7 +87,7 @@ function invokeHostMethod(text: string, name: keyof typeof methods, args: Value[
 
 function resultLength(text: string, name: string, count: number) {
   if (name === "repeat") return text.length * count
-  // Normalization can turn one character into eighteen.
+  // Normalization can turn one character into eighteen. With a quarter of the usual limit, even that fits into memory.
   if (name === "normalize") return text.length * 4
   return name === "padStart" || name === "padEnd" ? count : 0
 }

@@ -60,14 +60,12 @@ export const makeStore = Effect.gen(function* () {
   const fingerprint = () =>
     takeFingerprint(directory, (path) => last?.capture.leftOut.unknown.has(path.slice(worktree.length + 1)) ?? false)
 
-  /** Takes the lock itself, where there is anything to do. */
-  const capture = Effect.suspend(() => {
-    const known = last
-    if (known?.fingerprint !== undefined && isSame(known.fingerprint, fingerprint())) {
-      return Effect.succeed({ ...known.capture, time: Date.now() })
-    }
-    return locked(scan([]))
-  })
+  const unlessKnown = <E>(look: Effect.Effect<Capture, E>) =>
+    Effect.suspend(() =>
+      last?.fingerprint !== undefined && isSame(last.fingerprint, fingerprint())
+        ? Effect.succeed({ ...last.capture, time: Date.now() })
+        : look
+    )
 
   /** A changed file of many megabytes. To keep it takes up to a second, in which a tool would have to wait. */
   const isSlow = Effect.map(
@@ -95,6 +93,9 @@ export const makeStore = Effect.gen(function* () {
     last = { capture: { ...state, time }, fingerprint: before }
     return last.capture
   })
+
+  /** Takes the lock itself, where there is anything to do. Whoever had it before may have scanned the same state. */
+  const capture = unlessKnown(locked(unlessKnown(Effect.suspend(() => scan([])))))
 
   const stage = Effect.fnUntraced(function* (project: Repository | undefined, including: readonly string[]) {
     yield* Effect.try(() => {

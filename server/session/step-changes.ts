@@ -132,10 +132,11 @@ function* make() {
       const write = (until: number, hasEnded: boolean) =>
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
       const writeAlive = Effect.suspend(() => write(Date.now() + pulseMs, false))
-      yield* writeAlive
-      const pulse = yield* Effect.sleep(pulseMs).pipe(Effect.andThen(writeAlive), Effect.forever, Effect.forkIn(scope))
-      if (first === undefined && isComplete) yield* mark(answer, "step-start", hash)
+      const marked = first === undefined && isComplete ? mark(answer, "step-start", hash) : Effect.void
+      // The disk takes the note while the database works.
+      yield* Effect.all([writeAlive, marked], { concurrency: 2, discard: true })
       first ??= hash
+      const pulse = yield* Effect.sleep(pulseMs).pipe(Effect.andThen(writeAlive), Effect.forever, Effect.forkIn(scope))
       return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, ended: number | undefined) {
         const captured = Deferred.makeUnsafe<Capture | undefined>()
         const work = Effect.gen(function* () {

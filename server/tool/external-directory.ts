@@ -50,7 +50,7 @@ export const isSkillFile = (rules: PermissionRuleset, pattern: string, place: st
  * A file of the root folder stands for itself, or one "always" would open the whole disk.
  */
 export async function outsidePattern(instance: ProjectFolders, path: string) {
-  const roots = [instance.directory, projectRoot(instance)]
+  const roots = [...new Set([instance.directory, projectRoot(instance)])]
   const [place, ...realRoots] = await Promise.all([path, ...roots].map((one) => landing(one)))
   if (realRoots.some((root) => contains(root, place!))) return undefined
 

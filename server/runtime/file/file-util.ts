@@ -1,6 +1,6 @@
 // Files as the server's services use them.
 
-import { stat } from "node:fs/promises"
+import { realpath, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
@@ -83,6 +83,12 @@ function* make() {
   const system = yield* FileSystem.FileSystem
   const fs: FileSystem.FileSystem = {
     ...system,
+    // One call to the system. The platform's own asks for each folder of the path, one after the other.
+    realPath: (path) =>
+      Effect.tryPromise({
+        try: () => realpath(path),
+        catch: (cause) => failure(isMissing(cause) ? "NotFound" : "Unknown", "realPath", path)(cause)
+      }),
     rename: (from, to) => whenReleased(system.rename(from, to)),
     remove: (path, options) => whenReleased(system.remove(path, options))
   }
@@ -147,6 +153,8 @@ export const isDirectory = (path: string) =>
     (found) => found.isDirectory(),
     () => false
   )
+
+const isMissing = (cause: unknown) => (cause as NodeJS.ErrnoException).code === "ENOENT"
 
 const failure = (_tag: PlatformError.SystemErrorTag, method: string, pathOrDescriptor: string) => (cause: unknown) =>
   PlatformError.systemError({ _tag, module: "FileSystem", method, pathOrDescriptor, cause })

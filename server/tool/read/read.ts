@@ -120,7 +120,7 @@ export const ReadTool = define(
     ) {
       const offset = args.offset || 1
       // Taken first: what is written from now on may or may not be in what the model gets.
-      const version = yield* withFiles(versionOf(path))
+      const version = yield* withFiles(versionOf(path, sample))
       const window = yield* fileLines(path, sample, offset, args.limit || DEFAULT_READ_LIMIT).pipe(withFiles)
       if (offset > Math.max(window.count, 1)) {
         return yield* new ReadError({

@@ -80,11 +80,13 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
         const turn = fiber.getRef(CurrentTurn)
         if (turn === undefined || !isOpen(fiber.context)) return work
         const savepoint = Context.getOrUndefined(fiber.context, transactionService)
-        const outer = Effect.provideContext(work, withoutTransaction(fiber.context) as Context.Context<R>)
+        const outer = withContext(work, withoutTransaction(fiber.context) as Context.Context<R>)
         if (turn.newest?.savepoint === savepoint) return Effect.asVoid(Effect.sync(() => turn.newest!.work.push(outer)))
         const newest = { savepoint, work: [outer] }
+        // The client copies the whole context that it is called in, and this needs nothing else of it.
+        const transaction = Context.pick(transactionService)(fiber.context)
         return Effect.andThen(
-          afterCommit(Effect.sync(() => turn.work.push(...newest.work))),
+          withContext(afterCommit(Effect.sync(() => turn.work.push(...newest.work))), transaction),
           Effect.sync(() => {
             turn.newest = newest
             if (!queue.includes(turn)) queue.push(turn)
@@ -94,3 +96,7 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
       })
   })
 }
+
+/** In place of the present context. To lay one over the other takes a copy of both. */
+const withContext = <A, E, R>(work: Effect.Effect<A, E, R>, context: Context.Context<R>) =>
+  Effect.updateContext(work, (_: Context.Context<never>) => context)

@@ -80,8 +80,7 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
             autocomplete="off"
             label={t(verb() === "join" ? "quorvel.documents.token" : "quorvel.documents.title")}
             maxLength={verb() === "join" ? undefined : MAX_TITLE_LENGTH}
-            // Read-only instead of disabled: a disabled field would lose the focus, which the user needs for another
-            // try.
+            // Read-only instead of disabled: a disabled field loses the focus, which the user needs for another try.
             readOnly={state().busy}
             value={form().title}
             onChange={(title) => props.actions.edit({ title })}

@@ -1,5 +1,4 @@
-// Writing projects and their documents. Documents of shared projects are missing in the account's list and load
-// separately.
+// Writing projects and their documents. The account's list lacks documents of shared projects, so they load separately.
 
 import { createMemo } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"

@@ -16,9 +16,7 @@ interface Props extends ManuscriptReviewWindowProps {
   projectID: string
 }
 
-/**
- * Renders nothing: a project has one review window, however many tabs show it. `open` requests it and is then reset.
- */
+/** Renders nothing: a project has only one review window for all its tabs. `open` requests it and is then reset. */
 export function LatexManuscriptReviewWindow(props: Props) {
   const reviews = useManuscriptReviews()
   const source = createLatexReviewSource(props)

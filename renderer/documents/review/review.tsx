@@ -119,9 +119,7 @@ function createMovingElement(element: HTMLElement) {
 
   return {
     moveTo,
-    /**
-     * Focuses the element after its next move. Only for moves that the user asked for: others must not steal the focus.
-     */
+    /** Focuses the element after its next move. Only for moves by the user: others must not steal the focus. */
     focusNext: () => void (wantsFocus = true)
   }
 }

@@ -50,9 +50,7 @@ export function createFolder(bridge: FilesBridge, directory: string) {
   }
 }
 
-/**
- * Loads whenever `wanted` becomes truthy or changes. Only the latest request counts; the old content stays until then.
- */
+/** Loads whenever `wanted` changes to a truthy value. The old content stays until the latest request is answered. */
 export function createFileContent(read: () => Promise<ArtifactContent> | undefined, wanted: Accessor<unknown>) {
   const [result, setResult] = createSignal<{ content?: ArtifactContent; failed?: true }>({})
   const freshness = createFreshness()

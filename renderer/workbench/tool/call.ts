@@ -1,5 +1,4 @@
-// Helpers for reading tool calls. A model writes the input and a service the output, so neither has a reliable
-// structure.
+// Helpers for reading tool calls. Models write the input and services the output, so neither structure is reliable.
 
 import { isRecord, type JsonRecord, listOf, parseJson } from "#common/json.ts"
 import { type NativeEffect, nativeEffectOf } from "#common/latex/native-operations.ts"

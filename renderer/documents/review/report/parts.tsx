@@ -54,8 +54,7 @@ export function ReviewParts(props: PartsProps) {
         <TabsV2
           ref={root}
           value={shown()}
-          // The tabs also report changes that the user didn't make, for example while the report moves to another
-          // parent.
+          // The tabs also report changes not made by the user, for example while the report moves to another parent.
           onChange={(part) => root.contains(document.activeElement) && props.onChoose(part)}
           orientation={props.expanded ? "vertical" : "horizontal"}
         >

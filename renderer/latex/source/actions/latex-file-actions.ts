@@ -95,8 +95,7 @@ export function createLatexFileActions(
   }
 
   async function move(from: string, to: string) {
-    // A shared text gets a new version whenever somebody types, so a version check would fail. It follows its file
-    // anyway.
+    // No version check for a shared text, which gets a new version whenever somebody types. It follows its file.
     const version = file.joined() ? undefined : state.version
     const answer = await latex.renameFile(state.projectID, from, to, version).catch(failed("rename a LaTeX file"))
     await project.refreshFiles()

@@ -95,7 +95,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     return live ? !live.isSaved() : state.content !== state.saved
   }
 
-  /** A shared text is editable after its first synchronisation; a draft that stays out of it, at once. */
+  /** A shared text can be edited only after its first synchronisation. */
   const editable = () =>
     tab.writable() && !state.loading && !state.asset && state.version > 0 && sharing.session()?.hasSynced() !== false
 

@@ -11,9 +11,7 @@ export function createSharing({ state, setState, t }: TabContext) {
   const [admission, setAdmission] = createSignal<Admission>()
   const session = createMemo(on(admission, (given) => given && holdSession(given)))
   const [met, setMet] = createSignal<LatexCollaborationSession>()
-  /**
-   * The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the shared text.
-   */
+  /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
   const joined = createMemo(() => (met() === session() && !state.conflict ? session() : undefined))
   const problem = createMemo(() => {
     const problem = session()?.problem()

@@ -85,10 +85,7 @@ const useSocket = createRefCountMap(
 )
 
 class Provider extends HocuspocusProvider {
-  /**
-   * Skips updates while offline: the next synchronisation includes them, and a queued copy could arrive after a
-   * discard.
-   */
+  /** Skips updates while offline: the next synchronisation includes them, and a queued one could outlive a discard. */
   override documentUpdateHandler(update: Uint8Array, origin: unknown) {
     if (this.isAuthenticated) super.documentUpdateHandler(update, origin)
   }

@@ -56,8 +56,7 @@ export default function PanelRegion(props: { panel: Panel | null }) {
           </Body>
         )}
       </Show>
-      {/* In an element of their own, because siblings that come and go would move them, and reset their scroll
-          position. */}
+      {/* In an element of their own: siblings that come and go would move them and reset their scroll position. */}
       <div data-slot="panel-kept">
         <WorkspacePanel visible={body() === "tabs"} />
         <For each={KEPT.filter(isKept)}>

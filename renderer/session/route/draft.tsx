@@ -1,6 +1,7 @@
 import { Navigate, useLocation } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
 import { samePath } from "#common/path-key.ts"
+import { isTyping } from "#renderer/kit/typing.ts"
 import { NewSessionPage } from "#renderer/session/draft/draft-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { ComposerProviders, TargetServerProviders } from "#renderer/session/route/providers.tsx"
@@ -33,13 +34,15 @@ export function DraftRoute() {
     return session ? tabHref(session) : "/"
   }
 
-  // The first prompt leads to the session page, which should be there by then.
-  function preload() {
+  // The first prompt leads to the session page, which should be there by then. Keys wait while it loads, so it does so
+  // some time after the start, and not while the user is typing.
+  const preloading = setInterval(() => {
+    if (isTyping()) return
+    clearInterval(preloading)
     performance.mark("preload")
     preloadSessionPage()
-  }
-  const idle = requestIdleCallback(preload, { timeout: 2000 })
-  onCleanup(() => cancelIdleCallback(idle))
+  }, 1000)
+  onCleanup(() => clearInterval(preloading))
 
   return (
     <Show when={tabs.ready()}>

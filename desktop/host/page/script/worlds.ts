@@ -1,5 +1,5 @@
 // `contextBridge`. One end runs in the page's own world and one in the preload script's: data crosses as a copy,
-// functions and promises as numbers that are called back over the document's events, which are synchronous.
+// functions and promises as numbers that are called or settled over the document's events, which are synchronous.
 
 type Callable = (...args: unknown[]) => unknown
 type Crossing =
@@ -12,6 +12,7 @@ type Outcome = { value: Crossing } | { error: Crossing }
 type Letter =
   | { call: number; args: Crossing[] }
   | { outcome: Outcome }
+  | { settled: number; outcome: Outcome }
   | { drop: number }
   | { expose: string; value: Crossing }
 
@@ -25,13 +26,15 @@ export default function worlds(out: string, back: string) {
   const lent = new Map<number, Callable>()
   const numbers = new WeakMap<Callable, number>()
   const borrowed = new Map<number, WeakRef<Callable>>()
-  // A function is lent until the other world has dropped it: every call that answers with a promise lends three.
+  // A function is lent until the other world has dropped it.
   const dropped = new FinalizationRegistry<number>((number) => {
     if (borrowed.get(number)?.deref()) return
     borrowed.delete(number)
     post({ drop: number })
   })
   const outcomes: Outcome[] = []
+  /** What settles this world's copies of the other one's promises. */
+  const awaited = new Map<number, (outcome: Outcome) => void>()
   let count = 0
 
   function lend(callable: Callable): number {
@@ -57,8 +60,12 @@ export default function worlds(out: string, back: string) {
 
   function give(value: unknown): Crossing {
     if (isCallable(value)) return { function: lend(value) }
-    if (value instanceof Promise)
-      return { promise: lend((done, fail) => void (isCallable(done) && isCallable(fail) && value.then(done, fail))) }
+    if (value instanceof Promise) {
+      const promise = ++count
+      const settle = (outcome: Outcome) => post({ settled: promise, outcome })
+      value.then((result) => settle({ value: give(result) })).catch((error) => settle({ error: give(error) }))
+      return { promise }
+    }
     // The event copies what the other world reads of it. Two copies of a scanned paper would take twice the time.
     if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return { data: value }
     try {
@@ -73,13 +80,22 @@ export default function worlds(out: string, back: string) {
 
   function take(value: Crossing): unknown {
     if ("function" in value) return borrow(value.function)
-    if ("promise" in value) return new Promise(borrow(value.promise))
+    if ("promise" in value)
+      return new Promise((done, fail) =>
+        awaited.set(value.promise, (outcome) =>
+          "error" in outcome ? fail(take(outcome.error)) : done(take(outcome.value))
+        )
+      )
     if ("list" in value) return value.list.map(take)
     if ("record" in value) return Object.fromEntries(value.record.map(([key, item]) => [key, take(item)]))
     return value.data
   }
 
   function receive(letter: Letter) {
+    if ("settled" in letter) {
+      awaited.get(letter.settled)?.(letter.outcome)
+      return awaited.delete(letter.settled)
+    }
     if ("outcome" in letter) return outcomes.push(letter.outcome)
     if ("expose" in letter)
       return Object.defineProperty(globalThis, letter.expose, {

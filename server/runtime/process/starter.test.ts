@@ -67,10 +67,11 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     assert.strictEqual(await (await start(node("process.exit(3)")))!.exited, 3)
   })
 
-  /** Starts programs from a process of its own, and goes on until it is killed. */
+  /** Starts two programs from a process of its own that has prepared their shells, and goes on until it is killed. */
   const another = async (environment: NodeJS.ProcessEnv) => {
     const code = `
-      import { start } from ${JSON.stringify(new URL("starter.ts", import.meta.url))}
+      import { prepareStarters, start } from ${JSON.stringify(new URL("starter.ts", import.meta.url))}
+      prepareStarters()
       const program = { command: "/bin/sh", args: ["-c", "exit 0"], cwd: "/", env: {} }
       const started = await Promise.all([start(program), start(program)])
       console.log(JSON.stringify(await Promise.all(started.map((one) => one?.exited ?? "the usual way"))))

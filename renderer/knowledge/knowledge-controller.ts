@@ -18,7 +18,7 @@ interface PanelState {
   searchFocus: number
 }
 
-interface Surroundings {
+interface PanelOptions {
   scope: KnowledgeScope
   /** Returns the name to show for a knowledge base without one. */
   unnamed: () => string
@@ -28,7 +28,7 @@ interface Surroundings {
   mode: KnowledgeMode
 }
 
-export function createKnowledgePanel({ scope, unnamed, isLocal, mode }: Surroundings) {
+export function createKnowledgePanel({ scope, unnamed, isLocal, mode }: PanelOptions) {
   const [state, update] = createState<PanelState>({ mode, marketVisited: false, searchFocus: 0 })
   const [item, setItem] = createSignal<KnowledgeDetailItem>()
   const [marketItem, setMarketItem] = createSignal<KnowledgeMarketItem>()

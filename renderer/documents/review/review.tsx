@@ -19,7 +19,7 @@ export interface ReviewTabs {
   close(id: string): void
 }
 
-interface Surroundings {
+interface ReviewOptions {
   owner: Owner | null
   /** One for each tab that shows a document. */
   sources: Accessor<readonly ManuscriptReviewSource[]>
@@ -29,10 +29,10 @@ interface Surroundings {
 }
 
 /** Creates a review in an open floating window. Closing the window keeps its state for the next time. */
-export const createManuscriptReview = (opened: ManuscriptReviewSource, { owner, ...around }: Surroundings) =>
-  createRoot((dispose) => ({ ...make(opened, around), dispose }), owner)
+export const createManuscriptReview = (opened: ManuscriptReviewSource, { owner, ...options }: ReviewOptions) =>
+  createRoot((dispose) => ({ ...make(opened, options), dispose }), owner)
 
-function make(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<Surroundings, "owner">) {
+function make(opened: ManuscriptReviewSource, { sources, tabs, visible }: Omit<ReviewOptions, "owner">) {
   const [floating, setFloating] = createSignal(true)
   /** Empty unless the review was last moved to a tab. That tab may be closed by now. */
   const [tabID, setTabID] = createSignal("")

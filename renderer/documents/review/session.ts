@@ -27,7 +27,7 @@ interface ReviewState {
   dimension: string
 }
 
-interface Occasion {
+interface SessionOptions {
   /** Used for reading records, because it also works after the document's tab is closed. */
   opened: ManuscriptReviewSource
   /** Undefined while no tab shows the document. */
@@ -35,7 +35,7 @@ interface Occasion {
   visible: Accessor<boolean>
 }
 
-export function createManuscriptReviewSession({ opened, source, visible }: Occasion) {
+export function createManuscriptReviewSession({ opened, source, visible }: SessionOptions) {
   const [state, update] = createState<ReviewState>({
     goal: "",
     busy: false,

@@ -46,7 +46,7 @@ export function AddPapersFailure(props: { papers: AddPapers }) {
 
 export type AddPapers = ReturnType<typeof createAddPapers>
 
-interface Surroundings {
+interface AddPapersOptions {
   bridge: Pick<KnowledgeBridge, "add">
   choose: DesktopAbilities["openAttachmentPickerDialog"]
   /** Called after each added file, so that lists can reload. */
@@ -54,7 +54,7 @@ interface Surroundings {
 }
 
 /** Adds papers that the user selects to a local knowledge base. */
-export function createAddPapers({ bridge, choose, onAdded }: Surroundings) {
+export function createAddPapers({ bridge, choose, onAdded }: AddPapersOptions) {
   const [state, update] = createState({ busy: false, done: 0, total: 0, refused: [] as string[] })
 
   async function addTo(collection: string) {

@@ -50,8 +50,8 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   })
 
   /** During a decision the service can merge typing only into a shared text. Otherwise the editor is locked. */
-  const mustRest = () => isDeciding() && !controller.sharedText()
-  const canEdit = () => controller.editable() && !props.deleting && !review.preview() && !mustRest()
+  const isLockedByDecision = () => isDeciding() && !controller.sharedText()
+  const canEdit = () => controller.editable() && !props.deleting && !review.preview() && !isLockedByDecision()
   const showsOpenText = () => state.version > 0 && !state.loading && !state.asset && !review.preview()
   const showsPdf = () => state.mode !== "source" && state.pdf !== "" && !compilation.job().failure
   const canLocate = () => !isInReview() && !state.loading && !state.composing
@@ -96,8 +96,8 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
 
   // The message box may handle a request late. It must then still be about the failure that is shown.
   const fixRequests = createFreshness()
-  const fixOccasion = createMemo(() => [props.selectionScope, props.active, compilation.job().generation].join())
-  createComputed(on(fixOccasion, fixRequests.invalidate))
+  const failureKey = createMemo(() => [props.selectionScope, props.active, compilation.job().generation].join())
+  createComputed(on(failureKey, fixRequests.invalidate))
 
   /** Returns true if the agent was asked to fix the failed compile. */
   async function requestFix() {
@@ -156,23 +156,23 @@ const WIDTH_FOR_ALL = 1040
 /** Decides whether the file list is open. In a narrow tab it covers the text, and its state is not stored. */
 function createFileList(tabWidth: Accessor<number>, isSplit: Accessor<boolean>) {
   const [isOpen, setOpen] = createSignal(readPreference(CLOSED_KEY) !== "1")
-  const [isOpenOver, setOpenOver] = createSignal(false)
+  const [isOpenOverText, setOpenOverText] = createSignal(false)
   // A hidden tab has the width 0, so the last real width is kept.
   const width = createMemo<number>((before) => tabWidth() || before, Infinity)
-  const liesOver = createMemo(() => width() <= NARROW_WIDTH)
-  createComputed(on(liesOver, () => setOpenOver(false)))
+  const coversText = createMemo(() => width() <= NARROW_WIDTH)
+  createComputed(on(coversText, () => setOpenOverText(false)))
 
   /** Closes the list to make room for source and PDF, unless the user opens it. The stored preference stays. */
   const isCrowded = createMemo(() => isSplit() && width() < WIDTH_FOR_ALL)
-  const [givesWay, setGivesWay] = createSignal(false)
-  createComputed(() => setGivesWay(isCrowded()))
+  const [isClosedForRoom, setClosedForRoom] = createSignal(false)
+  createComputed(() => setClosedForRoom(isCrowded()))
 
   function show(open: boolean) {
-    if (liesOver()) return void setOpenOver(open)
+    if (coversText()) return void setOpenOverText(open)
     setOpen(open)
-    setGivesWay(false)
+    setClosedForRoom(false)
     writePreference(CLOSED_KEY, open ? "0" : "1")
   }
 
-  return { liesOver, isOpen: () => (liesOver() ? isOpenOver() : isOpen() && !givesWay()), show }
+  return { coversText, isOpen: () => (coversText() ? isOpenOverText() : isOpen() && !isClosedForRoom()), show }
 }

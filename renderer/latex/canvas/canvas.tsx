@@ -66,7 +66,7 @@ export function LatexCanvasContent(props: CanvasProps) {
 
   function toggleFiles() {
     if (canvas.files.isOpen()) canvas.files.show(false)
-    else if (canvas.files.liesOver()) openFiles()
+    else if (canvas.files.coversText()) openFiles()
     else canvas.files.show(true)
   }
 
@@ -76,11 +76,11 @@ export function LatexCanvasContent(props: CanvasProps) {
   }
 
   async function selectFile(path: string) {
-    const liesOver = canvas.files.liesOver()
-    if (liesOver) closeFiles()
+    const coversText = canvas.files.coversText()
+    if (coversText) closeFiles()
     await canvas.showFile(path)
     // The file list has closed, so the focus goes to the text.
-    if (liesOver) canvas.editor()?.focus()
+    if (coversText) canvas.editor()?.focus()
   }
 
   /** `preventScroll` keeps the text above a failure's first button visible. */
@@ -124,7 +124,7 @@ export function LatexCanvasContent(props: CanvasProps) {
         manuscriptReview={props.manuscriptReview}
       />
       <div data-slot="canvas-row">
-        <div data-slot="canvas-main" onFocusIn={() => canvas.files.liesOver() && canvas.files.show(false)}>
+        <div data-slot="canvas-main" onFocusIn={() => canvas.files.coversText() && canvas.files.show(false)}>
           <LatexConflictNotice controller={controller} />
           <Show when={state.error}>
             <LatexNotice tone="error" onDismiss={() => setState({ error: "" })}>

@@ -49,7 +49,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   /** Whether the debounce time after the last edit has passed. */
   const [isDue, setDue] = createSignal(false)
   /** Whether a requested compile waits for a change to end. */
-  const [isAsked, setAsked] = createSignal(false)
+  const [isRequested, setRequested] = createSignal(false)
   /** The number of project changes that are running or waiting for a compile to end. */
   const [changeCount, setChangeCount] = createSignal(0)
   const [rest, setRest] = createSignal<PromiseWithResolvers<void>>()
@@ -74,7 +74,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     if (!project || isBlocked(reviewed) || project.job.id) return false
     source.setState({ error: "" })
     if (changeCount() > 0 && !reviewed) {
-      setAsked(true)
+      setRequested(true)
       await saveFirst()
       return false
     }
@@ -84,7 +84,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   /** Compiles the text with the accepted edits. Postponed while another compile or an IME composition is running. */
   async function compileReviewed(mainFile?: string) {
-    if (isRunning() || isBlocked(true)) setAsked(true)
+    if (isRunning() || isBlocked(true)) setRequested(true)
     else await compile(mainFile, true)
   }
 
@@ -105,7 +105,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   function forgetAll() {
     forgetEdits()
-    setAsked(false)
+    setRequested(false)
   }
 
   async function cancel() {
@@ -140,7 +140,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   createEffect(() => preference.autoCompile() || forgetEdits())
   createEffect(() => (job().id === STARTING || job().cancelling) && forgetAll())
   createEffect(() => {
-    if ((isDue() || isAsked()) && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
+    if ((isDue() || isRequested()) && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
   })
 
   // A job found in the list has revision 0 and needs no refresh: opening the project has already loaded its PDF.
@@ -170,7 +170,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     /** Whether a change to the project waits for the running compile. */
     isAwaited: () => rest() !== undefined,
     /** Whether a compile waits for a change to end. */
-    isPostponed: () => (isDue() || isAsked()) && changeCount() > 0,
+    isPostponed: () => (isDue() || isRequested()) && changeCount() > 0,
     /** The result of the last compile. "success" only if this window has followed the job to its end. */
     outcome: () => (job().failure ? "failure" : hasNewPDF() && "success"),
     edited,

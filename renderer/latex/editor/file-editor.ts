@@ -5,7 +5,7 @@ import { EditorView } from "@codemirror/view"
 import { createComputed, createEffect, createMemo, getOwner, on, onCleanup, untrack } from "solid-js"
 import type { Text as SharedText } from "yjs"
 import { editingBasics } from "#renderer/latex/editor/basics.ts"
-import { type LeftEditor, storeHistory } from "#renderer/latex/editor/left.ts"
+import { type ClosedEditor, storeHistory } from "#renderer/latex/editor/closed-editor.ts"
 import { controlOwner } from "#renderer/latex/editor/overlay/controls.ts"
 import { latexErrors, lostBehindPercent, setLatexErrors } from "#renderer/latex/editor/overlay/errors.ts"
 import { latexProposals, latexReviewField, setLatexReview } from "#renderer/latex/editor/overlay/proposals.ts"
@@ -21,7 +21,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 /** The `at` of each jump that was performed. Kept outside of the editors, so a new one doesn't repeat old jumps. */
 const madeJumps = new WeakMap<LatexJump, number>()
 
-export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, last: LeftEditor | undefined) {
+export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, last: ClosedEditor | undefined) {
   let binding: SharedBinding | undefined
   /** The previous editor's state, until this one has taken it over. */
   let pending = last
@@ -93,7 +93,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, l
     find: () => void openSearch(view),
     line: () => view.state.doc.lineAt(view.state.selection.main.head).number
   }
-  const leave = (): LeftEditor =>
+  const leave = (): ClosedEditor =>
     pending ?? {
       ...pastOf(view, binding?.shared),
       cursor: view.state.selection.main.head,
@@ -150,7 +150,7 @@ function reportComposition(props: LatexEditorProps) {
   })
 }
 
-function returnTo(view: EditorView, { cursor, scroll }: LeftEditor) {
+function returnTo(view: EditorView, { cursor, scroll }: ClosedEditor) {
   const anchor = Math.min(cursor, view.state.doc.length)
   view.dispatch({ selection: { anchor }, effects: scroll ?? EditorView.scrollIntoView(anchor, { y: "center" }) })
 }

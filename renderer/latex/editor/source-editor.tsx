@@ -1,8 +1,8 @@
 // The entry of the editor's chunk. `loader.ts` recognises the chunk by this file's name.
 
 import { createMemo, onCleanup, onMount, Show } from "solid-js"
+import { keepClosedEditor, takeClosedEditor } from "#renderer/latex/editor/closed-editor.ts"
 import { createFileEditor } from "#renderer/latex/editor/file-editor.ts"
-import { leaveEditor, takeLeftEditor } from "#renderer/latex/editor/left.ts"
 import type { LatexEditorProps } from "#renderer/latex/editor/props.ts"
 
 type ShownFile = Pick<LatexEditorProps, "path" | "shared">
@@ -25,10 +25,10 @@ function FileEditor(props: LatexEditorProps) {
   let parent!: HTMLDivElement
   onMount(() => {
     const { fileKey } = props
-    const { commands, leave } = createFileEditor(props, parent, fileKey ? takeLeftEditor(fileKey) : undefined)
+    const { commands, leave } = createFileEditor(props, parent, fileKey ? takeClosedEditor(fileKey) : undefined)
     props.registerCommands?.(commands)
     onCleanup(() => {
-      if (fileKey) leaveEditor(fileKey, leave())
+      if (fileKey) keepClosedEditor(fileKey, leave())
       props.registerCommands?.(undefined)
     })
   })

@@ -64,7 +64,7 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
     show(left.filter((listed) => listed.actions.length > 0))
   }
 
-  function hear({ accountID = props.accountID, projectID, module = "latex", latexApplied }: Notice) {
+  function onNotice({ accountID = props.accountID, projectID, module = "latex", latexApplied }: Notice) {
     const isOurs = projectID === tab.state.projectID
     if (!isActive() || accountID !== props.accountID || (projectID && !isOurs)) return
     if (latexApplied && isOurs) showAppliedEdit().catch(failed("show an edit that the agent has applied"))
@@ -83,9 +83,9 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
   }
 
   createComputed(on(scope, () => setBatches([])))
-  const occasion = createMemo(() => JSON.stringify([scope(), isActive(), props.revision, tab.state.syncStatus]))
+  const refreshKey = createMemo(() => JSON.stringify([scope(), isActive(), props.revision, tab.state.syncStatus]))
   createEffect(
-    on(occasion, () => {
+    on(refreshKey, () => {
       onCleanup(() => clearTimeout(timer))
       void refresh()
     })
@@ -100,7 +100,7 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
     onCleanup(() => clearInterval(poll))
   })
   // oxlint-disable-next-line solid/reactivity -- an event listener
-  for (const name of NOTICES) listenTo(name, hear)
+  for (const name of NOTICES) listenTo(name, onNotice)
 
   return { batches, actions, refresh, abandon, remove }
 }

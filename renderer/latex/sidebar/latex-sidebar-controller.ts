@@ -32,7 +32,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
   )
 
   /** Opens the file first, because renaming and setting the main file apply to the open file. */
-  async function bringUp(path: string) {
+  async function openForChange(path: string) {
     const isWanted = freshness.hold()
     if (state.path !== path) await controller.openFile(path)
     return isWanted() && state.path === path && state.version > 0 && canChange()
@@ -42,13 +42,13 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     if (!canChange()) return
     if (controller.dirty() && !(await controller.save()))
       return setState({ error: t("quorvel.latex.saveBeforeRename") })
-    if (await bringUp(path)) setState({ renameOpen: true, renamePath: path, createOpen: false, error: "" })
+    if (await openForChange(path)) setState({ renameOpen: true, renamePath: path, createOpen: false, error: "" })
   }
 
   async function setMain(path: string) {
     if (!canChange()) return
     if (controller.dirty() && !(await controller.save())) return
-    if (await bringUp(path)) await controller.setMain()
+    if (await openForChange(path)) await controller.setMain()
   }
 
   function pick(kind: EntryKind, folder: string) {

@@ -19,12 +19,12 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
   let isBehind = false
 
   const follow = recover("project", run, isCurrent)
-  const occasion = createMemo(() => JSON.stringify([props.active, props.revision, props.renamedFile]))
+  const refreshKey = createMemo(() => JSON.stringify([props.active, props.revision, props.renamedFile]))
   const preferredPath = createMemo(() => props.preferredPath)
   createEffect(
-    on([occasion, preferredPath], ([now, path], before) => {
-      const isOnlyWishWithdrawn = now === before?.[0] && !path
-      if (!props.active || isOnlyWishWithdrawn) return
+    on([refreshKey, preferredPath], ([now, path], before) => {
+      const isOnlyPathCleared = now === before?.[0] && !path
+      if (!props.active || isOnlyPathCleared) return
       isBehind = true
       if (!isRunning) void follow()
     })
@@ -66,7 +66,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     }
     if (!isCurrent()) return
     void project.lookForPDF()
-    const path = firstFile(state.files, [takeWish(), state.project?.mainFile])
+    const path = firstFile(state.files, [takePreferredPath(), state.project?.mainFile])
     if (path) await file.open(path)
     else setState({ loading: false })
   }
@@ -80,9 +80,9 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     void project.lookForPDF()
     if (!(await project.refreshFiles())) return
 
-    const [wish, moved] = [takeWish(), props.renamedFile]
+    const [preferred, moved] = [takePreferredPath(), props.renamedFile]
     const isClean = !file.dirty() && !state.composing
-    if (wish && wish !== state.path && props.active && isClean) return switching.openFile(wish)
+    if (preferred && preferred !== state.path && props.active && isClean) return switching.openFile(preferred)
     if (!state.path || tab.hasFile(state.path)) return switching.catchUp()
     if (!isClean) return setState({ error: t("quorvel.latex.deletedDraft") })
     if (moved?.from === state.path && tab.hasFile(moved.to)) return file.open(moved.to)
@@ -90,7 +90,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
   }
 
   /** Clears the requested path. Otherwise the tab would return to that file with each new revision. */
-  function takeWish() {
+  function takePreferredPath() {
     const path = props.preferredPath
     // A tool may name a file before it has created it.
     if (!path || !tab.hasFile(path)) return undefined

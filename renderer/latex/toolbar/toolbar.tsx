@@ -58,8 +58,8 @@ export function LatexToolbar(props: ToolbarProps) {
   const fileCount = () => state.files.filter((file) => !file.directory).length
 
   // Closes the log when another compile starts or the tab is hidden, because it belongs to one compile.
-  const logOccasion = createMemo(() => `${compilation.job().generation} ${props.active}`)
-  createEffect(on(logOccasion, () => dialog() === "log" && setDialog(undefined)))
+  const logKey = createMemo(() => `${compilation.job().generation} ${props.active}`)
+  createEffect(on(logKey, () => dialog() === "log" && setDialog(undefined)))
 
   return (
     <>

@@ -9,7 +9,7 @@ import { OVERLAYS } from "#renderer/workbench/overlay/watch.ts"
 export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscribeKeyboard">) {
   let isCovered = false
   /** Whether the embedded page had the focus, and the user has clicked nowhere else since. */
-  let isOwed = false
+  let mustReturnFocus = false
 
   // Holds the focus while the embedded page can't have it. Keys pressed meanwhile are ignored.
   const holder = document.body.appendChild(document.createElement("div"))
@@ -17,14 +17,14 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
   holder.dataset["preventAutofocus"] = ""
   const hold = () => holder.focus({ preventScroll: true })
 
-  function giveBack() {
-    isOwed = false
+  function returnFocus() {
+    mustReturnFocus = false
     hold()
     void bridge.focusView().catch(failed("give the keyboard back to an embedded page"))
   }
 
   const stop = bridge.subscribeKeyboard(() => {
-    isOwed = true
+    mustReturnFocus = true
     // Dialogs and menus take the focus themselves.
     if (!document.activeElement?.closest(OVERLAYS)) hold()
   })
@@ -32,18 +32,18 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
   function notePress(event: MouseEvent) {
     if (!(event.target instanceof Element) || event.target.closest(OVERLAYS)) return
     // While an image replaces the embedded page, this click was meant for that page.
-    isOwed = event.target.matches("[data-native-viewport]")
-    if (!isOwed) return
+    mustReturnFocus = event.target.matches("[data-native-viewport]")
+    if (!mustReturnFocus) return
     event.preventDefault()
     if (isCovered) hold()
-    else giveBack()
+    else returnFocus()
   }
   document.addEventListener("mousedown", notePress, true)
 
   return {
     report(next: boolean) {
       isCovered = next
-      if (!isCovered && isOwed) giveBack()
+      if (!isCovered && mustReturnFocus) returnFocus()
     },
     stop() {
       stop()

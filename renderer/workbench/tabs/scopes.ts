@@ -37,11 +37,11 @@ export function createTabScopes() {
   }
 
   function handOver(from: string, to: string) {
-    const [giver, taker] = [memoryOf(from), memoryOf(to)]
+    const [source, target] = [memoryOf(from), memoryOf(to)]
     for (const [tabID, owner] of owners) if (owner === from) owners.set(tabID, to)
-    for (const [module, tabID] of giver.recent) taker.recent.set(module, tabID)
-    taker.activeID = giver.activeID || taker.activeID
-    memories.set(from, { activeID: "", recent: new Map(), dismissed: giver.dismissed, adoptedBy: to })
+    for (const [module, tabID] of source.recent) target.recent.set(module, tabID)
+    target.activeID = source.activeID || target.activeID
+    memories.set(from, { activeID: "", recent: new Map(), dismissed: source.dismissed, adoptedBy: to })
     ownersChanged()
   }
 

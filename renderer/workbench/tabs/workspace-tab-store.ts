@@ -173,8 +173,8 @@ export function createWorkspaceTabs(
         remove(tab)
         if (scopes.memoryOf(owner).activeID !== tab.id) continue
         const left = tabsOf(owner)
-        const heir = left.find((other) => other.module === "latex" && !other.targetID) ?? left.at(-1)
-        scopes.memoryOf(owner).activeID = heir?.id ?? ""
+        const successor = left.find((other) => other.module === "latex" && !other.targetID) ?? left.at(-1)
+        scopes.memoryOf(owner).activeID = successor?.id ?? ""
       }
       if (!state.activeID || active()) return
       set({ activeID: "" })

@@ -8,7 +8,7 @@ import { type Past, undoHistory } from "#renderer/latex/editor/text/history.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
-export interface LeftEditor extends Past {
+export interface ClosedEditor extends Past {
   cursor: number
   scroll?: StateEffect<unknown>
 }
@@ -20,16 +20,16 @@ const STORE_AFTER_MS = 1000
 const MAX_STORED = 1_000_000
 const FIELDS = { history: historyField }
 
-const left = new Map<string, LeftEditor>()
+const closed = new Map<string, ClosedEditor>()
 /** Files that this page has edited. For others, the stored history comes from an earlier page. */
 const known = new Set<string>()
 
-export const leaveEditor = (fileKey: string, editor: LeftEditor) => void left.set(fileKey, editor)
+export const keepClosedEditor = (fileKey: string, editor: ClosedEditor) => void closed.set(fileKey, editor)
 
 /** Returns the state only once: two editors with the same history would undo a change twice. */
-export function takeLeftEditor(fileKey: string) {
-  const editor = left.get(fileKey) ?? (known.has(fileKey) ? undefined : readStored(fileKey))
-  left.delete(fileKey)
+export function takeClosedEditor(fileKey: string) {
+  const editor = closed.get(fileKey) ?? (known.has(fileKey) ? undefined : readStored(fileKey))
+  closed.delete(fileKey)
   known.add(fileKey)
   return editor
 }
@@ -65,7 +65,7 @@ export const storeHistory = (fileKey: string) =>
 const isUndoable = (transaction: Transaction) =>
   transaction.docChanged && transaction.annotation(Transaction.addToHistory) !== false
 
-function readStored(fileKey: string): LeftEditor | undefined {
+function readStored(fileKey: string): ClosedEditor | undefined {
   const stored = readLocal(HISTORY_KEY)
   if (!isRecord(stored) || stored["fileKey"] !== fileKey) return undefined
   try {

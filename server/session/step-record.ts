@@ -1,28 +1,10 @@
 // Whether snapshots of the folder tell what a step of the agent has changed.
 
+import { findAgentTool } from "#common/agent-tools.ts"
 import type { Part } from "#common/message.ts"
 
-/** Every other tool may write, unless it says that it doesn't. The steps of a subagent record what it changes. */
-const readOnlyTools = new Set([
-  "glob",
-  "grep",
-  "invalid",
-  "list_mcp_resource_templates",
-  "list_mcp_resources",
-  "lsp",
-  "plan_exit",
-  "question",
-  "read",
-  "read_mcp_resource",
-  "skill",
-  "StructuredOutput",
-  "task",
-  "todowrite",
-  "webfetch",
-  "websearch"
-])
-
-export const canWrite = (tool: string) => !readOnlyTools.has(tool)
+/** Tools that aren't built in may write, unless a call says that it doesn't. */
+export const canWrite = (tool: string) => findAgentTool(tool)?.changesFiles ?? true
 
 /** Whether the calls of an answer may have changed files that no patch lists: its snapshots were off or failed. */
 export function lacksRecord(parts: readonly Part[]) {

@@ -1,11 +1,11 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Schema } from "effect"
-import { define } from "#server/tool/define.ts"
+import { defineCustom } from "#server/tool/define.ts"
 import { InvalidArgumentsError } from "#server/tool/tool.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
 const parameters = Schema.Struct({ text: Schema.String, times: Schema.Int, own: Schema.optionalKey(Schema.Boolean) })
-const echo = define(
+const echo = defineCustom(
   "echo",
   Effect.succeed({
     description: "",

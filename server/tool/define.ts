@@ -1,6 +1,7 @@
 // What all tools have in common: their arguments are checked, each call is traced, and a long output is cut.
 
 import { Effect, Schema } from "effect"
+import type { AgentToolName } from "#common/agent-tools.ts"
 import {
   InvalidArgumentsError,
   type RawTool,
@@ -12,8 +13,12 @@ import {
 } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-/** Declares a tool; the operation makes it, with the services that it needs. */
-export const define = <P extends ToolParameters, R>(
+/** Declares a built-in tool. `init` is run once, with the services that the tool needs. */
+export const define = <P extends ToolParameters, R>(id: AgentToolName, init: Effect.Effect<ToolInfo<P>, never, R>) =>
+  defineCustom(id, init)
+
+/** Declares a tool of the user or of a plugin. */
+export const defineCustom = <P extends ToolParameters, R>(
   id: string,
   init: Effect.Effect<ToolInfo<P>, never, R>
 ): Effect.Effect<Tool, never, R | Truncate> =>

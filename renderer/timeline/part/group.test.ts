@@ -4,7 +4,7 @@ import { toolPart } from "#renderer/test/parts.tsx"
 import { textPart } from "#renderer/test/records.ts"
 import { editsBefore } from "#renderer/timeline/artifact/parts.ts"
 import { groupMessageParts, renderable, sameGroup } from "#renderer/timeline/part/group.ts"
-import { partDefaultOpen } from "#renderer/timeline/tool/default-open.ts"
+import { partDefaultOpen } from "#renderer/timeline/tool/open.ts"
 import { registerToolGroup } from "#renderer/timeline/tool/registry.ts"
 
 const text = (id: string) => textPart(id, "m", "正文")

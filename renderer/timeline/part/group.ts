@@ -6,6 +6,7 @@ import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
 import { artifactParts, type PartItem } from "#renderer/timeline/artifact/parts.ts"
 import { sameItems } from "#renderer/timeline/model/turns.ts"
 import { inputPath, isPending } from "#renderer/timeline/tool/call.ts"
+import { toolInfo } from "#renderer/timeline/tool/info.ts"
 import { toolGroup } from "#renderer/timeline/tool/registry.ts"
 
 export interface PartRef {
@@ -15,11 +16,12 @@ export interface PartRef {
 
 export type PartGroup = { key: string; type: "part"; ref: PartRef } | { key: string; type: "context"; refs: PartRef[] }
 
-const CONTEXT_GROUP_TOOLS = new Set(["read", "list", "glob", "grep"])
-
-/** `streams` is the store's `part_text_accum_delta`. Every delta wakes the caller, so call it in a memo of one part. */
+/**
+ * Whether the timeline shows a part. `streams` is the store's `part_text_accum_delta`: each delta re-runs the caller, so
+ * call this in a memo of a single part.
+ */
 export function renderable(part: Part, showReasoning = true, streams?: Readonly<Record<string, string>>) {
-  // A question that waits is shown by its dock.
+  // The question dock shows a question until it is answered.
   if (part.type === "tool") return part.tool !== "question" || !isPending(part.state.status)
   const isProse = part.type === "text" ? !part.ignored : part.type === "reasoning" && showReasoning
   return isProse && /\S/.test(readPartText(streams, part))
@@ -27,10 +29,10 @@ export function renderable(part: Part, showReasoning = true, streams?: Readonly<
 
 const isContextGroupTool = (part: Part) =>
   part.type === "tool" &&
-  CONTEXT_GROUP_TOOLS.has(part.tool) &&
+  toolInfo(part.tool)?.lookup !== undefined &&
   !(part.tool === "read" && isArtifactFile(inputPath(part.state.input)))
 
-/** The whole grouping of a turn. Relative paths count from `directory`. */
+/** Groups all parts of a turn. Relative paths in tool calls are resolved against `directory`. */
 export const groupMessageParts = (items: readonly PartItem[], directory = "") =>
   groupRegisteredTools(groupParts(items, directory), items)
 

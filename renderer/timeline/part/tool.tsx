@@ -8,7 +8,7 @@ import { GenericTool } from "#renderer/timeline/tool/basic.tsx"
 import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
 import { ToolErrorCard } from "#renderer/timeline/tool/error/card.tsx"
-import { getToolInfo } from "#renderer/timeline/tool/info.ts"
+import { describeCall } from "#renderer/timeline/tool/info.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 
 for (const [name, render] of Object.entries(builtInCards)) ToolRendererRegistry.register({ name, render })
@@ -60,7 +60,7 @@ export function ToolPartDisplay(props: PartProps<ToolPart>) {
 function FailedCall(props: PartProps<ToolPart>) {
   const [data, i18n] = [useData(), useI18n()]
   const input = () => props.part.state.input
-  const info = () => getToolInfo(i18n, props.part.tool, input(), metadataOf(props.part))
+  const info = () => describeCall(i18n, props.part.tool, input(), metadataOf(props.part))
   const openChild = () => {
     const child = props.part.tool === "task" ? textOf(metadataOf(props.part)["sessionId"]) : ""
     const navigate = data.navigateToSession

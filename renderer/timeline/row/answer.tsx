@@ -10,12 +10,12 @@ import { PartDisplay } from "#renderer/timeline/part/display.tsx"
 import type { PartRef } from "#renderer/timeline/part/group.ts"
 import { RegisteredToolGroup } from "#renderer/timeline/part/tool-group.tsx"
 import type { RowProps } from "#renderer/timeline/row/props.ts"
-import { canonicalTool } from "#renderer/timeline/tool/call.ts"
-import { partDefaultOpen } from "#renderer/timeline/tool/default-open.ts"
+import { toolInfo } from "#renderer/timeline/tool/info.ts"
+import { partDefaultOpen } from "#renderer/timeline/tool/open.ts"
 
 type Props = RowProps<"AssistantPart">
 
-// A screen reader would start anew with every word that streams in. Its user can still read what is there.
+// While an answer streams in, `aria-busy` keeps screen readers from starting again at each word.
 export const AssistantPartRow = (props: Props) => (
   <div aria-busy={props.turn.isWorking()}>
     <Switch>
@@ -29,9 +29,10 @@ export const AssistantPartRow = (props: Props) => (
   </div>
 )
 
+/** Whether the row shows the diff of a file. */
 export function holdsFileEdit(row: TimelineRow, turn: ProjectedTurn) {
   const part = row.kind === "AssistantPart" && row.group.type === "part" ? partOf(turn, row.group.ref) : undefined
-  return part?.type === "tool" && ["edit", "write", "patch"].includes(canonicalTool(part.tool))
+  return part?.type === "tool" && toolInfo(part.tool)?.opensWith === "edit"
 }
 
 function SinglePart(props: Props & { partRef: PartRef }) {

@@ -161,3 +161,9 @@ export function GenericTool(props: Pick<ToolRendererProps, "tool" | "input" | "m
     />
   )
 }
+
+/** The server replaces a call that names no tool or has invalid arguments by a call of the tool "invalid". */
+export function InvalidTool(props: ToolRendererProps) {
+  const { t } = useI18n()
+  return <BasicTool status={props.status} hideDetails trigger={{ title: t("quorvel.sessionTool.invalid") }} />
+}

@@ -1,4 +1,4 @@
-// Reading a tool call. A model has written its input, so any member may be missing or of another type.
+// Reads the members of tool calls. Models write the inputs, so any member may be missing or of another type.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { ToolPart, ToolState } from "#common/message.ts"
@@ -10,9 +10,6 @@ export const isPending = (status: ToolStatus | undefined) => status === "pending
 export const metadataOf = ({ state }: ToolPart) => recordOf(state.status === "pending" ? undefined : state.metadata)
 
 export const inputPath = (input: JsonRecord) => textOf(input["filePath"]) || textOf(input["path"])
-
-/** The tools that go by two names show one card. */
-export const canonicalTool = (tool: string) => (tool === "bash" ? "shell" : tool === "apply_patch" ? "patch" : tool)
 
 export const optionalText = (value: unknown) => (typeof value === "string" ? value : undefined)
 export const textOf = (value: unknown) => optionalText(value) ?? ""

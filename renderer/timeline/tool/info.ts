@@ -1,87 +1,96 @@
-// What a call is called, whichever card or group shows it.
+// What the pages say of a tool call. Its card is chosen in `card/built-in.ts`.
 
+import { type AgentToolName, builtInToolName } from "#common/agent-tools.ts"
 import { type JsonRecord, listOf } from "#common/json.ts"
-import type { IconName } from "#renderer/kit/icon/icons.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { canonicalTool, capitalize, inputPath, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
-
-interface ToolInfo {
-  icon: IconName
-  title: string
-  subtitle?: string | undefined
-}
-
-export function getToolInfo(i18n: Translator, tool: string, input: JsonRecord = {}, metadata: JsonRecord = {}) {
-  const describe = descriptions.get(canonicalTool(tool))
-  const text = (name: string) => textOf(input[name])
-  const [icon, title, subtitle] = describe?.({ ...i18n, input, metadata, text }) ?? ["mcp", writtenName(tool, metadata)]
-  return { icon, title, subtitle: subtitle || undefined } satisfies ToolInfo
-}
-
-/** Models know a tool with a Chinese name by another one. */
-export const writtenName = (tool: string, metadata: JsonRecord) => textOf(metadata["toolName"]) || tool
-
-/** What a card that knows nothing of its tool shows of the input: one value as the subtitle, up to three as chips. */
-export const inputLabel = (input: JsonRecord) => LABEL_KEYS.map((key) => textOf(input[key])).find(Boolean)
-
-export const args = (input: JsonRecord = {}) =>
-  chips(
-    input,
-    Object.keys(input).filter((key) => !LABEL_KEYS.includes(key))
-  ).slice(0, 3)
-
-export const chips = (input: JsonRecord, keys: readonly string[]) =>
-  keys.flatMap((key) => {
-    const value = input[key]
-    const isPlain = typeof value === "string" || typeof value === "number" || typeof value === "boolean"
-    return isPlain && value !== "" ? [`${key}=${value}`] : []
-  })
-
-/** Keeps the separator after the directory, unless the directory ends in one. */
-export function relativizeProjectPath(path: string, directory?: string) {
-  if (!directory || directory === "/" || directory === "\\") return path
-  if (path === directory) return ""
-  const separator = directory.includes("\\") ? "\\" : "/"
-  const prefix = directory.endsWith(separator) ? directory : directory + separator
-  return path.startsWith(prefix) ? path.slice(directory.length) : path
-}
-
-/** As the user knows it: from the project's folder, or whole when it lies outside. */
-export function projectPath(path: string, directory: string) {
-  const relative = relativizeProjectPath(path, directory)
-  return relative === path ? path : relative.replace(/^[/\\]/, "")
-}
-
-const LABEL_KEYS = ["description", "query", "url", "filePath", "path", "pattern", "name"]
+import { capitalize, inputPath, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 
 interface Call extends Translator {
+  tool: string
   input: JsonRecord
   metadata: JsonRecord
   text: (inputName: string) => string
 }
 
-type Describe = (call: Call) => [icon: IconName, title: string, subtitle?: string]
+interface ToolInfo {
+  title: (call: Call) => string
+  subtitle?: (call: Call) => string
+  /** Consecutive lookups share one row, which counts them by kind. `chips` names the inputs to show for each. */
+  lookup?: { kind: "read" | "search" | "list"; chips: readonly string[] }
+  /** The user's setting that decides whether the card starts open. Without one, the card decides. */
+  opensWith?: "shell" | "edit"
+}
 
-const descriptions = new Map<string, Describe>(
-  Object.entries({
-    read: ({ t, input }) => ["glasses", t("ui.tool.read"), getFilename(inputPath(input))],
-    list: ({ t, text }) => ["bullet-list", t("ui.tool.list"), getFilename(text("path"))],
-    glob: ({ t, text }) => ["magnifying-glass-menu", t("ui.tool.glob"), text("pattern")],
-    grep: ({ t, text }) => ["magnifying-glass-menu", t("ui.tool.grep"), text("pattern")],
-    webfetch: ({ t, text }) => ["window-cursor", t("ui.tool.webfetch"), text("url")],
-    websearch: (call) => ["window-cursor", webSearchTitle(call), call.text("query")],
-    task: (call) => ["task", agentTitle(call), call.text("description")],
-    shell: ({ t, text }) => ["console", t("ui.tool.shell"), text("command")],
-    execute: (call) => ["console", call.t("ui.tool.script"), calledTools(call)],
-    edit: ({ t, text }) => ["code-lines", t("ui.messagePart.title.edit"), getFilename(text("filePath"))],
-    write: ({ t, text }) => ["code-lines", t("ui.messagePart.title.write"), getFilename(text("filePath"))],
-    patch: (call) => ["code-lines", call.t("ui.tool.patch"), fileCount(call, listOf(call.input["files"]).length)],
-    todowrite: ({ t }) => ["checklist", t("ui.tool.todos")],
-    question: ({ t }) => ["bubble-5", t("ui.tool.questions")],
-    skill: ({ t, text }) => ["brain", text("name") || t("ui.tool.skill")]
-  } satisfies Record<string, Describe>)
-)
+const byName: ToolInfo = { title: ({ tool, metadata }) => writtenName(tool, metadata) }
+
+const toolInfos: Record<AgentToolName, ToolInfo> = {
+  read: {
+    title: ({ t }) => t("ui.tool.read"),
+    subtitle: ({ input }) => getFilename(inputPath(input)),
+    lookup: { kind: "read", chips: ["offset", "limit"] }
+  },
+  list: {
+    title: ({ t }) => t("ui.tool.list"),
+    subtitle: ({ text }) => getFilename(text("path")),
+    lookup: { kind: "list", chips: [] }
+  },
+  glob: {
+    title: ({ t }) => t("ui.tool.glob"),
+    subtitle: ({ text }) => text("pattern"),
+    lookup: { kind: "search", chips: ["pattern"] }
+  },
+  grep: {
+    title: ({ t }) => t("ui.tool.grep"),
+    subtitle: ({ text }) => text("pattern"),
+    lookup: { kind: "search", chips: ["pattern", "include"] }
+  },
+  webfetch: { title: ({ t }) => t("ui.tool.webfetch"), subtitle: ({ text }) => text("url") },
+  websearch: { title: webSearchTitle, subtitle: ({ text }) => text("query") },
+  task: { title: agentTitle, subtitle: ({ text }) => text("description") },
+  bash: { title: ({ t }) => t("ui.tool.shell"), subtitle: ({ text }) => text("command"), opensWith: "shell" },
+  execute: { title: ({ t }) => t("ui.tool.script"), subtitle: calledTools },
+  edit: {
+    title: ({ t }) => t("ui.messagePart.title.edit"),
+    subtitle: ({ text }) => getFilename(text("filePath")),
+    opensWith: "edit"
+  },
+  write: {
+    title: ({ t }) => t("ui.messagePart.title.write"),
+    subtitle: ({ text }) => getFilename(text("filePath")),
+    opensWith: "edit"
+  },
+  apply_patch: {
+    title: ({ t }) => t("ui.tool.patch"),
+    subtitle: (call) => fileCount(call, listOf(call.input["files"]).length),
+    opensWith: "edit"
+  },
+  todowrite: { title: ({ t }) => t("ui.tool.todos") },
+  question: { title: ({ t }) => t("ui.tool.questions") },
+  skill: { title: ({ t, text }) => text("name") || t("ui.tool.skill") },
+  invalid: byName,
+  list_mcp_resource_templates: byName,
+  list_mcp_resources: byName,
+  lsp: byName,
+  plan_exit: byName,
+  read_mcp_resource: byName,
+  StructuredOutput: byName
+}
+
+/** Returns undefined for a tool that isn't built in. */
+export function toolInfo(tool: string) {
+  const name = builtInToolName(tool)
+  return name && toolInfos[name]
+}
+
+export function describeCall(i18n: Translator, tool: string, input: JsonRecord = {}, metadata: JsonRecord = {}) {
+  const { title, subtitle } = toolInfo(tool) ?? byName
+  const call = { ...i18n, tool, input, metadata, text: (name: string) => textOf(input[name]) }
+  return { title: title(call), subtitle: subtitle?.(call) || undefined }
+}
+
+/** The name that the user gave the tool. Models get another one where it has Chinese characters. */
+export const writtenName = (tool: string, metadata: JsonRecord) => textOf(metadata["toolName"]) || tool
 
 export const fileCount = ({ plural }: Translator, count: number) =>
   count > 0 ? `${count} ${plural("ui.common.file", count)}` : ""
@@ -91,7 +100,7 @@ function webSearchTitle({ t, metadata }: Call) {
   return provider ? t("ui.tool.websearch.provider", { provider: capitalize(provider) }) : t("ui.tool.websearch")
 }
 
-/** Each once, with the number of its calls. That a script has looked for tools first says nothing to the user. */
+/** Lists the tools that a script has called, with the number of calls. Its searches for tools ("$…") are left out. */
 function calledTools({ t, metadata }: Call) {
   const names = listOf(metadata["toolCalls"]).map((call) => textOf(recordOf(call)["name"]))
   const counts = Map.groupBy(
@@ -106,4 +115,38 @@ function calledTools({ t, metadata }: Call) {
 function agentTitle({ t, text }: Call) {
   const type = capitalize(text("subagent_type"))
   return type ? t("ui.tool.agent", { type }) : t("ui.tool.task")
+}
+
+/** The input that a card without knowledge of its tool shows as subtitle. */
+export const inputLabel = (input: JsonRecord) => LABEL_KEYS.map((key) => textOf(input[key])).find(Boolean)
+
+/** Up to three more inputs, which such a card shows as chips. */
+export const args = (input: JsonRecord = {}) =>
+  chips(
+    input,
+    Object.keys(input).filter((key) => !LABEL_KEYS.includes(key))
+  ).slice(0, 3)
+
+const LABEL_KEYS = ["description", "query", "url", "filePath", "path", "pattern", "name"]
+
+export const chips = (input: JsonRecord, keys: readonly string[]) =>
+  keys.flatMap((key) => {
+    const value = input[key]
+    const isPlain = typeof value === "string" || typeof value === "number" || typeof value === "boolean"
+    return isPlain && value !== "" ? [`${key}=${value}`] : []
+  })
+
+/** The path from the directory, with a leading separator unless the directory ends in one. */
+export function relativizeProjectPath(path: string, directory?: string) {
+  if (!directory || directory === "/" || directory === "\\") return path
+  if (path === directory) return ""
+  const separator = directory.includes("\\") ? "\\" : "/"
+  const prefix = directory.endsWith(separator) ? directory : directory + separator
+  return path.startsWith(prefix) ? path.slice(directory.length) : path
+}
+
+/** The path from the project's folder. Paths outside of it stay absolute. */
+export function projectPath(path: string, directory: string) {
+  const relative = relativizeProjectPath(path, directory)
+  return relative === path ? path : relative.replace(/^[/\\]/, "")
 }

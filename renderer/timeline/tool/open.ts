@@ -1,10 +1,14 @@
-// Whether a card is open, and when its details are built.
+// Whether a tool card is open, and when its details are rendered.
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { listOf } from "#common/json.ts"
+import type { Part, ToolPart } from "#common/message.ts"
+import { countOf, metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { toolInfo } from "#renderer/timeline/tool/info.ts"
 
 export interface OpenStateProps {
   defaultOpen?: boolean | undefined
-  /** When given, the caller owns the state. */
+  /** If given, the card is controlled: the caller keeps the state. */
   open?: boolean | undefined
   onOpenChange?: ((open: boolean) => void) | undefined
 }
@@ -20,8 +24,8 @@ export function createOpenState(props: OpenStateProps) {
 }
 
 /**
- * True from the frame after an opening, so that the click is answered before heavy details are built. What starts open
- * is ready at once: a row that scrolls back into the list must have the height that it had.
+ * Becomes true one frame after the card opens, so that the click has an effect before heavy details are rendered. A card
+ * that starts open is ready at once: a row that scrolls back into view must have its former height.
  */
 export function createDeferredOpen(open: Accessor<boolean>) {
   const [ready, setReady] = createSignal(untrack(open))
@@ -33,4 +37,19 @@ export function createDeferredOpen(open: Accessor<boolean>) {
     })
   )
   return ready
+}
+
+/** Whether the card of a part starts open by the user's two settings. Returns undefined if the card decides. */
+export function partDefaultOpen(part: Part, shell = false, edit = false) {
+  const setting = part.type === "tool" && toolInfo(part.tool)?.opensWith
+  if (!setting) return undefined
+  return setting === "shell" ? shell : edit && !deletionOnly(part)
+}
+
+function deletionOnly(part: ToolPart) {
+  const metadata = metadataOf(part)
+  const files = listOf(metadata["files"])
+  if (files.length > 0) return files.every((file) => recordOf(file)["type"] === "delete")
+  const diff = recordOf(metadata["filediff"])
+  return diff["additions"] === 0 && countOf(diff["deletions"]) > 0
 }

@@ -5,7 +5,7 @@ import { getDiagnostics, patchFiles } from "#renderer/timeline/tool/card/edit/ch
 import { shellText, webAddresses } from "#renderer/timeline/tool/card/output.ts"
 import { taskSession } from "#renderer/timeline/tool/card/subagent.ts"
 import { describeToolError } from "#renderer/timeline/tool/error/text.ts"
-import { args, getToolInfo, projectPath } from "#renderer/timeline/tool/info.ts"
+import { args, describeCall, projectPath } from "#renderer/timeline/tool/info.ts"
 
 const dictionary = await loadDictionary("zh")
 const i18n = createTranslator(
@@ -38,8 +38,8 @@ test.each([
 ])("%s seen from %s is %s", (path, directory, shown) => expect(projectPath(path, directory)).toBe(shown))
 
 test("a tool whose name the model can't use is shown by it", () => {
-  expect(getToolInfo(i18n, "u1f_get", {}, { toolName: "知网_get" }).title).toBe("知网_get")
-  expect(getToolInfo(i18n, "lab_get").title).toBe("lab_get")
+  expect(describeCall(i18n, "u1f_get", {}, { toolName: "知网_get" }).title).toBe("知网_get")
+  expect(describeCall(i18n, "lab_get").title).toBe("lab_get")
 })
 
 test("chips are the first three plain values that the subtitle doesn't show", () => {

@@ -1,11 +1,12 @@
-// Which view draws the calls of a tool. Cards on the page follow a later registration, which replaces an earlier one.
+// Which component draws the calls of a tool. A later registration replaces an earlier one, also on cards already shown.
 
 import { type Component, createSignal, type ParentComponent } from "solid-js"
+import { builtInToolName } from "#common/agent-tools.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { FilePart, ToolPart } from "#common/message.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
-import { canonicalTool, type ToolStatus } from "#renderer/timeline/tool/call.ts"
+import type { ToolStatus } from "#renderer/timeline/tool/call.ts"
 import type { OpenStateProps } from "#renderer/timeline/tool/open.ts"
 
 export interface ToolRendererProps extends FileAccess, OpenStateProps {
@@ -16,11 +17,11 @@ export interface ToolRendererProps extends FileAccess, OpenStateProps {
   output?: string | undefined
   attachments?: readonly FilePart[] | undefined
   sessionID: string
-  /** The same for all updates of one call; that of a later call sorts after it. */
+  /** Identifies the call. A later call has one that sorts after it. */
   revision: string
-  /** Stays when a later call takes the place of this one. */
+  /** Identifies the card, and stays the same when it shows a later call for the same file. */
   cardKey?: string | undefined
-  /** Of the same file, which have no card of their own. */
+  /** Earlier edits of the same file, which this card shows too. */
   earlierEdits?: readonly ToolPart[] | undefined
   hideDetails?: boolean | undefined
   deferContent?: boolean | undefined
@@ -31,22 +32,22 @@ export interface ToolRendererProps extends FileAccess, OpenStateProps {
 interface ToolRegistration {
   name: string
   render: Component<ToolRendererProps>
-  /** What a call does, for the card of a failed one and the question for permission. */
+  /** Says what a call does. Shown on the card of a failed call and in its permission request. */
   label?: (input: JsonRecord, i18n: UiI18n) => string | undefined
 }
 
 export interface ToolGroupProps extends Omit<OpenStateProps, "defaultOpen"> {
   parts: readonly ToolPart[]
-  /** More calls may join. */
+  /** The answer isn't finished, so more calls may join the group. */
   busy?: boolean | undefined
   onSizeChange?: (() => void) | undefined
 }
 
 interface ToolGroupDefinition {
   name: string
-  /** Calls in a row that get the same key form one group. */
+  /** Consecutive calls with the same key form one group. Undefined for calls that don't belong in one. */
   key: (part: ToolPart) => string | undefined
-  /** Its children are the cards of the calls. */
+  /** Receives the cards of the calls as children. */
   render: ParentComponent<ToolGroupProps>
 }
 
@@ -55,13 +56,13 @@ const [groups, setGroups] = createSignal<ReadonlyMap<string, ToolGroupDefinition
 
 export const ToolRendererRegistry = {
   register: (tool: ToolRegistration) => void setTools((known) => new Map(known).set(tool.name, tool)),
-  find: (name: string) => tools().get(name) ?? tools().get(canonicalTool(name))
+  find: (name: string) => tools().get(name) ?? tools().get(builtInToolName(name) ?? "")
 }
 
 export const registerToolGroup = (group: ToolGroupDefinition) =>
   void setGroups((known) => new Map(known).set(group.name, group))
 
-/** The first registered group that takes the call. */
+/** The first registered group that accepts the call. */
 export function toolGroup(part: ToolPart) {
   for (const definition of groups().values()) {
     const key = definition.key(part)

@@ -1,6 +1,7 @@
 // Rules decide whether a tool call passes, is refused, or has to wait for the user. The last rule that matches holds.
 
 import { isAbsolute, resolve, sep } from "node:path"
+import { findAgentTool } from "#common/agent-tools.ts"
 import type { PermissionConfig } from "#common/config/config.ts"
 import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
@@ -104,11 +105,4 @@ export const disabled = (tools: readonly string[], ruleset: PermissionRuleset): 
     })
   )
 
-const judgedAs: Readonly<Record<string, string>> = {
-  write: "edit",
-  apply_patch: "edit",
-  list_mcp_resources: "read",
-  list_mcp_resource_templates: "read",
-  read_mcp_resource: "read"
-}
-const permissionOf = (tool: string) => judgedAs[tool] ?? tool
+const permissionOf = (tool: string) => findAgentTool(tool)?.permission ?? tool

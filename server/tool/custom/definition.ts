@@ -8,7 +8,7 @@ import { draftOf } from "#server/config/plugin/draft.ts"
 import { makeEffectBridge } from "#server/runtime/effect-bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { argumentsOf } from "#server/tool/custom/arguments.ts"
-import { define } from "#server/tool/define.ts"
+import { defineCustom } from "#server/tool/define.ts"
 import { askFile, refuseDenied } from "#server/tool/file/rules.ts"
 import { askUser, Question } from "#server/tool/question/question.ts"
 import type { Tool, ToolAsk, ToolContext, ToolResult } from "#server/tool/tool.ts"
@@ -39,7 +39,7 @@ export const fromDefinition = Effect.fnUntraced(function* (id: string, definitio
   const info = { description: String(definition.description ?? ""), parameters: Schema.Unknown, execute }
   const { changesFiles } = definition
   const harmless = typeof changesFiles === "function" && { changesFiles }
-  return { ...(yield* define(id, Effect.succeed(info))), ...declared, ...harmless } satisfies Tool as Tool
+  return { ...(yield* defineCustom(id, Effect.succeed(info))), ...declared, ...harmless } satisfies Tool as Tool
 })
 
 /** The context of a call, with promises in the place of the server's operations. */

@@ -1,6 +1,7 @@
 // The tools with which the agent finds and reads the resources of MCP servers.
 
 import { Effect, Schema } from "effect"
+import type { AgentToolName } from "#common/agent-tools.ts"
 import { McpError } from "#server/mcp/error.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { define } from "#server/tool/define.ts"
@@ -8,7 +9,7 @@ import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 interface Listing {
-  readonly id: string
+  readonly id: AgentToolName
   readonly list: "resources" | "resourceTemplates"
   readonly title: string
   readonly description: string

@@ -1,6 +1,7 @@
 // What the tools of the second runtime have in common.
 
 import { Cause, Effect, Layer } from "effect"
+import type { AgentToolAlias, AgentToolName } from "#common/agent-tools.ts"
 import type { PermissionAssertInput } from "#common/v2/permission.ts"
 import type { FileCall } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
@@ -9,7 +10,10 @@ import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import type { ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
 /** Offers a tool to the models of a location, for as long as its services live. */
-export const registering = <E, R>(name: string, make: Effect.Effect<ToolV2 | undefined, E, R>) =>
+export const registering = <E, R>(
+  name: AgentToolName | AgentToolAlias,
+  make: Effect.Effect<ToolV2 | undefined, E, R>
+) =>
   Layer.effectDiscard(
     Effect.gen(function* () {
       const tools = yield* ToolsV2

@@ -1,36 +1,28 @@
-// What a permission request is about, in the form in which a person can judge it.
+// What the user reads about a permission request, to decide on it.
 
+import { agentToolPermissions } from "#common/agent-tools.ts"
 import { isRecord } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
-import { productAsk } from "#renderer/session/dock/permission/product.ts"
 
 const MAX_INPUT_LENGTH = 10_000
 
+/** The permissions that have a sentence of their own. The last four aren't those of a tool. */
 const DESCRIBED = [
-  "bash",
-  "edit",
-  "settings",
-  "read",
-  "glob",
-  "grep",
-  "lsp",
-  "external_directory",
-  "webfetch",
-  "websearch",
-  "task",
-  "skill",
-  "todowrite",
+  ...agentToolPermissions,
   "doom_loop",
+  "external_directory",
+  "settings",
   "workflow_tool_approval"
 ] as const
 
+/** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
 export function permissionHintKey(request: PermissionRequest) {
   if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
   const known = DESCRIBED.find((name) => name === request.permission) ?? productAsk(request)?.purpose
   return known && (`session.permission.wants.${known}` as const)
 }
 
-/** The patterns of a command are its pieces: what runs is the whole line, with its pipes and redirections. */
+/** Shows a command as a whole, because its patterns lack the pipes and redirections. */
 export function permissionSubjects(request: PermissionRequest, title?: string) {
   const product = productAsk(request, title)
   if (product) return product.subjects
@@ -42,7 +34,7 @@ export function permissionSubjects(request: PermissionRequest, title?: string) {
   return [...new Set([...named, ...(typeof detail === "string" ? [detail] : []), ...scriptedInput(request)])]
 }
 
-/** What an "always" would allow beside the request itself: anything of its kind, or what the names begin with. */
+/** What the answer "always" would allow: everything of the kind, the same request, or what matches the names. */
 export function permissionScope({ always, patterns }: PermissionRequest) {
   if (always.includes("*")) return { key: "session.permission.always.kind", names: [] } as const
   const names = always.filter((rule) => !patterns.includes(rule))
@@ -50,9 +42,58 @@ export function permissionScope({ always, patterns }: PermissionRequest) {
   return { key: "session.permission.always.these", names: always.map((rule) => rule.replace(/\*$/, "…")) } as const
 }
 
-/** Of a tool that a script calls. That of all others stands on the tool's card. */
+/** The input of a tool that a script calls. For all other calls, the tool's card shows it. */
 function scriptedInput({ metadata: { tool, input } }: PermissionRequest) {
   if (tool === undefined || !isRecord(input) || Object.keys(input).length === 0) return []
   const text = JSON.stringify(input)
   return [text.length > MAX_INPUT_LENGTH ? `${text.slice(0, MAX_INPUT_LENGTH)}…` : text]
+}
+
+/**
+ * Quorvel's own tools ask under three permissions, and their pattern tells the purpose. The first matching row applies.
+ */
+const PURPOSES = [
+  [/^quorvel latex:/, "latexRead"],
+  [/^quorvel_write (latex:native-propose|write:latex\.write)$/, "latexPropose"],
+  [/^quorvel_write latex:native-withdraw$/, "latexWithdraw"],
+  [/^quorvel_write latex:import$/, "latexImport"],
+  [/^quorvel_write write:latex\.create$/, "latexCreate"],
+  [/^quorvel_write write:latex\.compile$/, "latexCompile"],
+  [/^quorvel_write write:latex\.accept$/, "latexAccept"],
+  [/^quorvel_write export:/, "productExport"],
+  [/^quorvel_write metered:/, "productMetered"],
+  [/^quorvel_write /, "productWrite"],
+  [/^quorvel /, "productRead"],
+  [/^quorvel_browser /, "productBrowser"]
+] as const
+
+/** Both can send the user's data to the site. */
+const BROWSER_DETAILS = ["url", "text"]
+const DETAILS = [
+  "title",
+  "source",
+  "path",
+  "old_path",
+  "new_path",
+  "main_file",
+  "prompt",
+  "query",
+  "destination",
+  "paths"
+]
+
+/** Returns undefined if another tool asks. `title` is the title of the tool's card. */
+function productAsk({ permission, patterns, metadata }: PermissionRequest, title?: string) {
+  const purpose = PURPOSES.find(([form]) => form.test(`${permission} ${patterns.join()}`))?.[1]
+  if (!purpose) return undefined
+  const given = { ...metadata, ...(isRecord(metadata["parameters"]) && metadata["parameters"]) }
+  const details = (purpose === "productBrowser" ? BROWSER_DETAILS : DETAILS)
+    .flatMap((name) => given[name])
+    .filter((value) => typeof value === "string")
+    // The pattern of the browser is the site, so the address of its home page would repeat it.
+    .filter((value) => value !== `${patterns[0]}/`)
+  if (purpose.startsWith("latex")) return { purpose, subjects: details }
+  // These sentences don't name the operation.
+  const operation = purpose !== "productBrowser" && title ? [title] : patterns
+  return { purpose, subjects: [...operation, ...details] }
 }

@@ -1,18 +1,18 @@
 import type { Component } from "solid-js"
+import type { AgentToolName } from "#common/agent-tools.ts"
+import { GenericTool, InvalidTool } from "#renderer/timeline/tool/basic.tsx"
 import { EditCard, WriteCard } from "#renderer/timeline/tool/card/edit/file.tsx"
 import { PatchCard } from "#renderer/timeline/tool/card/edit/patch.tsx"
-import { InvalidTool } from "#renderer/timeline/tool/card/invalid.tsx"
 import { ReadCard, SearchCard, SkillCard } from "#renderer/timeline/tool/card/lookup.tsx"
 import { QuestionCard, TodoCard } from "#renderer/timeline/tool/card/plan.tsx"
-import { ScriptCard } from "#renderer/timeline/tool/card/script.tsx"
-import { ShellCard } from "#renderer/timeline/tool/card/shell.tsx"
+import { ScriptCard, ShellCard } from "#renderer/timeline/tool/card/shell.tsx"
 import { TaskCard } from "#renderer/timeline/tool/card/task.tsx"
 import { WebFetchCard, WebSearchCard } from "#renderer/timeline/tool/card/web.tsx"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 import "./card.css"
 
-/** The cards of the agent server's own tools. */
-export const builtInCards: Record<string, Component<ToolRendererProps>> = {
+/** The cards of the agent's built-in tools. */
+export const builtInCards: Record<AgentToolName, Component<ToolRendererProps>> = {
   read: ReadCard,
   list: SearchCard,
   glob: SearchCard,
@@ -20,13 +20,19 @@ export const builtInCards: Record<string, Component<ToolRendererProps>> = {
   webfetch: WebFetchCard,
   websearch: WebSearchCard,
   task: TaskCard,
-  shell: ShellCard,
+  bash: ShellCard,
   execute: ScriptCard,
   edit: EditCard,
   write: WriteCard,
-  patch: PatchCard,
+  apply_patch: PatchCard,
   todowrite: TodoCard,
   question: QuestionCard,
   skill: SkillCard,
-  invalid: InvalidTool
+  invalid: InvalidTool,
+  list_mcp_resource_templates: GenericTool,
+  list_mcp_resources: GenericTool,
+  lsp: GenericTool,
+  plan_exit: GenericTool,
+  read_mcp_resource: GenericTool,
+  StructuredOutput: GenericTool
 }

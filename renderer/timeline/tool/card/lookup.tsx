@@ -13,7 +13,7 @@ import { readArtifactContent } from "#renderer/timeline/artifact/read-content.ts
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
 import { inputPath, textOf } from "#renderer/timeline/tool/call.ts"
 import { lookupTitle } from "#renderer/timeline/tool/context/line.ts"
-import { getToolInfo, relativizeProjectPath } from "#renderer/timeline/tool/info.ts"
+import { describeCall, relativizeProjectPath } from "#renderer/timeline/tool/info.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function ReadCard(props: ToolRendererProps) {
@@ -53,7 +53,7 @@ export function SearchCard(props: ToolRendererProps) {
 
 export function SkillCard(props: ToolRendererProps) {
   const i18n = useI18n()
-  const title = () => getToolInfo(i18n, "skill", props.input).title
+  const title = () => describeCall(i18n, "skill", props.input).title
   const subtitle = () => (textOf(props.input["name"]) ? i18n.t("ui.tool.skill") : undefined)
   return <BasicTool status={props.status} trigger={{ title: title(), subtitle: subtitle() }} hideDetails />
 }

@@ -1,3 +1,5 @@
+// The cards of shell commands and of code-mode scripts.
+
 import { type Accessor, createEffect, createMemo, on, Show, untrack } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
@@ -5,14 +7,15 @@ import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { countOf, isPending, textOf } from "#renderer/timeline/tool/call.ts"
-import { shellText } from "#renderer/timeline/tool/card/output.ts"
+import { scriptResult, shellText } from "#renderer/timeline/tool/card/output.ts"
+import { describeCall } from "#renderer/timeline/tool/info.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
-/** It opens while the command runs, to be watched. */
+/** Can be opened while the command runs, to follow its output. */
 export function ShellCard(props: ToolRendererProps) {
   const { t } = useI18n()
   const pendingAtBirth = untrack(() => isPending(props.status))
-  // A command that fails is still a completed call; one that was stopped has null for its code.
+  // A failed command is still a completed call. The exit code is null if the command was stopped.
   const failure = () => {
     const code = props.metadata["exit"]
     if (code === null) return t("ui.tool.shell.stopped")
@@ -34,18 +37,39 @@ export function ShellCard(props: ToolRendererProps) {
   )
 }
 
+/** Shows the script, its result, and the tools that it calls. */
+export function ScriptCard(props: ToolRendererProps) {
+  const i18n = useI18n()
+  const info = () => describeCall(i18n, "execute", props.input, props.metadata)
+  const result = createMemo(() => scriptResult(props.output ?? ""))
+  const line = () => (
+    <>
+      <ToolTitle {...info()} pending={isPending(props.status)} />
+      <Show when={result().failed}>
+        <span data-slot="tool-failure">{i18n.t("ui.toolErrorCard.failed")}</span>
+      </Show>
+    </>
+  )
+  const text = () => [textOf(props.input["code"]), result().text].filter(Boolean).join("\n\n")
+  return (
+    <BasicTool {...props} trigger={line} allowOpenWhilePending defer>
+      <PrintedText text={text()} isLive={false} />
+    </BasicTool>
+  )
+}
+
 const ShellSubmessage = (props: { text: string; animate: boolean }) => (
   <code data-slot="shell-submessage" data-animate={flag(props.animate)} title={props.text}>
     {props.text}
   </code>
 )
 
-/** In the letters of a terminal, to be read, scrolled and copied. */
-export function PrintedText(props: { text: string; isLive: boolean }) {
+/** Output in a monospaced, scrollable box with a copy button. */
+function PrintedText(props: { text: string; isLive: boolean }) {
   const { t } = useI18n()
   const text = createMemo(() => props.text)
   let region!: HTMLPreElement
-  // Live output is followed until the user scrolls away from its end.
+  // Scrolls along with live output until the user scrolls up.
   let follows = untrack(() => props.isLive)
   createEffect(on(text, () => follows && (region.scrollTop = region.scrollHeight)))
   return (

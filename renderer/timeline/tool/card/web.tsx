@@ -4,7 +4,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { isPending, textOf } from "#renderer/timeline/tool/call.ts"
 import { webAddresses } from "#renderer/timeline/tool/card/output.ts"
-import { getToolInfo } from "#renderer/timeline/tool/info.ts"
+import { describeCall } from "#renderer/timeline/tool/info.ts"
 import { WebLink } from "#renderer/timeline/tool/link.tsx"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
@@ -32,7 +32,7 @@ export function WebSearchCard(props: ToolRendererProps) {
   return (
     <BasicTool
       {...props}
-      trigger={getToolInfo(i18n, "websearch", props.input, props.metadata)}
+      trigger={describeCall(i18n, "websearch", props.input, props.metadata)}
       hideDetails={props.hideDetails || addresses().length === 0}
       defer
     >

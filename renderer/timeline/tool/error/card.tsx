@@ -6,7 +6,7 @@ import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
 import { describeToolError } from "#renderer/timeline/tool/error/text.ts"
-import { getToolInfo } from "#renderer/timeline/tool/info.ts"
+import { describeCall } from "#renderer/timeline/tool/info.ts"
 import { WebLink } from "#renderer/timeline/tool/link.tsx"
 import { createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
 import "./card.css"
@@ -34,7 +34,7 @@ export function ToolErrorCard(props: ToolErrorCardProps) {
   const line = () => (
     <>
       <Icon name="circle-ban-sign" size="small" />
-      <span data-slot="tool-title">{own.title ?? getToolInfo(i18n, own.tool).title}</span>
+      <span data-slot="tool-title">{own.title ?? describeCall(i18n, own.tool).title}</span>
       <span data-slot="tool-error-reason">{text().reason}</span>
       <Show when={own.subtitle}>
         <Show when={own.href} fallback={<Subtitle text={own.subtitle} onClick={own.onSubtitleClick} />}>

@@ -14,7 +14,7 @@ import { BasicTool, Subtitle, ToolTitle } from "#renderer/timeline/tool/basic.ts
 import { isPending, metadataOf, optionalText, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { getDiagnostics, readEdit } from "#renderer/timeline/tool/card/edit/change.ts"
 import { ChangeView, DiagnosticsDisplay, ToolFileAccordion } from "#renderer/timeline/tool/card/edit/section.tsx"
-import { getToolInfo, projectPath } from "#renderer/timeline/tool/info.ts"
+import { describeCall, projectPath } from "#renderer/timeline/tool/info.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 const LONG_DIFF_LINES = 100
@@ -96,7 +96,7 @@ function FileCard(props: FileCardProps) {
   const i18n = useI18n()
   const line = () => (
     <FileTitle
-      title={getToolInfo(i18n, props.source).title}
+      title={describeCall(i18n, props.source).title}
       path={props.path}
       status={props.status}
       counts={props.counts}

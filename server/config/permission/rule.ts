@@ -100,7 +100,7 @@ export const about = (permission: string, ruleset: PermissionRuleset) =>
 export const disabled = (tools: readonly string[], ruleset: PermissionRuleset): ReadonlySet<string> =>
   new Set(
     tools.filter((tool) => {
-      const rule = about(permissionOf(tool), ruleset).at(-1)
+      const rule = ruleset.findLast(({ permission }) => Wildcard.match(permissionOf(tool), permission))
       return rule?.pattern === "*" && rule.action === "deny"
     })
   )

@@ -1,4 +1,4 @@
-// One previewed file: what there is to show of it, and what the user has done with it.
+// The state of one previewed file: its content, and what the user has chosen for it.
 
 import { type Accessor, createEffect, createMemo, on, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
@@ -9,31 +9,34 @@ import type { FileAccess } from "#renderer/timeline/part/props.ts"
 
 export interface ArtifactSource extends FileAccess {
   filePath: string
-  /** As the call has reported it. */
+  /** The content that the tool call has reported. */
   content: string | undefined
   source: "read" | "write" | "edit"
   revision: string
 }
 
-/** What the user has chosen on a card. It stays when a later call on the same file takes the card over. */
+/** The user's choices on a card. They are kept when the card shows a later call for the same file. */
 export interface CardView {
   tab?: "preview" | "code"
   expanded?: boolean
 }
 
 export interface ArtifactView {
-  /** After a refresh the file is shown as it is on disk. */
+  /** How often the user has refreshed the preview. After a refresh, the file is read from disk. */
   refreshes?: number
-  /** Not asked for again until a refresh: each attempt would show its error anew. */
+  /** Set if loading has failed. The file is then loaded only on a refresh, because each attempt shows an error. */
   unreadable?: boolean
-  /** The user has let the page run, or reach the network. A refresh may bring another page, and takes that back. */
+  /**
+   * Whether the user has allowed the page to run its scripts, or to use the network. Reset by a refresh, which may load
+   * another page.
+   */
   allowed?: "run" | "online"
 }
 
 export type ArtifactViews = ReturnType<typeof createViews<ArtifactView>>
 export type Artifact = ReturnType<typeof createArtifact>
 
-/** By card or by call, so that they outlive a card whose row scrolls out of the list. */
+/** Keeps the state of each card or call while its row is scrolled out of view. */
 export function createViews<View extends object>() {
   const [views, update] = createState<Record<string, Partial<View>>>({})
   return {
@@ -42,7 +45,7 @@ export function createViews<View extends object>() {
   }
 }
 
-/** The file is loaded only while its preview or its source is `shown`, and only when the call has not brought it. */
+/** Loads the file only while its preview or source is `shown`, and only if the tool call doesn't contain it. */
 export function createArtifact(props: ArtifactSource, views: ArtifactViews, shown: Accessor<boolean>) {
   const isDesktop = usePlatform().platform === "desktop"
   const view = () => views.of(props.revision)
@@ -74,7 +77,10 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     canRefresh: () => hasViewer() && kind() !== "presentation" && kind() !== "image",
     refresh: () => void load(true),
     isOnline: () => view().allowed === "online",
-    /** The desktop's browser keeps a page from the network. Another may let a script through that content policies don't cover. */
+    /**
+     * The desktop app blocks the page's network access itself. In other browsers, content policies leave gaps, so the
+     * user decides.
+     */
     mayRun: () => isDesktop || view().allowed !== undefined,
     allow: (allowed: "run" | "online") => views.change(props.revision, { allowed })
   }

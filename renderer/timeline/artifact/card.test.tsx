@@ -25,7 +25,7 @@ function listen<Heard>(type: string, read: (event: Event) => Heard | undefined) 
 const listenToFrames = () =>
   listen("message", (event) => (event instanceof MessageEvent && isRecord(event.data) ? event.data["told"] : undefined))
 
-test("a written page runs apart from ours, hands on the wheel at its end, and is replaced in place", async () => {
+test("a page that the agent has written runs in a sandbox, passes on the wheel at its end, and is updated in place", async () => {
   const told = listenToFrames()
   const scrolled = listen(artifactScrollEvent, (event) =>
     event instanceof CustomEvent ? event.detail.delta : undefined
@@ -45,7 +45,7 @@ test("a written page runs apart from ours, hands on the wheel at its end, and is
   expect(frames()).toHaveLength(1)
 })
 
-test("in an ordinary browser, a page runs when the user has clicked", async () => {
+test("outside the desktop app, a page runs only after a click", async () => {
   const platform: Platform = { ...createTestPlatform(), platform: "web" }
   await mountParts([write("a", "第一稿")], { platform })
   await expect.element(button("显示预览")).toBeVisible()
@@ -54,7 +54,7 @@ test("in an ordinary browser, a page runs when the user has clicked", async () =
   await expect.poll(frames).toHaveLength(1)
 })
 
-test("at most three pages run, and none off the screen", async () => {
+test("at most three pages run at a time, and only those in view", async () => {
   await page.viewport(800, 1500)
   const { container } = await mountParts(["a", "b", "c", "d", "e"].map((id) => write(id, id, `${id}.html`)))
   const running = () => frames().map((frame) => frame.title)
@@ -67,7 +67,7 @@ test("at most three pages run, and none off the screen", async () => {
   await expect.poll(running).toEqual([])
 })
 
-test("a file's long name does not cut into the short one of its folder", async () => {
+test("a long file name does not truncate the short name of its folder", async () => {
   await page.viewport(360, 600)
   const name = `${"行距与阅读疲劳的眼动研究".repeat(3)}.md`
   await mountParts([write("a", "", `下载/${name}`)])
@@ -75,7 +75,7 @@ test("a file's long name does not cut into the short one of its folder", async (
   expect(folder.clientWidth).toBe(folder.scrollWidth)
 })
 
-test("the full screen and the chosen tab outlive the card, and the full screen follows a later write", async () => {
+test("the fullscreen view and the chosen tab survive when the card is unmounted, and show a later version of the file", async () => {
   const [inList, setInList] = createSignal(true)
   const { update } = await mountParts([write("a", "第一稿", "摘要.md")], {
     around: (parts) => <Show when={inList()}>{parts()}</Show>
@@ -93,7 +93,7 @@ test("the full screen and the chosen tab outlive the card, and the full screen f
   await expect.element(page.getByTestId("file")).toHaveTextContent("第二稿")
 })
 
-test("what the agent reads is a line until it is opened, and stays as the user left it when the file is edited", async () => {
+test("a file that the agent reads is collapsed, and its card keeps the user's choice when the file is edited", async () => {
   const edit = (id: string, after: string) =>
     toolPart(id, "edit", { filePath: "p.html" }, { metadata: { filediff: { file: "p.html", after } } })
   const told = listenToFrames()
@@ -109,7 +109,7 @@ test("what the agent reads is a line until it is opened, and stays as the user l
   expect(frames().map((frame) => frame.title)).toEqual(["图.svg"])
 })
 
-test("of a text that was read, the card also has the source; a picture has none", async () => {
+test("the card of a text has a tab for its source, the card of a picture doesn't", async () => {
   const text = "# 热岛\n\n城市**热岛**效应。"
   const display = { type: "file", text, truncated: false, lineStart: 1 }
   await mountParts([
@@ -124,7 +124,7 @@ test("of a text that was read, the card also has the source; a picture has none"
   expect(button("源文件").elements()).toHaveLength(1)
 })
 
-test("a source that was read in part is loaded when it is expanded; after a failure only on request", async () => {
+test("a partly read file is loaded when its card is expanded, and after a failure only when the user refreshes", async () => {
   const [content, setContent] = createSignal<FileContent>()
   const loadFile = vi.fn(async () => {})
   const display = { type: "file", text: "半篇", truncated: true, lineStart: 1 }

@@ -14,12 +14,14 @@ import { isPending, type ToolStatus } from "#renderer/timeline/tool/call.ts"
 import "./card.css"
 
 interface ArtifactCardProps extends ArtifactSource {
-  /** The same for all calls that one card stands for; by default the card has a single call. */
+  /** Identifies the card if it stands for several calls. The default is `revision`. */
   cardKey?: string | undefined
   status: ToolStatus
-  /** What the call has written or changed. Of a read, only the call: the file's text follows it. */
+  /**
+   * Shows what the call has written or changed. For a read it shows only the call, and the card adds the file's text.
+   */
   codeView: JSX.Element
-  /** Of added and deleted lines. */
+  /** The numbers of added and deleted lines. */
   counts?: JSX.Element
 }
 
@@ -28,21 +30,21 @@ const tabs = [
   { name: "code", icon: "code" }
 ] as const
 
-/** A file that the agent has read, written or edited, shown in place. */
+/** The card of a file that the agent has read, written or edited, with a preview. */
 export function InlineArtifactCard(props: ArtifactCardProps) {
   const [stage, { t }] = [useArtifactStage(), useI18n()]
   const key = () => props.cardKey ?? props.revision
   const view = () => stage.cards.of(key())
   const change = (next: CardView) => stage.cards.change(key(), next)
   const pending = () => isPending(props.status)
-  // The agent reads for its own sake. What it writes is to be seen.
+  // Only files that the agent reads are collapsed. What it writes is meant for the user.
   const collapsible = () => props.source === "read"
   const expanded = createMemo(() => !collapsible() || Boolean(view().expanded))
-  // Of an edited text the writer wants to see what has changed.
+  // An edited document opens with its changes.
   const firstTab = () =>
     props.source === "edit" && getArtifactKind(props.filePath) === "document" ? "code" : "preview"
   const hasText = () => getArtifactKind(props.filePath) !== "image" && !isBinaryDocument(props.filePath)
-  // Who has opened the preview of a file keeps it when the file is edited.
+  // A preview that the user has opened stays open when the file is edited.
   const tab = createMemo(() => (hasText() && view().tab) || (view().expanded ? "preview" : firstTab()))
   const isShown = () => expanded() && !pending()
   const previewing = () => isShown() && tab() === "preview"
@@ -50,7 +52,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   const openBeside = () => props.onOpenFile?.(props.filePath)
   const toggle = () => collapsible() && change({ expanded: !expanded() })
 
-  /** A copy, since the full screen may outlive this card. */
+  /** Copies the props, because the fullscreen view may outlive this card. */
   function enlarge() {
     const { filePath, content, source, revision } = props
     const { onOpenFile, onOpenInApp, filePresentation, loadFile, getFileContent } = props
@@ -58,7 +60,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
     stage.enlarge({ filePath, content, source, revision, ...access })
   }
 
-  // The full screen follows the agent's further work on its file.
+  // Updates the fullscreen view when the agent changes its file again.
   createEffect(() => {
     const shown = untrack(stage.enlarged)
     const isLater = props.revision > (shown?.revision ?? "")

@@ -1,4 +1,4 @@
-// Which files get a preview in the conversation, and of which kind.
+// Decides which files have a preview in the conversation, and of which kind.
 
 import { getFilename } from "#renderer/kit/path.ts"
 import { artifactKind, extensionOf } from "#renderer/review/artifact/kind.ts"
@@ -7,7 +7,7 @@ type InlineKind = "html" | "svg" | "image" | "presentation" | "document"
 
 export function getArtifactKind(path: string): InlineKind | undefined {
   const name = getFilename(path)
-  // Without a dot, "html" or "r" is more likely a folder than a kind.
+  // Without a dot, a name like "html" or "r" is more likely a folder than a file extension.
   if (!name.includes("."))
     return ["Dockerfile", "Makefile", "README", "LICENSE"].includes(name) ? "document" : undefined
   if (extensionOf(name) === "svg") return "svg"
@@ -18,11 +18,11 @@ export function getArtifactKind(path: string): InlineKind | undefined {
 
 export const isArtifactFile = (path: string) => getArtifactKind(path) !== undefined
 
-/** What a tool gives as the text of such a file is a remark about it. */
+/** For these files, a tool's output is a remark about the file, not its content. */
 export const isBinaryDocument = (path: string) =>
   !["csv", "tsv"].includes(extensionOf(path)) && BINARY_KINDS.has(artifactKind(path))
 
-/** Safe to hand to the system, which would run a script or a Java archive. */
+/** Whether the file may be opened in another application. Others could be programs, such as a Java archive. */
 export const isOfficeFile = (path: string) => isBinaryDocument(path) && artifactKind(path) !== "archive"
 
 const BINARY_KINDS = new Set<ReturnType<typeof artifactKind>>([
@@ -37,7 +37,7 @@ const BINARY_KINDS = new Set<ReturnType<typeof artifactKind>>([
   "document"
 ])
 
-/** Besides those that the highlighter knows. */
+/** Source files that the syntax highlighter doesn't know. */
 const OTHER_SOURCES = "conf env gitignore cjsx ctsx mjsx mtsx fish sass ex exs clj ipynb graphql gql proto make".split(
   " "
 )

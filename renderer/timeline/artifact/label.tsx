@@ -6,7 +6,7 @@ import { Subtitle } from "#renderer/timeline/tool/basic.tsx"
 import { projectPath } from "#renderer/timeline/tool/info.ts"
 import "./label.css"
 
-/** A file in the head of a frame. Where room is short its folder gives way first. */
+/** The icon, folder and name of a file, for the header of a card. If space is short, the folder is truncated first. */
 export function FileLabel(props: { path: string; onOpen?: (() => void) | undefined }) {
   const data = useData()
   return (

@@ -8,7 +8,10 @@ export interface PartItem {
   part: Part
 }
 
-/** One card for each file: where it first appeared, under that key, showing the last call that has completed. */
+/**
+ * Merges the calls for one file into one card. It stays at the place of the first call, and shows the last completed
+ * one.
+ */
 export function artifactParts<Item extends PartItem>(items: readonly Item[], directory = "") {
   const kept: (Item & { key: string })[] = []
   const slots = new Map<string, { index: number; key: string }>()
@@ -26,7 +29,10 @@ export function artifactParts<Item extends PartItem>(items: readonly Item[], dir
   return kept
 }
 
-/** The edits since the file was last written whole, up to `shown`. Its card has taken their place and answers for them. */
+/**
+ * Returns the earlier edits that the card of the edit `shown` has replaced: those since the file was last written as a
+ * whole.
+ */
 export function editsBefore(shown: Part, parts: readonly Part[], directory = "") {
   const identity = shown.type === "tool" && shown.tool === "edit" && artifactIdentity(shown, directory)
   if (!identity) return []
@@ -52,7 +58,7 @@ function artifactIdentity(part: Part, directory: string) {
   return `${isAbsolute(whole) ? "absolute" : "relative"}:${segments.join("/")}`
 }
 
-/** Reading a text again must not turn the card that shows how it was changed into one that says "read". */
+/** A card that shows a change is not replaced when the agent merely reads the same document again. */
 function replaces(later: Part, shown: Part | undefined) {
   if (!isCompleted(later)) return false
   const showsChange = shown?.type === "tool" && shown.tool !== "read"

@@ -21,7 +21,7 @@ interface PreviewProps {
 
 type ContentProps = PreviewProps & { content: FileContent }
 
-/** Laying out more would stall the conversation. */
+/** The layout of longer texts would block the page. */
 const LONGEST_INLINE_TEXT = 20_000
 
 export function ArtifactPreview(props: PreviewProps) {
@@ -45,7 +45,7 @@ export function ArtifactPreview(props: PreviewProps) {
   )
 }
 
-/** The controls that the card and the full screen share. */
+/** The buttons that the card and the fullscreen view have in common. */
 export function PreviewActions(props: PreviewProps & { previewing: boolean }) {
   const { t } = useI18n()
   return (
@@ -132,7 +132,10 @@ function Document(props: ContentProps) {
   )
 }
 
-/** A sandboxed frame can't be measured, so a short text's box is sized by its lines. A picture takes all the room. */
+/**
+ * Estimates the height of a short text from its lines, because a sandboxed frame can't be measured. Undefined for the
+ * full height.
+ */
 function likelyHeight({ type, content, encoding }: FileContent) {
   if (type !== "text" || encoding || content.length > 1000 || /!\[|<img/.test(content)) return undefined
   const lines = content.match(/.{1,40}/g)?.length ?? 0

@@ -1,4 +1,4 @@
-// From what a call has reported of a file to what its preview shows.
+// Converts what a tool call has reported about a file into the content of its preview.
 
 import type { FileContent } from "#common/file.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -8,7 +8,7 @@ import { artifactMime, extensionOf } from "#renderer/review/artifact/kind.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 import { optionalText, recordOf } from "#renderer/timeline/tool/call.ts"
 
-/** Nothing unless the whole file was read. */
+/** Returns undefined unless the whole file was read. */
 export function readArtifactContent(path: string, metadata: JsonRecord, attachments: readonly FilePart[] = []) {
   const attached = (type: string) =>
     attachments.find(({ mime, url }) => mime.startsWith(type) && url.startsWith(`data:${mime};base64,`))?.url
@@ -30,11 +30,11 @@ export function inlineFileContent(
   return isBinaryDocument(path) ? cached : { type: "text", content }
 }
 
-/** Never an address on the network: a "picture" that the model has written would be fetched unasked. */
+/** Always a data URL. A network address written by the model would be requested without the user's consent. */
 export const normalizeImageSrc = ({ content, mimeType }: FileContent, path: string) =>
   content ? `data:${artifactMime(path, mimeType)};base64,${content}` : undefined
 
-/** A drawing comes in base64, like any picture, and so does a page in an old Chinese encoding. */
+/** Decodes files that arrive as base64: SVG images, and pages in an old Chinese encoding. */
 export function textOfContent(file: FileContent) {
   if (file.encoding !== "base64") return file.content
   try {

@@ -1,4 +1,5 @@
-// A page that the agent has made. Its scripts run, in an origin of their own that reaches nothing of ours.
+// A page that the agent has written, in a sandboxed frame. Its scripts run in an origin of their own, without access to
+// the app.
 
 import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
@@ -12,18 +13,21 @@ const BLOCKED_MESSAGE = "kestrune:artifact-blocked"
 const MAX_LIVE_FRAMES = 3
 const MAX_WHEEL_DELTA = 2000
 
-/** The boxes on screen; the last ones have their frame. */
+/** The previews in the viewport. Only the last few of them have a running frame. */
 const [onScreen, setOnScreen] = createSignal<readonly Element[]>([])
 
 interface FrameProps {
   title: string
   html: string
-  /** One injected sentence can make the model write a page that sends the user's text away, so she decides. */
+  /**
+   * Whether the page may use the network. The user decides, because prompt injection could make the page send out the
+   * user's text.
+   */
   online: boolean
   onGoOnline: () => void
 }
 
-/** A frame gets one document and one policy, so it is made anew for another. */
+/** Creates a new frame for each change, because the document and the content policy of a frame can't be replaced. */
 export function SandboxFrame(props: FrameProps) {
   const html = createMemo(() => props.html)
   const online = createMemo(() => props.online)
@@ -73,7 +77,7 @@ function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "onli
   )
 }
 
-/** Runs only while it is on screen, and passes the wheel on to the conversation once it has scrolled to its end. */
+/** Runs the page only while it is in view. At its end, the wheel scrolls the conversation. */
 export function InlineFrame(props: FrameProps) {
   const { t } = useI18n()
   let box!: HTMLDivElement
@@ -104,6 +108,6 @@ export function InlineFrame(props: FrameProps) {
   )
 }
 
-/** A relative address leads to our own pages, where going online would not help. */
+/** False for an address of the app itself, for which network access would not help. */
 const isOnNetwork = (address: unknown) =>
   typeof address === "string" && /^(http|ws)s?:/.test(address) && !address.startsWith(`${location.origin}/`)

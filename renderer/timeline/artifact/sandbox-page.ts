@@ -1,4 +1,5 @@
-// The documents that preview frames show. Text is put in by position: as a replacement, its "$&" would expand.
+// Builds the HTML documents for the preview frames. Inserts text by position, because `replace` would expand a "$&" in
+// it.
 
 export const WHEEL_MESSAGE = "kestrune:artifact-wheel"
 
@@ -20,7 +21,7 @@ export function wrapHtmlWithViewport(html: string) {
   )
 }
 
-/** In front of the doctype the script would put the page into quirks mode. */
+/** Adds the script after the doctype. In front of it, the page would fall back to quirks mode. */
 export const withArtifactScroll = (html: string) =>
   insertAfter(html, /(?=<\/head\s*>)/i, WHEEL_SCRIPT) ??
   insertAfter(html, /<!doctype[^>]*>/i, WHEEL_SCRIPT) ??
@@ -33,7 +34,7 @@ function insertAfter(text: string, pattern: RegExp, addition: string) {
   return text.slice(0, end) + addition + text.slice(end)
 }
 
-/** Tells the page of every turn of the wheel, and by how much when nothing in the frame can use it. */
+/** Reports wheel events to the conversation. `delta` is 0 if an element in the frame has scrolled. */
 const WHEEL_SCRIPT = `<script>
 addEventListener("wheel", (event) => {
   if (event.ctrlKey || !event.deltaY) return

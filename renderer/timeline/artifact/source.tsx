@@ -2,7 +2,7 @@ import { createMemo } from "solid-js"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 
-/** The text of a file with its line numbers. */
+/** The text of a file with line numbers. */
 export function SourceText(props: { path: string; text: string; onRendered?: (() => void) | undefined }) {
   const File = useFileComponent()
   const file = createMemo(() => {

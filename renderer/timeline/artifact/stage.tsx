@@ -1,4 +1,4 @@
-// What previews keep while their rows come and go: what the user has chosen in each, and the one on the full screen.
+// Keeps the state of all previews while their rows are scrolled out of view, and shows one of them in fullscreen.
 
 import { Dialog as Base } from "@kobalte/core/dialog"
 import { createContext, createSignal, type ParentProps, Show, useContext } from "solid-js"

@@ -1,4 +1,5 @@
-// A turn that has failed or waits to try again: what is wrong, the provider's own words, and a way on.
+// The cards for a turn that has failed or is being retried: the cause, the provider's message, and what the user can
+// do.
 
 import { createEffect, createMemo, createSignal, Match, onCleanup, Show, Switch } from "solid-js"
 import type { SessionStatus } from "#common/session.ts"
@@ -26,7 +27,7 @@ export function TurnFailure(props: {
   revert: MessageActions["revert"]
 }) {
   const { t } = useLanguage()
-  // To take back a turn that has done something would undo that, too.
+  // "Resend" reverts the turn, so it is offered only if the turn has changed nothing yet.
   const question = createMemo(() => (props.turn.isActive() ? props.turn.unanswered() : undefined))
   const revert = createRevert(props, () => question() ?? props.turn.user)
   const goOn = () => (props.turn.summaryRequest()?.auto === false ? "ui.failure.summary" : "ui.failure.continue")
@@ -59,7 +60,7 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
   const message = () => retry()?.message ?? ""
   const letters = () => [...message()]
   const isLong = () => letters().length > longestRetryMessage
-  // What is tried again is an outage, unless its words say otherwise.
+  // The server retries outages, so an unknown cause counts as one.
   const cause = () => {
     const said = causeOfWords(message())
     return said === "unknown" ? "down" : said
@@ -106,7 +107,7 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
   )
 }
 
-/** In place of a row that could not be drawn, so that the rest of the conversation stays. */
+/** Replaces a row whose rendering has failed, so that the rest of the conversation stays visible. */
 export function RowFailure(props: { error: unknown; onRetry: () => void }) {
   const { t } = useLanguage()
   createEffect(() => console.error("Could not draw a row of the timeline", props.error))
@@ -128,7 +129,10 @@ export function RowFailure(props: { error: unknown; onRetry: () => void }) {
 function Remedy(props: { cause: FailureCause }) {
   const [dialogs, local, { t }, { general }] = [useModelDialogs(), useLocal(), useLanguage(), useSettings()]
   const openProviders = useSettingsDialog("providers")
-  /** The settings can mend a key as well as an address. The classic ones have no such page. */
+  /**
+   * Opens the provider settings, where both the key and the address can be corrected. The classic settings have no such
+   * page.
+   */
   const mendProvider = () => (openProviders && general.newLayoutDesigns() ? openProviders() : dialogs.connect())
   return (
     <Switch>

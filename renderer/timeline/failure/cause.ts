@@ -1,10 +1,11 @@
-// What a provider's failure means for the user. Providers agree on neither statuses nor words, so both are read.
+// Determines why a model call has failed. Providers use status codes and messages differently, so both are checked.
 
+import { isRecord, parseJson } from "#common/json.ts"
 import type { StoredError } from "#common/message.ts"
 
 export type FailureCause = keyof typeof remedies
 
-/** Where the way on leads: to the provider's key and address, or to another model. */
+/** What helps against each cause: correcting the provider's key and address, or choosing another model. */
 export const remedies = {
   disk: undefined,
   key: "provider",
@@ -29,9 +30,12 @@ const byName: Partial<Record<StoredError["name"], FailureCause>> = {
   ContentFilterError: "filter"
 }
 
-/** The first match counts: a used-up account comes as 403 or 429, and an unknown model as 404. */
+/**
+ * The first match applies. Specific causes come first: an empty account is reported as 403 or 429, an unknown model as
+ * 404.
+ */
 const signs: readonly { cause: FailureCause; statuses?: readonly number[]; words?: RegExp }[] = [
-  // This computer's own. The message can name a folder, which may read like anything below.
+  // Comes from the agent server itself. First, because the folder in the message could match any other pattern.
   { cause: "disk", words: /\bdisk\b.* is full|\b(ENOSPC|EDQUOT)\b/ },
   {
     cause: "balance",
@@ -63,7 +67,24 @@ export function failureCause(error: StoredError): FailureCause {
 
 export function causeOfWords(message: string, status = 0): FailureCause {
   const sign = signs.find(({ statuses, words }) => statuses?.includes(status) || words?.test(message))
-  // A gateway's error page is HTML and speaks of timeouts, yet the address was right.
+  // The HTML error page of a gateway matches the signs of a wrong address or connection, but the status shows an
+  // outage.
   const isOutage = status >= 500 && (!sign || remedies[sign.cause] === "provider")
   return isOutage ? "down" : (sign?.cause ?? "unknown")
+}
+
+/** Extracts the readable part of an error message that contains a JSON body. Other messages are returned unchanged. */
+export function unwrapErrorMessage(message: string) {
+  const text = message.replace(/^Error:\s*/, "").trim()
+  const body = parseBody(text) ?? parseBody(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1))
+  if (!isRecord(body)) return message
+  const { type, message: said, code } = isRecord(body["error"]) ? body["error"] : {}
+  if (typeof type === "string" && typeof said === "string") return `${type}: ${said}`
+  return [said, type, code, body["message"], body["error"]].find((words) => typeof words === "string") ?? message
+}
+
+/** Some gateways encode the body twice. */
+function parseBody(text: string) {
+  const value = parseJson(text)
+  return typeof value === "string" ? parseJson(value.trim()) : value
 }

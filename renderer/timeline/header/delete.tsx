@@ -1,4 +1,4 @@
-// Deletes a session with all its sub-sessions, after asking.
+// Asks for confirmation, and deletes a session with the sessions of its subagents.
 
 import { useParams } from "@solidjs/router"
 import { createSignal } from "solid-js"
@@ -44,7 +44,8 @@ function useDeleteSession() {
   const { neighbourOf, navigateAfterRemoval } = useSessionArchive()
 
   return async (sessionID: string) => {
-    // Read first: the server's events take the sessions out of the stores, and can come before its answer.
+    // Reads the stores before the request, because the server's events may remove the sessions before its response
+    // arrives.
     const [{ api, directory }, { session, data }] = [sdk(), sync()]
     const [parentID, neighbour] = [data.info[sessionID]?.parentID, neighbourOf(sessionID)]
     const [server, sessionIDs] = [decodeSegment(params.serverKey), sessionFamily(session.tree(), sessionID)]

@@ -16,7 +16,7 @@ async function choose(item: string) {
   await page.getByRole("menuitem", { name: item }).click()
 }
 
-test("a title is saved once, not by an input method's Enter, and stays in the field when saving fails", async () => {
+test("a title is saved once, not by the Enter of an input method, and stays in the field if saving fails", async () => {
   const server = await startServer()
   await openTimeline(server, await createSession(server, { title: "初稿" }))
   const renames = async () => (await server.relay.requests()).filter(({ method }) => method === "PATCH")
@@ -44,7 +44,7 @@ test("a title is saved once, not by an input method's Enter, and stays in the fi
   await expect.element(field).toHaveValue("终稿")
 })
 
-test("deleting asks first, goes to the neighbour, and takes the tabs of the whole family", async () => {
+test("deleting a conversation asks first, opens the next one, and closes the tabs of its subagents' sessions too", async () => {
   const server = await startServer()
   const neighbour = await createSession(server, { title: "留下" })
   const doomed = await createSession(server, { title: "删掉" })
@@ -64,7 +64,7 @@ test("deleting asks first, goes to the neighbour, and takes the tabs of the whol
   expect((await server.client.session.list({})).data.map(({ id }) => id)).toEqual([neighbour])
 })
 
-test("a conversation is published and withdrawn where the server has a share service", async () => {
+test("a conversation can be published and withdrawn if the server has a share service", async () => {
   const server = await startServer({ hasShareService: true })
   const sessionID = await createSession(server)
   await openTimeline(server, sessionID)

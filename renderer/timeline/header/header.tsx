@@ -1,4 +1,4 @@
-// The head of the conversation, which stays in place while the rows scroll under it.
+// The sticky header of the conversation, with its title and menu.
 
 import { createSignal, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"

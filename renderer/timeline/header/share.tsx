@@ -1,4 +1,4 @@
-// Publishes or withdraws a session's public link.
+// The popover that publishes a conversation under a public link, or withdraws it.
 
 import { createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -19,7 +19,7 @@ export function SharePopover(props: { sessionID: string; anchor: HTMLElement | u
   }
 
   function close() {
-    // A press or a focus elsewhere takes the focus afterwards.
+    // Returns the focus to the menu button, unless the user has moved it elsewhere.
     if (document.activeElement?.closest('[data-component="popover-content"]')) props.anchor?.focus()
     props.onClose()
   }
@@ -49,7 +49,7 @@ export function SharePopover(props: { sessionID: string; anchor: HTMLElement | u
             <>
               <div data-slot="session-share-link">
                 <code>{link()}</code>
-                {/* Sharing what is shared already copies its link. */}
+                {/* For a session that is already shared, `share` only copies the link. */}
                 <MessageActionButton
                   icon="outline-copy"
                   label={t("session.share.copy.copyLink")}

@@ -1,4 +1,4 @@
-// The session's title, which is edited in place.
+// The title of the conversation, which can be edited in place.
 
 import { createSignal, onMount, Show } from "solid-js"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
@@ -15,7 +15,7 @@ type TitleEditor = ReturnType<typeof createTitleEditor>
 export function createTitleEditor(sessionID: () => string) {
   const [sdk, sync, { t }] = [useSDK(), useSync(), useLanguage()]
   const label = () => sessionTitle(sync().data.info[sessionID()]?.title) ?? t("command.session.new")
-  /** Absent while the editor is closed. */
+  /** Undefined while the editor is closed. */
   const [draft, setDraft] = createSignal<string>()
   const [isSaving, setSaving] = createSignal(false)
   const close = () => void setDraft(undefined)
@@ -27,7 +27,7 @@ export function createTitleEditor(sessionID: () => string) {
     setSaving(true)
     try {
       await sdk().api.session.rename({ sessionID: id, title })
-      // The answer can come before the event, and the old title would show in between.
+      // Updates the store at once: until the server's event arrives, the old title would show again.
       sync().session.update(({ info }) => info[id] && Object.assign(info[id], { title }))
       close()
     } catch (error) {
@@ -70,7 +70,7 @@ export function SessionTitle(props: { editor: TitleEditor }) {
           </button>
         }
       >
-        {/* Read-only, not disabled: after a failure the text and the focus are still there. */}
+        {/* Read-only instead of disabled, so that the field keeps the focus if saving fails. */}
         <InlineInput
           ref={takeFocus}
           data-slot="session-title-child"

@@ -4,10 +4,10 @@ import { reachesList } from "#renderer/timeline/scroll/position.ts"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 
 const folded = '[aria-expanded="false"]:not([aria-haspopup])'
-/** A click anywhere on a tool's line opens its details, unless it meets a link or button of its own. */
+/** A click anywhere on the line of a tool card opens its details, except on links and buttons. */
 const unfolding = `${folded}, [data-slot="tool-trigger"]:has(> ${folded})`
 
-/** Tells the scroll controller what the user does in the list. */
+/** Reports wheel, touch, keyboard and clicks in the list to the scroll controller. */
 export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: TimelineScroll) {
   const listeners = new AbortController()
   onCleanup(() => listeners.abort())
@@ -26,7 +26,7 @@ export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: T
     const key = ownScrollKey(root, event)
     if (key) scroll.markScrollGesture()
     if (key !== "end" || event.defaultPrevented) return
-    // A smooth scroll would aim at an end that is still estimated.
+    // The browser's smooth scroll would go to an estimated end.
     event.preventDefault()
     scroll.resumeScroll()
   }

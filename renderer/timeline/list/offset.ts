@@ -1,6 +1,9 @@
 import { observeElementOffset, type Virtualizer } from "@tanstack/solid-virtual"
 
-/** An element that is taken out of the page and put back loses its scroll offset, and no scroll event tells of it. */
+/**
+ * Also reports the lost offset of an element that was removed and inserted again, for which browsers send no scroll
+ * event.
+ */
 export function observeElementOffsetReconnectAware(
   virtualizer: Virtualizer<HTMLElement, HTMLElement>,
   report: (offset: number, isScrolling: boolean) => void
@@ -11,7 +14,7 @@ export function observeElementOffsetReconnectAware(
   let frame = 0
   const detach = observeElementOffset(virtualizer, (offset, isScrolling) => isActive && report(offset, isScrolling))
 
-  /** Outlasts the standard observer's late report of the offset from before. */
+  /** Repeats the check until after the library's own observer has reported the old offset with a delay. */
   const check = (deadline: number, framesAfter: number) => {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame((now) => {
@@ -26,7 +29,7 @@ export function observeElementOffsetReconnectAware(
     const isBack = records.some(({ addedNodes }) => [...addedNodes].some((node) => node.contains(element)))
     if (isBack) check(performance.now() + virtualizer.options.isScrollingResetDelay, 2)
   })
-  // Only the ancestors' own children: watching their subtrees would report every streamed word.
+  // Observes only the direct children of each ancestor. A subtree observer would run for every streamed word.
   for (let parent = element.parentElement; parent; parent = parent.parentElement) {
     moves.observe(parent, { childList: true })
   }

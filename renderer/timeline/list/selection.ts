@@ -1,8 +1,9 @@
-// Selected text stays in the page wherever the reader scrolls: what the page has lost is missing from a copy, silently.
+// Finds the rows of a text selection, which stay rendered while the user scrolls. Otherwise their text would be missing
+// from a copy.
 
 import { onCleanup } from "solid-js"
 
-/** The rows in which the selection begins and ends, in no order; none while it reaches out of the conversation. */
+/** The rows at both ends of the selection, in any order. Undefined if one end is outside the conversation. */
 export type SelectedRows = readonly [string, string] | undefined
 
 export function followSelectedRows(container: HTMLElement, onChange: (rows: SelectedRows) => void) {

@@ -1,6 +1,17 @@
-// One session's conversation, as a list of which only the rows near the view are in the page.
+// The timeline of one session: a virtual list of its messages.
 
-import { createMemo, For, type JSX, onCleanup, Show, splitProps } from "solid-js"
+import {
+  createMemo,
+  createSignal,
+  ErrorBoundary,
+  For,
+  type JSX,
+  onCleanup,
+  onMount,
+  Show,
+  splitProps,
+  untrack
+} from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { flag } from "#renderer/kit/part.ts"
@@ -11,27 +22,30 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { ArtifactStage } from "#renderer/timeline/artifact/stage.tsx"
+import { RowFailure } from "#renderer/timeline/failure/card.tsx"
 import { TimelineHeader } from "#renderer/timeline/header/header.tsx"
 import { listenToGestures } from "#renderer/timeline/list/gestures.ts"
-import { estimatedSizes, VirtualTimelineRow } from "#renderer/timeline/list/item.tsx"
-import { createVirtualRows } from "#renderer/timeline/list/virtual.ts"
+import { createVirtualRows, type VirtualRows } from "#renderer/timeline/list/virtual.ts"
 import type { MessageActions } from "#renderer/timeline/message/user.tsx"
 import type { TimelineModel } from "#renderer/timeline/model/model.ts"
-import { createTimelineProjection } from "#renderer/timeline/model/projection.ts"
+import { createTimelineProjection, type TimelineProjection } from "#renderer/timeline/model/projection.ts"
+import type { RowKind } from "#renderer/timeline/model/timeline-row-model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
+import { holdsFileEdit } from "#renderer/timeline/row/answer.tsx"
 import type { RowScope } from "#renderer/timeline/row/props.ts"
+import { TimelineRowView } from "#renderer/timeline/row/timeline-row.tsx"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 import "./timeline.css"
 
 interface MessageTimelineProps extends FileAccess {
-  /** A timeline stays with its session: key it on this. */
+  /** Must not change. Use a keyed component to show another session. */
   sessionID: string
   model: TimelineModel
   scroll: TimelineScroll
   actions?: MessageActions | undefined
-  /** The rows stand in a column of reading width. */
+  /** Limits the width of the rows and centres them. */
   centered?: boolean | undefined
-  /** At the far end of the header. */
+  /** Shown at the end of the header. */
   tools?: JSX.Element
 }
 
@@ -112,7 +126,68 @@ export function MessageTimeline(props: MessageTimelineProps) {
   )
 }
 
-/** Floats over the rows: a row of its own would move them as it comes and goes. */
+/** The assumed height of a row until it has been rendered once. */
+const estimatedSizes: Record<RowKind, number> = {
+  TurnGap: 24,
+  CommentStrip: 56,
+  UserMessage: 76,
+  TurnDivider: 44,
+  AssistantPart: 96,
+  Thinking: 32,
+  DiffSummary: 96,
+  Error: 96,
+  Retry: 96
+}
+
+/**
+ * A row at its position in the list. The outer box has the height that the list knows, the inner one the real height.
+ */
+function VirtualTimelineRow(props: {
+  key: string
+  rows: VirtualRows
+  projection: TimelineProjection
+  scope: RowScope
+}) {
+  const place = createMemo(() => props.rows.placed().get(props.key))
+  const row = createMemo(() => props.projection.rowByKey().get(props.key))
+  const turn = createMemo(() => props.projection.turn(row()?.userMessageID ?? ""))
+
+  // Diffs are rendered later than their row, so the row keeps its former height until then.
+  const [reserved, setReserved] = createSignal(
+    untrack(() => {
+      const [known, first, its] = [place(), row(), turn()]
+      const wasTall = known?.isMeasured && known.size > estimatedSizes.AssistantPart
+      return wasTall && first && its && holdsFileEdit(first, its) ? `${known.size}px` : undefined
+    })
+  )
+
+  let content!: HTMLDivElement
+  onMount(() => props.rows.measure(content))
+  function handleSizeChange() {
+    setReserved(undefined)
+    props.rows.measure(content)
+  }
+
+  return (
+    <div data-timeline-key={props.key} style={{ top: `${place()?.top}px`, height: `${place()?.size}px` }}>
+      <div ref={content} data-index={place()?.index} style={{ "min-height": reserved() }}>
+        <ErrorBoundary fallback={(error, reset) => <RowFailure error={error} onRetry={reset} />}>
+          <Show when={turn()}>
+            {(turn) => (
+              <Show when={row()}>
+                {(row) => (
+                  <TimelineRowView row={row()} turn={turn()} scope={props.scope} onSizeChange={handleSizeChange} />
+                )}
+              </Show>
+            )}
+          </Show>
+        </ErrorBoundary>
+      </div>
+    </div>
+  )
+}
+
+/** Floats above the rows, which would move if it took up space. */
 function HistoryNotice(props: Pick<TimelineScroll, "history">) {
   const { t } = useLanguage()
   const isSlow = createDelayedPending(() => props.history.loading())

@@ -1,5 +1,6 @@
-// Decides which rows are in the page and where. Whatever changes (a page of history, a row's height), the new places
-// and the scroll offset that keeps the reader's row still are written in one step, so no frame shows a jump.
+// The virtual list: decides which rows are rendered, and where. When history is added or a row changes its height, the
+// new
+// positions are written together with the scroll offset that keeps the visible rows in place, so no frame shows a jump.
 
 import { defaultRangeExtractor, observeElementRect, Virtualizer } from "@tanstack/solid-virtual"
 import { type Accessor, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
@@ -10,7 +11,7 @@ import { createFrameTask } from "#renderer/timeline/scroll/frame-task.ts"
 
 interface PlacedRow {
   index: number
-  /** From the top of the rows' container. */
+  /** Distance from the top of the container. */
   top: number
   size: number
   isMeasured: boolean
@@ -22,7 +23,10 @@ const renderOverscan = 6
 const headerHeight = 48
 const padding = { start: 8, end: 24 }
 
-/** The library's Solid adapter is not used: it draws a changed list at the old offset, which unmounts the rows in view. */
+/**
+ * Doesn't use the library's Solid adapter, which renders a changed list at the old offset and so unmounts the visible
+ * rows.
+ */
 export function createVirtualRows(input: {
   keys: Accessor<readonly string[]>
   estimateSize: (key: string) => number
@@ -34,7 +38,10 @@ export function createVirtualRows(input: {
   let elements: { root: HTMLElement; container: HTMLElement } | undefined
   let indexes = new Map<string, number>()
   let selected: SelectedRows
-  /** Writing the offset would end a smooth scroll, so a correction waits for its end and the rows are drawn higher. */
+  /**
+   * The part of a scroll correction that is postponed, since writing the offset would end a smooth scroll. Rows are
+   * shifted instead.
+   */
   let held = 0
   let height = 0
   let isScrolling = false
@@ -51,7 +58,7 @@ export function createVirtualRows(input: {
     paddingStart: padding.start,
     paddingEnd: padding.end,
     overscan: renderOverscan,
-    // The newest row stays, so that a streaming answer keeps its pace and its height while she reads elsewhere.
+    // The last row is always rendered, so that a streaming answer keeps its height while the user reads elsewhere.
     rangeExtractor: (range) =>
       [...new Set([...defaultRangeExtractor(range), ...selectedIndexes(), range.count - 1])].sort((a, b) => a - b),
     observeElementRect,
@@ -60,9 +67,10 @@ export function createVirtualRows(input: {
         isScrolling = scrolling
         asOneChange(() => report((elements?.root.scrollTop ?? 0) + held, scrolling))
       }),
-    // The offset has one writer, the auto-scroll.
+    // Only the auto-scroll writes the offset.
     scrollToFn: () => {},
-    // A resize observer may not resize the container: others observe that, and the browser would report a loop.
+    // Waits for the next frame: resizing the container inside a ResizeObserver would cause a "loop" error in other
+    // observers.
     onChange: () => isBusy || placing.schedule()
   })
   const placing = createFrameTask(asOneChange)
@@ -111,7 +119,7 @@ export function createVirtualRows(input: {
     setPlaced(new Map(rows))
   }
 
-  /** How far the first row in view would move. A row that has only an estimated height was not seen yet. */
+  /** How far the first visible row would move. Measured rows come first, as the user hasn't seen the others yet. */
   function anchorDrift(from: number, to: number) {
     const inView = [...placed()].filter(
       ([key, row]) => indexes.has(key) && row.top + row.size > from + 1 && row.top < to
@@ -126,14 +134,14 @@ export function createVirtualRows(input: {
   }
 
   const unmeasured = new Set<HTMLElement>()
-  /** Rows that were mounted together are measured in one layout, before they are painted. */
+  /** Measures all rows that were mounted together in one layout, before they are painted. */
   function measure(element: HTMLElement) {
     if (unmeasured.add(element).size > 1) return
     queueMicrotask(() => {
       const rows = [...unmeasured].filter((row) => row.isConnected)
       unmeasured.clear()
       asOneChange(() => {
-        // Forgets the rows that have left the page.
+        // `null` makes the library forget the elements that have been removed.
         virtualizer.measureElement(null)
         for (const row of rows) {
           virtualizer.measureElement(row)
@@ -165,11 +173,11 @@ export function createVirtualRows(input: {
       })
       asOneChange(virtualizer._willUpdate)
     },
-    /** Goes to a row that is not in the page. */
+    /** Scrolls to a row that isn't rendered. */
     reveal(key: string) {
       const top = topOf(key)
       if (top === undefined || untrack(placed).has(key)) return
-      // A correction that still waits for the end of a scroll comes first: until then the row may lie above the container.
+      // Applies a postponed correction first. Without it, the row may lie above the container.
       isScrolling = false
       asOneChange()
       asOneChange(() => auto.navigate(() => top))

@@ -33,12 +33,12 @@ test.each([
   [[agent(2, 4), mention(2, 7)], "看 [file @甲.md] 吧"],
   [[mention(3, 8), agent(2, 4)], "看 [agent @甲].md 吧"],
   [[mention(40, 50)], "看 @甲.md 吧"]
-])("mentions are marked and no letter is lost or doubled, case %#", (parts, marked) => {
+])("highlighting mentions loses or repeats no letter of the text, case %#", (parts, marked) => {
   const segments = highlightMentions("看 @甲.md 吧", parts)
   expect(segments.map(({ text, highlight }) => (highlight ? `[${highlight} ${text}]` : text)).join("")).toBe(marked)
 })
 
-test("a comment is neither the message's text nor an attachment", () => {
+test("a comment on a file appears neither as text nor as an attachment of the message", () => {
   const note = textPart("n", "m", formatCommentNote({ path: "章/乙.tex", comment: "太长" }), { synthetic: true })
   const commented = file("乙.tex", `file:///${encodeURIComponent("章")}/乙.tex?start=1&end=2`)
   const parts = [note, commented, mention(0, 1), file("丙.txt", "data:,"), file("乙.tex", "file:///新章/乙.tex")]

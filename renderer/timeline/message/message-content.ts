@@ -1,4 +1,4 @@
-// What the parts of a user's message show.
+// Extracts the text, comments, attachments and mentions from the parts of a user message.
 
 import type { FilePart, Part, TextPart } from "#common/message.ts"
 import { parseCommentNote, readCommentMetadata } from "#renderer/prompt/send/comment-note.ts"
@@ -9,7 +9,7 @@ interface Segment {
   highlight?: "file" | "agent"
 }
 
-/** Synthetic texts are notes for the model. */
+/** Skips synthetic texts, which are notes for the model. */
 export const messageText = (parts: readonly Part[]) =>
   parts.find((part): part is TextPart => part.type === "text" && !part.synthetic && !part.ignored)
 
@@ -20,7 +20,7 @@ export const messageComments = (parts: readonly Part[]) =>
       : []
   )
 
-/** The files that neither a mention in the text nor a comment stands for. */
+/** The files that are neither mentioned in the text nor commented on. */
 export function messageAttachments(parts: readonly Part[]) {
   const commented = messageComments(parts).map(({ path }) => path.replaceAll("\\", "/").replace(/^\/?/, "/"))
   const isCommented = ({ url }: FilePart) =>
@@ -28,10 +28,13 @@ export function messageAttachments(parts: readonly Part[]) {
   return parts.filter((part): part is FilePart => part.type === "file" && !part.source && !isCommented(part))
 }
 
-/** The page can't load a picture from the disk, and must not load one from the network. */
+/** The page can't load pictures from the disk, and for privacy must not load them from the network. */
 export const isPicture = (file: FilePart) => file.mime.startsWith("image/") && /^(data|blob):/.test(file.url)
 
-/** Of two mentions that overlap the earlier counts, and a file before an agent. */
+/**
+ * Of two overlapping mentions the earlier one is highlighted. If both start at the same place, a file comes before an
+ * agent.
+ */
 export function highlightMentions(text: string, parts: readonly Part[]) {
   const spans = [
     ...parts.flatMap((part) => (part.type === "file" && part.source ? { ...part.source.text, type: part.type } : [])),

@@ -1,4 +1,4 @@
-// What the user has sent: her text, her comments on files, and what she has attached.
+// A message of the user: the text, comments on files, and attachments.
 
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import type { FilePart, Part, UserMessage } from "#common/message.ts"
@@ -26,7 +26,7 @@ import { CopyButton, MessageActionButton } from "#renderer/timeline/part/action.
 import "./user.css"
 
 export interface MessageActions {
-  /** Reports its own failure. */
+  /** Shows its own error messages. */
   revert?: ((input: { sessionID: string; messageID: string }) => unknown) | undefined
   openAttachment?: ((file: FilePart) => unknown) | undefined
 }
@@ -70,7 +70,7 @@ export function UserMessageDisplay(props: {
   )
 }
 
-/** One revert at a time for a button. */
+/** Ignores further clicks on a revert button while the first one is running. */
 export function createRevert(actions: Pick<MessageActions, "revert">, message: () => UserMessage) {
   const [isBusy, setBusy] = createSignal(false)
   async function run() {
@@ -120,7 +120,7 @@ function ActionRow(props: { message: UserMessage; text: string; revert: MessageA
 
 const clocks = new Map<string, Intl.DateTimeFormat>()
 
-/** Making a format is slow, and every message would make its own. */
+/** Caches the formatter, because creating one for every message is slow. */
 function clockOf(locale: string) {
   if (!clocks.has(locale)) clocks.set(locale, new Intl.DateTimeFormat(locale, { timeStyle: "short" }))
   return clocks.get(locale)!

@@ -1,4 +1,4 @@
-/** In order of precedence: an HTML heading, "# text", text over a rule, and a line that is bold as a whole. */
+/** In order of precedence: an HTML heading, "# text", underlined text, and a line that is entirely bold. */
 const headingForms = [
   /<h[1-6](?:\s[^>]*)?>([\s\S]*?)<\/h[1-6]>/i,
   /^[ \t]{0,3}#{1,6}[ \t]+(.+?)(?:[ \t]#+)?[ \t]*$/m,
@@ -6,9 +6,9 @@ const headingForms = [
   /^[ \t]*(?:\*\*|__)(.+)(?:\*\*|__)[ \t]*$/m
 ]
 
-/** What the model says that it is thinking about. */
+/** Finds the heading of a reasoning text, which says what the model is thinking about. */
 export function reasoningHeading(reasoning: string) {
-  // A model may get stuck writing blanks, over which the forms would take seconds.
+  // Models sometimes get stuck writing spaces, on which the patterns would backtrack for seconds.
   const text = reasoning.replace(/\r\n?/g, "\n").replace(/(?<=\S)[ \t]{2,}/g, " ")
   for (const [index, form] of headingForms.entries()) {
     const found = form.exec(text)?.[1] ?? ""

@@ -1,4 +1,4 @@
-// The open session's messages as the timeline needs them: loaded, cut at the revert point, and paged.
+// The messages of the open session: loads them page by page, and hides those after the revert point.
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { Message } from "#common/message.ts"
@@ -11,7 +11,7 @@ import { beforeRevert, sameItems } from "#renderer/timeline/model/turns.ts"
 
 export type TimelineModel = ReturnType<typeof createTimelineModel>
 
-/** Events keep a cached session current, so reading it again is only a safety net. */
+/** Events keep a cached session up to date. Older ones are still read again, in case an event was missed. */
 const sessionFreshnessMs = 60_000
 const noMessages: readonly Message[] = []
 
@@ -23,7 +23,7 @@ export function createTimelineModel(input: {
   const sessionID = createMemo(() => input.sessionID() || undefined)
   const revertMessageID = createMemo(() => input.revertMessageID())
   const stored = createMemo(() => sync().data.message[sessionID() ?? ""])
-  // A cached session opens with its last page too, however far back it was read. The rest counts as older history.
+  // A cached session also opens with its last page only. Its other messages are treated as older history.
   const floor = createMemo(
     on(sessionID, () => {
       const [key, setKey] = createSignal(floorBelow(stored() ?? noMessages, initialMessagePageSize))
@@ -46,7 +46,7 @@ export function createTimelineModel(input: {
     loading.catch((error: unknown) => sessionID() === id && setFailure(() => error))
   }
 
-  /** After the first paint, which shows the cached messages. */
+  /** Waits for the first paint, which shows the cached messages. */
   function refreshSoon(id: string) {
     const { session } = sync()
     const refresh = () =>
@@ -80,7 +80,7 @@ export function createTimelineModel(input: {
   return {
     sessionID,
     ready,
-    /** Why the messages could not be loaded, for as long as there are none to show. */
+    /** Why the messages could not be loaded. Undefined if cached ones are shown. */
     failure: () => (ready() ? undefined : failure()),
     retry: load,
     messages,
@@ -92,7 +92,9 @@ export function createTimelineModel(input: {
   }
 }
 
-/** The key of the question from which on at least `count` messages follow; empty when that takes them all. */
+/**
+ * The key of the latest user message with at least `count` messages from there on. Empty if that includes all messages.
+ */
 function floorBelow(messages: readonly Message[], count: number) {
   let index = messages.length - count
   while (index > 0 && !isUser(messages[index]!)) index--

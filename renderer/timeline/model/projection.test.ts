@@ -127,11 +127,11 @@ test.each<[string, Case, string]>([
   ).toBe(kinds)
 })
 
-test("a file that changed twice counts once, by its last change", () => {
+test("a file that a turn has changed twice is listed once, with its last change", () => {
   expect(project({ messages: [changed] }).rows()[1]).toMatchObject({ diffs: [diff("b"), diff("a", 2)] })
 })
 
-test("streamed text gets its row with its first letter, and no later delta, turn or answer touches a row", () => {
+test("streamed text gets a row with its first letter, and later deltas, turns and answers change no existing row", () => {
   const { rows, update, setStatus } = project({ messages: [u1, a1], parts: [{ ...p1, text: "" }], status: "busy" })
   update((draft) => (draft.part_text_accum_delta["p1"] = "你"))
   const before = rows()
@@ -152,13 +152,13 @@ test("streamed text gets its row with its first letter, and no later delta, turn
   expect(rows()[1]).toBe(before[1])
 })
 
-test("the thinking row names the heading of reasoning that still streams", () => {
+test("the thinking row shows the heading of reasoning that is still streaming", () => {
   const { rows, update } = project({ messages: [u1, a1], parts: [thought("")], status: "busy", reasoning: false })
   update((draft) => (draft.part_text_accum_delta["r"] = "**核对引用**\n先看"))
   expect(rows()[1]).toMatchObject({ reasoningHeading: "核对引用" })
 })
 
-test("a run of searches keeps its key when it gets a new first call, and gives it to one half when it splits", () => {
+test("a group of searches keeps its key when a call is added in front, and one half keeps it when the group is split", () => {
   const { keys, update } = project({ messages: [u1, a1], parts: [call("A", "grep"), call("B", "grep")] })
   const groups = () => keys().flatMap((key) => /context:(\w+)$/.exec(key)?.[1] ?? [])
   update((draft) => draft.part["a1"]!.unshift(call("X", "grep")))
@@ -177,7 +177,7 @@ test.each([
   ["只有 **一部分** 加粗", undefined]
 ])("the heading of %j", (text, heading) => expect(reasoningHeading(text)).toBe(heading))
 
-test("a heading with very many blanks is found at once", () =>
+test("a heading with 200,000 spaces is found without delay", () =>
   expect(reasoningHeading(`# 核对${" ".repeat(200_000)}引用`)).toBe("核对 引用"))
 
 const asksFor = (messageID: string, auto: boolean): Part => ({ ...compaction, id: `c${messageID}`, messageID, auto })

@@ -1,4 +1,5 @@
-// The rows of a session. Each turn derives its own, so a change costs what its turn costs and a text delta no row.
+// The rows of a session. Each turn has memos of its own, so a change recomputes one turn, and a text delta no row at
+// all.
 
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
 import type { AssistantMessage, Message, Part, UserMessage } from "#common/message.ts"
@@ -14,7 +15,7 @@ export type TimelineProjection = ReturnType<typeof createTimelineProjection>
 export type ProjectedTurn = NonNullable<ReturnType<TimelineProjection["turn"]>>
 
 interface ProjectionInput {
-  /** Those before the revert point, in a new list whenever one comes or goes. */
+  /** The messages before the revert point. Must be a new array whenever one is added or removed. */
   messages: Accessor<readonly Message[]>
   data: Accessor<Pick<SessionData, "part" | "part_text_accum_delta">>
   status: Accessor<SessionStatus["type"]>
@@ -23,7 +24,7 @@ interface ProjectionInput {
 }
 
 export function createTimelineProjection(input: ProjectionInput) {
-  // No message moves to another turn, so none is watched for that.
+  // `on` doesn't track the messages themselves, because a message never moves to another turn.
   const turns = createMemo(on(input.messages, assembleTurns))
   const users = createMemo(() => Array.from(turns().values(), ({ user }) => user), [], { equals: sameItems })
   const activeMessageID = createMemo(() => users().at(-1)?.id)
@@ -34,7 +35,7 @@ export function createTimelineProjection(input: ProjectionInput) {
   const summaryRequest = (user: UserMessage) => partsOf(user).find((part) => part.type === "compaction")
   const textOf = (part: Part) => readPartText(input.data().part_text_accum_delta, part)
 
-  /** A text delta wakes this memo of its own part and nothing behind it, unless it is the part's first text. */
+  /** A text delta re-runs only the memo of its own part, whose value changes with the part's first text. */
   function whileRenderable(part: Part) {
     const drawn = createMemo(() =>
       renderable(part, input.showReasoningSummaries(), input.data().part_text_accum_delta) ? part : undefined
@@ -60,7 +61,7 @@ export function createTimelineProjection(input: ProjectionInput) {
       return undefined
     }
 
-    /** The question that still has no answer: this one, or one before it that an automatic summary has put off. */
+    /** The user message without an answer: this one, or an earlier one if automatic compaction came in between. */
     function unanswered() {
       for (const turn of [...turns().values()].slice(0, users().indexOf(user) + 1).reverse()) {
         const shown = turn.answers.flatMap(partsOf).filter((part) => renderable(part))
@@ -105,7 +106,7 @@ export function createTimelineProjection(input: ProjectionInput) {
   }
 
   const projected = createMemo(mapArray(users, projectTurn))
-  // Handed out here: if each turn watched the list, a new message would wake the rows of all.
+  // One computation updates all turns. If each turn tracked the list, a new message would recompute the rows of all.
   createComputed(() => projected().forEach((turn) => turn.refreshAnswers()))
   const turnByID = createMemo(() => new Map(projected().map((turn) => [turn.user.id, turn])))
   const rows = createMemo(() => projected().flatMap((turn) => turn.rows()), [], { equals: sameItems })

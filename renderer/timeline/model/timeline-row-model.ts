@@ -1,4 +1,5 @@
-// The kinds of rows, and how a rebuilt list keeps the records and keys of the one before.
+// The kinds of timeline rows. A rebuilt list reuses unchanged rows of the previous one, so that they aren't rendered
+// again.
 
 import type { FileDiff } from "#common/session.ts"
 import type { FailureCause } from "#renderer/timeline/failure/cause.ts"
@@ -8,13 +9,13 @@ import { type PartGroup, sameGroup } from "#renderer/timeline/part/group.ts"
 interface Fields {
   TurnGap: object
   CommentStrip: object
-  /** `anchor`: navigation to the turn ends at this row. */
+  /** `anchor`: navigation to the turn scrolls to this row. */
   UserMessage: { anchor: boolean }
   TurnDivider: { label: "compaction" | "interrupted" }
   AssistantPart: { group: PartGroup; previousAssistantPart: boolean }
   Thinking: { reasoningHeading: string | undefined }
   DiffSummary: { diffs: readonly FileDiff[] }
-  /** `text`: the provider's own words. */
+  /** `text` is the provider's error message. */
   Error: { cause: FailureCause; text: string }
   Retry: object
 }
@@ -42,7 +43,7 @@ export function rowKey(row: TimelineRow) {
   return row.kind === "TurnDivider" ? `${key}:${row.label}` : key
 }
 
-/** For the rows of one turn. Answers `previous` itself when nothing has changed. */
+/** Compares the rows of one turn with the previous ones. Returns `previous` itself if nothing has changed. */
 export function reuseTimelineRows(previous: readonly TimelineRow[] | undefined, rows: readonly TimelineRow[]) {
   if (!previous?.length) return rows
   const known = new Map(previous.map((row) => [rowKey(row), row]))
@@ -53,7 +54,10 @@ export function reuseTimelineRows(previous: readonly TimelineRow[] | undefined, 
   return sameItems(previous, reused) ? previous : reused
 }
 
-/** A group is named after its first part. When that changes it keeps its old key, and so its size and open state. */
+/**
+ * The key of a group comes from its first part. A group whose first part changes keeps its key, and so its size and
+ * open state.
+ */
 function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly TimelineRow[]) {
   const groups = previous.flatMap((row) => contextGroup(row) ?? [])
   const placeOfPart = new Map(groups.flatMap(({ refs }, place) => refs.map(({ partID }) => [partID, place] as const)))

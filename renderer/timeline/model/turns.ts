@@ -7,7 +7,7 @@ export interface Turn {
   readonly answers: readonly AssistantMessage[]
 }
 
-/** By the user message's id, in order. An answer without its question is left out. */
+/** Returns the turns in order, by the id of the user message. Answers without a loaded user message are left out. */
 export function assembleTurns(messages: readonly Message[]): ReadonlyMap<string, Turn> {
   const users = new Map<string, UserMessage>()
   for (const message of messages) if (message.role === "user") users.set(message.id, message)
@@ -26,7 +26,7 @@ export function assembleTurns(messages: readonly Message[]): ReadonlyMap<string,
 export function beforeRevert(messages: readonly Message[], revertMessageID: string | undefined) {
   if (!revertMessageID) return messages
   const index = messages.findIndex(({ id }) => id === revertMessageID)
-  // A revert point in a page that isn't loaded is known by its id alone.
+  // The message of the revert point may not be loaded. Ids sort by time, so they can be compared.
   return index >= 0 ? messages.slice(0, index) : messages.filter(({ id }) => id < revertMessageID)
 }
 

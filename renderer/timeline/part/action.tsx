@@ -1,4 +1,4 @@
-// The quiet icon buttons of messages and cards.
+// The icon buttons of messages and cards.
 
 import { splitProps } from "solid-js"
 import { createCopy } from "#renderer/kit/clipboard.ts"
@@ -15,7 +15,7 @@ export function MessageActionButton(props: IconButtonProps & { label: string }) 
   )
 }
 
-/** Says that it has copied only when it has, and leaves the focus where it is. */
+/** Confirms only if copying has succeeded, and doesn't take the focus. */
 export function CopyButton(props: { text: string; label?: string }) {
   const { t } = useI18n()
   const { copied, copy } = createCopy()

@@ -3,7 +3,7 @@ import type { PartProps } from "#renderer/timeline/part/props.ts"
 import { ReasoningPartDisplay, TextPartDisplay } from "#renderer/timeline/part/text.tsx"
 import { ToolPartDisplay } from "#renderer/timeline/part/tool.tsx"
 
-/** Any part of an answer. Those of other types are the server's bookkeeping. */
+/** Renders any part of an answer. Parts of other types, such as snapshots, are only for the server. */
 export const PartDisplay = (props: PartProps) => (
   <Switch>
     <Match when={props.part.type === "text" && props.part}>

@@ -66,7 +66,7 @@ test.each<[string, Part[], Record<string, string>]>([
   expect(shown).toEqual(Object.entries(expected))
 })
 
-test("the card of an edit answers for the file's completed edits since it was last written", () => {
+test("the card of an edit includes the file's completed edits since it was last written as a whole", () => {
   const parts = [
     file("a", "edit", "引言.tex"),
     file("b", "write", "引言.tex"),
@@ -79,14 +79,14 @@ test("the card of an edit answers for the file's completed edits since it was la
   expect(editsBefore(parts.at(-1)!, parts, "/论文").map(({ id }) => id)).toEqual(["c"])
 })
 
-test("groups differ when a run grows or a card shows another call", () => {
+test("a group counts as changed if it gets another call, or if its card shows another call", () => {
   const parts = [file("a", "write", "p.html"), toolPart("b", "grep")]
   const unchanged = (more: Part) => group([...parts, more]).map((now, index) => sameGroup(now, group(parts)[index]!))
   expect(unchanged(toolPart("c", "glob"))).toEqual([true, false])
   expect(unchanged(file("c", "edit", "p.html"))).toEqual([false, true])
 })
 
-test("a part is shown once it has something to say", () => {
+test("a part is visible if it has text, or is a call that the question dock doesn't show", () => {
   const reasoning: Part = { ...text("r"), type: "reasoning", time: { start: 1 } }
   expect(renderable(textPart("a", "m", " \n\u3000"))).toBe(false)
   expect(renderable(textPart("a", "m", ""), true, { a: "还在写" })).toBe(true)
@@ -103,6 +103,6 @@ test.each([
   ["apply_patch", { files: [{ type: "delete" }, { type: "add" }] }, true],
   ["apply_patch", { files: [{ type: "delete" }] }, false],
   ["todowrite", {}, undefined]
-])("with both settings on, %s with %j starts open: %s", (tool, metadata, open) => {
+])("whether a card of %s with %j starts open if both settings are on: %s", (tool, metadata, open) => {
   expect(partDefaultOpen(toolPart("a", tool, {}, { metadata }), true, true)).toBe(open)
 })

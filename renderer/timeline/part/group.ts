@@ -1,4 +1,4 @@
-// Which parts of a turn are shown, and which of them share a row.
+// Decides which parts of a turn are visible, and which of them share a row.
 
 import type { Part } from "#common/message.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
@@ -17,8 +17,8 @@ export interface PartRef {
 export type PartGroup = { key: string; type: "part"; ref: PartRef } | { key: string; type: "context"; refs: PartRef[] }
 
 /**
- * Whether the timeline shows a part. `streams` is the store's `part_text_accum_delta`: each delta re-runs the caller, so
- * call this in a memo of a single part.
+ * Whether the timeline shows a part. `streams` is the store's `part_text_accum_delta`: each delta re-runs the caller,
+ * so call this in a memo of a single part.
  */
 export function renderable(part: Part, showReasoning = true, streams?: Readonly<Record<string, string>>) {
   // The question dock shows a question until it is answered.

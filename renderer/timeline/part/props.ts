@@ -2,14 +2,14 @@ import type { FileContent } from "#common/file.ts"
 import type { Message, Part, ToolPart } from "#common/message.ts"
 import type { InterfaceSlots } from "#renderer/state/slots.ts"
 
-/** What the page lets a card do with a file. A control is drawn only when its function is given. */
+/** What cards can do with files. A button is shown only if its function is given. */
 export interface FileAccess {
-  /** In the side panel. */
+  /** Opens a file in the side panel. */
   onOpenFile?: ((path: string) => void) | undefined
-  /** In the application that the system has for it. */
+  /** Opens a file in the system's application for it. */
   onOpenInApp?: ((path: string) => void) | undefined
   filePresentation?: InterfaceSlots["filePresentation"]
-  /** Never rejects: a file that could not be read has no content afterwards. */
+  /** Never rejects. If the file could not be read, `getFileContent` returns undefined afterwards. */
   loadFile?: ((path: string, options?: { force?: boolean }) => Promise<unknown>) | undefined
   getFileContent?: ((path: string) => FileContent | undefined) | undefined
 }
@@ -17,9 +17,9 @@ export interface FileAccess {
 export interface PartProps<Shown extends Part = Part> extends FileAccess {
   part: Shown
   message: Message
-  /** Stays when a later call takes the place of the part. */
+  /** Identifies the card, and stays the same when it shows a later call. */
   cardKey?: string | undefined
-  /** Of the same file, which have no card of their own. */
+  /** Earlier edits of the same file, which this card shows too. */
   earlierEdits?: readonly ToolPart[] | undefined
   hideDetails?: boolean | undefined
   defaultOpen?: boolean | undefined
@@ -27,9 +27,9 @@ export interface PartProps<Shown extends Part = Part> extends FileAccess {
   onToolOpenChange?: ((open: boolean) => void) | undefined
   deferToolContent?: boolean | undefined
   virtualizeDiff?: boolean | undefined
-  /** The part's size may have changed. */
+  /** Called when the size of the part may have changed. */
   onContentRendered?: (() => void) | undefined
-  /** The text part that offers to be copied: none when null, the message's last when absent. */
+  /** The id of the text part with a copy button. Null for none, undefined for the last one of the message. */
   showAssistantCopyPartID?: string | null | undefined
   turnDurationMs?: number | undefined
 }

@@ -1,16 +1,17 @@
-// Streamed prose: the text of an answer, and the reasoning before it.
+// The streamed text of an answer, and of the reasoning before it.
 
 import { createMemo, createSignal, Show } from "solid-js"
-import type { Message, ReasoningPart, TextPart } from "#common/message.ts"
-import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { AssistantMessage, Message, ReasoningPart, TextPart } from "#common/message.ts"
+import { type UiI18n, useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
+import { agentName } from "#renderer/state/model/agent-name.ts"
+import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { renderable } from "#renderer/timeline/part/group.ts"
-import { answerMeta, wasInterrupted } from "#renderer/timeline/part/meta.ts"
 import { createPacedValue } from "#renderer/timeline/part/paced.ts"
 import type { PartProps } from "#renderer/timeline/part/props.ts"
 import "./text.css"
@@ -60,14 +61,14 @@ function PacedMarkdown(props: {
         cacheKey={props.cacheKey}
         streaming={streaming()}
         brokenOff={brokenOff()}
-        // Finished texts are many when a conversation opens, and one layout measures them all.
+        // Finished texts are measured together in one layout when the conversation opens.
         onRendered={streaming() ? props.onRendered : undefined}
       />
     </Show>
   )
 }
 
-/** The part's id while it has something to show. Keyed by it, a display starts afresh for another part. */
+/** Returns the part's id if it has visible text. Used as the key, so that another part gets a new component. */
 function useShownID(props: PartProps) {
   const data = useData()
   return () => renderable(props.part, true, data.store.part_text_accum_delta) && props.part.id
@@ -129,4 +130,28 @@ function Answer(props: PartProps<TextPart>) {
       </Show>
     </>
   )
+}
+
+/** The line below an answer, with the agent, the model and the duration. */
+function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, i18n: UiI18n, turnDurationMs?: number) {
+  const { created, completed } = message.time
+  const durationMs = turnDurationMs ?? (completed === undefined ? undefined : completed - created)
+  return [
+    agentName(message.agent, i18n.t),
+    catalog.all.get(message.providerID)?.models[message.modelID]?.name ?? message.modelID,
+    durationMs !== undefined && durationMs >= 0 && formatDuration(durationMs, i18n),
+    wasInterrupted(message) && i18n.t("ui.message.interrupted")
+  ]
+    .filter(Boolean)
+    .join(" · ")
+}
+
+const wasInterrupted = (message: AssistantMessage) => message.error?.name === "MessageAbortedError"
+
+function formatDuration(durationMs: number, { t, locale }: UiI18n) {
+  const seconds = Math.round(durationMs / 1000)
+  const format = (count: number) => count.toLocaleString(locale())
+  if (seconds < 60) return t("ui.message.duration.seconds", { count: format(seconds) })
+  const minutes = Math.floor(seconds / 60)
+  return t("ui.message.duration.minutesSeconds", { minutes: format(minutes), seconds: format(seconds % 60) })
 }

@@ -1,11 +1,17 @@
 import { createMemo, For, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import type { ToolPart } from "#common/message.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
+import { AnimatedCountList } from "#renderer/timeline/part/count-list.tsx"
 import { PartDisplay } from "#renderer/timeline/part/display.tsx"
-import { ContextToolGroup } from "#renderer/timeline/tool/context/group.tsx"
+import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
+import { isPending } from "#renderer/timeline/tool/call.ts"
+import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
+import { contextToolSummary, contextToolTrigger } from "#renderer/timeline/tool/lookup-text.ts"
 import { toolGroup, type ToolGroupProps } from "#renderer/timeline/tool/registry.ts"
 
-/** A run of calls in one row: by the view that is registered for them, else as gathered context. */
+/** Shows consecutive calls in one row, with the registered component for their group if there is one. */
 export function RegisteredToolGroup(props: ToolGroupProps) {
   const data = useData()
   const definition = createMemo(() => props.parts[0] && toolGroup(props.parts[0])?.definition)
@@ -30,5 +36,60 @@ export function RegisteredToolGroup(props: ToolGroupProps) {
         </Dynamic>
       )}
     </Show>
+  )
+}
+
+/** Shows consecutive reads, searches and listings as one line with counts. */
+function ContextToolGroup(props: ToolGroupProps) {
+  const { t } = useI18n()
+  const pending = createMemo(() => props.busy || props.parts.some((part) => isPending(part.state.status)))
+  const counts = createMemo(() => {
+    const summary = contextToolSummary(props.parts)
+    const kinds = ["read", "search", "list"] as const
+    return kinds.map((kind) => ({ key: `ui.messagePart.context.${kind}` as const, count: summary[kind] }))
+  })
+
+  function changed(open: boolean) {
+    props.onOpenChange?.(open)
+    props.onSizeChange?.()
+  }
+
+  const line = () => (
+    <>
+      <ToolTitle
+        title={t(pending() ? "ui.sessionTurn.status.gatheringContext" : "ui.sessionTurn.status.gatheredContext")}
+        pending={pending()}
+      />
+      <AnimatedCountList items={counts()} />
+    </>
+  )
+
+  return (
+    <div data-component="context-tool-group" data-timeline-part-ids={props.parts.map((part) => part.id).join(",")}>
+      <BasicTool trigger={line} open={props.open} onOpenChange={changed} defer>
+        <div data-slot="tool-list">
+          <For each={props.parts}>{(part) => <ContextLine part={part} />}</For>
+        </div>
+      </BasicTool>
+    </div>
+  )
+}
+
+function ContextLine(props: { part: ToolPart }) {
+  const [data, i18n] = [useData(), useI18n()]
+  const title = createMemo(() => contextToolTrigger(props.part, i18n, data.directory))
+  const failure = () =>
+    props.part.state.status === "error" && describeToolError(i18n, props.part.tool, props.part.state.error)
+  return (
+    <div data-slot="tool-line">
+      <ToolTitle {...title()} pending={isPending(props.part.state.status)} />
+      <Show when={failure()}>
+        {(failure) => (
+          <span data-slot="tool-failure" title={failure().cleaned}>
+            {failure().reason}
+          </span>
+        )}
+      </Show>
+    </div>
   )
 }

@@ -7,13 +7,13 @@ import type { PartProps } from "#renderer/timeline/part/props.ts"
 import { GenericTool } from "#renderer/timeline/tool/basic.tsx"
 import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
-import { ToolErrorCard } from "#renderer/timeline/tool/error/card.tsx"
+import { ToolErrorCard } from "#renderer/timeline/tool/error-card.tsx"
 import { describeCall } from "#renderer/timeline/tool/info.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 
 for (const [name, render] of Object.entries(builtInCards)) ToolRendererRegistry.register({ name, render })
 
-/** The registered card of a call; no card draws a failure itself. */
+/** Renders a call with its registered card, and a failed call with the error card. */
 export function ToolPartDisplay(props: PartProps<ToolPart>) {
   const [passed] = splitProps(props, [
     "cardKey",

@@ -1,4 +1,4 @@
-// One part of an answer, or one run of tool calls.
+// A row with one part of an answer, or with a group of tool calls.
 
 import { createMemo, Match, Show, Switch } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"

@@ -1,4 +1,4 @@
-// The files that a turn has changed.
+// The list of files that a turn has changed, with their diffs.
 
 import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"

@@ -4,12 +4,12 @@ import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
 import type { RowKind, TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
 
-/** What the rows of one timeline share. */
+/** State and functions that all rows of a timeline share. */
 export interface RowScope {
   files: FileAccess
   actions: () => MessageActions | undefined
   status: () => SessionStatus | undefined
-  /** What the user has opened or closed. It outlives a row that scrolls out of the page. */
+  /** Whether the user has opened or closed something. Kept while its row is scrolled out of view. */
   isOpen: (key: string) => boolean | undefined
   setOpen: (key: string, open: boolean) => void
 }

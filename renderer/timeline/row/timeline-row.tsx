@@ -1,4 +1,4 @@
-// What each kind of row shows.
+// The component for each kind of row.
 
 import { type Component, For, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -50,7 +50,7 @@ const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
   ),
   TurnDivider(props) {
     const { t } = useLanguage()
-    // The line is there from the beginning, and stays when no summary comes of it.
+    // The divider is shown as soon as compaction starts, and also if it fails.
     const isSummed = () => props.turn.answers.some(({ summary, time, error }) => summary && time.completed && !error)
     const text = () => (isSummed() ? "ui.sessionTurn.compacted" : "ui.sessionTurn.compaction")
     return <>{t(props.row.label === "compaction" ? text() : "ui.message.interrupted")}</>

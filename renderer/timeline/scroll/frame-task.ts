@@ -1,6 +1,6 @@
 import { onCleanup } from "solid-js"
 
-/** Runs once on the next frame, however often it is scheduled, and never after its owner has gone. */
+/** Runs on the next animation frame, once however often it is scheduled. Cancelled when the owner is disposed. */
 export function createFrameTask(run: () => void) {
   let frame: number | undefined
 

@@ -1,4 +1,4 @@
-// Goes to the message that the address names or that another view has handed over, and keeps the hash in step.
+// Scrolls to the message in the address's hash or the one that another view has requested, and updates the hash.
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { type Accessor, createEffect, createMemo, createSignal, on } from "solid-js"
@@ -10,16 +10,16 @@ import { createFrameTask } from "#renderer/timeline/scroll/frame-task.ts"
 import type { HistoryPaging } from "#renderer/timeline/scroll/history.ts"
 import { offsetOf } from "#renderer/timeline/scroll/position.ts"
 
-/** What the mounted timeline hands over. */
+/** The elements and functions of the mounted timeline. */
 export interface ScrolledList {
   root: HTMLElement
   content: HTMLElement
-  /** Brings the rows of a turn into the page. */
+  /** Renders the rows of a turn that is out of view. */
   reveal: (userMessageID: string) => void
 }
 
 const anchorPrefix = "message-"
-/** The rows around the target are measured meanwhile, which can move it. */
+/** Scrolls again for this many frames, because rows that are measured meanwhile can move the target. */
 const seekFrames = 5
 
 export const messageAnchor = (userMessageID: string) => anchorPrefix + userMessageID
@@ -35,7 +35,7 @@ export function useSessionHashScroll(input: {
   const { model, list, auto, history } = input
   const [location, navigate, layout, { sessionKey }] = [useLocation(), useNavigate(), useLayout(), useSessionKey()]
   const hash = createMemo(() => location.hash.slice(1))
-  /** The message to go to. It may lie in a page that is not loaded yet. */
+  /** The message to scroll to. It may belong to a page that isn't loaded yet. */
   const [wanted, setWanted] = createSignal<string>()
   let seeking: { elementID: string; behavior: ScrollBehavior; framesLeft: number } | undefined
 
@@ -82,7 +82,7 @@ export function useSessionHashScroll(input: {
     on([list, hash], ([mounted, hash], previous) => {
       const isOpening = mounted !== previous?.[0]
       const named = hash.startsWith(anchorPrefix) ? hash.slice(anchorPrefix.length) : undefined
-      // Our own navigation has written it.
+      // `scrollToMessage` has written this hash itself.
       if (!isOpening && named && named === input.current()) return
       cancel()
       if (!mounted) return

@@ -1,4 +1,5 @@
-// When older messages are loaded: near the top, while they don't fill the view, and on the way to a message.
+// Loads older messages when the user scrolls near the top, when the loaded ones don't fill the view, and to reach a
+// message.
 
 import { type Accessor, createComputed, createEffect, createSignal, on } from "solid-js"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
@@ -17,7 +18,7 @@ export function createHistoryPaging(input: {
 }) {
   const { history, sessionID } = input.model
   const server = useServerSDK()
-  /** Holds back further requests, which would follow each other without end. */
+  /** Stops automatic loading, which would otherwise repeat a failing request forever. */
   const [failed, setFailed] = createSignal(false)
   const [asked, setAsked] = createSignal(false)
   const forgetFailure = () => void setFailed(false)

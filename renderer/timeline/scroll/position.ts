@@ -1,4 +1,4 @@
-// What the boxes of the list say about the reader's position.
+// Computes the reader's position from the layout of the list.
 
 const readingLine = 100
 const leastJumpDistance = 40
@@ -9,7 +9,7 @@ export function scrollStateOf(root: Pick<Element, "scrollTop" | "scrollHeight" |
   return { overflow, bottom: !overflow || distance <= 2, jump: overflow && distance > leastJumpDistance }
 }
 
-/** The user message of the turn that is being read. */
+/** Returns the id of the user message whose turn is at the reading line, 100 pixels below the top. */
 export function messageAtReadingLine(root: Element) {
   const view = root.getBoundingClientRect()
   const line = view.top + readingLine
@@ -26,13 +26,13 @@ export function messageAtReadingLine(root: Element) {
   return row?.id
 }
 
-/** The scroll offset at which an element stands right below the sticky title. */
+/** The scroll offset at which an element is right below the sticky title. */
 export function offsetOf(root: Element, element: Element) {
   const title = root.querySelector("[data-session-title]")?.getBoundingClientRect().height ?? 0
   return Math.max(0, element.getBoundingClientRect().top - root.getBoundingClientRect().top + root.scrollTop - title)
 }
 
-/** Whether a wheel or touch movement moves the list, and not a scroll area inside it. Positive is downwards. */
+/** Whether a wheel or touch movement scrolls the list, not a scroll area inside it. A positive `delta` scrolls down. */
 export function reachesList(root: Element, target: EventTarget | null, delta: number) {
   if (delta === 0) return false
   const nested = target instanceof Element ? target.closest("[data-scrollable]") : null

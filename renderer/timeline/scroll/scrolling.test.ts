@@ -18,7 +18,7 @@ async function withQuestions(count: number) {
 const topOf = (element: Element | null) => element?.getBoundingClientRect().top ?? NaN
 const anchorOf = (id: string | undefined) => document.getElementById(`message-${id}`)
 
-test("opens at the end, and older pages arrive without moving the row in view", async () => {
+test("a conversation opens at its end, and loading older messages doesn't move the visible rows", async () => {
   const { server, sessionID, ids, pages } = await withQuestions(200)
   const view = await openTimeline(server, sessionID)
   await expect.poll(() => topOf(anchorOf(ids.at(-1)))).toBeLessThan(600)
@@ -27,7 +27,7 @@ test("opens at the end, and older pages arrive without moving the row in view", 
 
   while (view.model.history.more()) {
     const known = view.model.messages().length
-    // Holds the page back until the wheel has come to rest.
+    // Delays the response until scrolling has stopped.
     const release = holdRequests("before=")
     while (view.root().scrollTop > 0) await mouse.wheel(-1500)
     await frames(20)
@@ -48,7 +48,7 @@ test("opens at the end, and older pages arrive without moving the row in view", 
   expect(view.model.messages().map(({ id }) => id)).toEqual(ids)
   expect(await pages()).toHaveLength(3)
 
-  // Coming back costs one page of rows, and the rest returns from the cache.
+  // When the user returns, only the last page is shown, and older messages come from the cache.
   const address = view.location.pathname
   view.navigate("/")
   await expect.poll(view.scroll.scroller).toBeUndefined()
@@ -59,7 +59,7 @@ test("opens at the end, and older pages arrive without moving the row in view", 
   expect((await pages()).filter(({ url }) => url.includes("before="))).toHaveLength(2)
 })
 
-test("a page key goes its whole way through rows that were never measured", async () => {
+test("Page Up scrolls by a full page even through rows that were never measured", async () => {
   const { server, sessionID } = await withQuestions(60)
   const view = await openTimeline(server, sessionID)
   await frames(10)
@@ -76,7 +76,7 @@ test("a page key goes its whole way through rows that were never measured", asyn
   await expect.poll(view.distance).toBeLessThanOrEqual(2)
 })
 
-test("what she selects is copied whole, however far she scrolls to its end", async () => {
+test("a selection stays complete when the user scrolls far between its two ends", async () => {
   const { server, sessionID } = await withQuestions(50)
   const view = await openTimeline(server, sessionID)
   const selection = getSelection()!
@@ -92,7 +92,7 @@ test("what she selects is copied whole, however far she scrolls to its end", asy
   await expect.poll(() => view.rows().length).toBeLessThan(50)
 })
 
-test("follows an answer until the wheel turns up, and leaves earlier turns untouched", async () => {
+test("the timeline follows an answer until the user scrolls up, and doesn't re-render earlier turns", async () => {
   const { server, sessionID } = await withQuestions(20)
   const lines = (from: number) =>
     Array.from({ length: 60 }, (_, index) => [`第 ${from + index} 行\n\n`, { wait: 10 }]).flat()
@@ -112,7 +112,7 @@ test("follows an answer until the wheel turns up, and leaves earlier turns untou
   while (!shows("第 59 行")) {
     await frames(1)
     expect(view.distance()).toBeLessThanOrEqual(2)
-    // No frame shows a new line below the edge, and none is needed to move it up.
+    // The row's box has the height of its content in every frame, so no new line is ever hidden.
     expect(place.clientHeight).toBe(place.firstElementChild?.clientHeight)
   }
   expect(changes).toEqual([])
@@ -135,7 +135,7 @@ test("follows an answer until the wheel turns up, and leaves earlier turns untou
   await expect.element(page.getByRole("button", { name: "复制回答" })).toBeInViewport()
 })
 
-test("a hash loads history until its message stands under the title, and messages are stepped through", async () => {
+test("a hash loads history until its message is found, and commands go to the previous and next message", async () => {
   const { server, sessionID, ids } = await withQuestions(140)
   const view = await openTimeline(server, sessionID, { hash: `#message-${ids[10]}` })
   await expect.poll(() => topOf(anchorOf(ids[10])), patiently).toBe(48)
@@ -151,7 +151,7 @@ test("a hash loads history until its message stands under the title, and message
   expect(view.distance()).toBeLessThanOrEqual(2)
 })
 
-test("a hash leads far back also from a message where the reader has stopped", async () => {
+test("after one message was reached, a hash can still lead to a much older one", async () => {
   const { server, sessionID, ids } = await withQuestions(160)
   const view = await openTimeline(server, sessionID, { hash: `#message-${ids[150]}` })
   await expect.poll(() => topOf(anchorOf(ids[150])), patiently).toBe(48)
@@ -161,7 +161,7 @@ test("a hash leads far back also from a message where the reader has stopped", a
   expect(topOf(anchorOf(ids[20]))).toBe(48)
 })
 
-test("a page of history that fails is told, and asked for again only when she says so", async () => {
+test("a failed request for history shows an error, and is repeated only when the user clicks retry", async () => {
   const { server, sessionID, ids } = await withQuestions(70)
   const real = fetch
   let refused = 0
@@ -180,7 +180,7 @@ test("a page of history that fails is told, and asked for again only when she sa
   await expect.poll(() => topOf(anchorOf(ids[2])), patiently).toBe(48)
 })
 
-test("another session opens at its end, wherever she was in the one before", async () => {
+test("another session opens at its end, wherever the user was in the previous one", async () => {
   const { server, sessionID } = await withQuestions(30)
   const other = await createSession(server)
   const ids = await writeQuestions(server, other, 30)

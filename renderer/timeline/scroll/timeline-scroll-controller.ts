@@ -1,4 +1,5 @@
-// Where the reader is in a session's timeline and how she moves in it. One controller serves a page.
+// The scroll state of the timeline, and navigation between messages. The page keeps one controller for all its
+// sessions.
 
 import { createComputed, createEffect, createMemo, createSignal, on } from "solid-js"
 import { createAutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
@@ -17,9 +18,9 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
   const [list, setList] = createSignal<ScrolledList>()
   const scroller = () => list()?.root
   const [scroll, updateScroll] = createState({ overflow: false, bottom: true, jump: false })
-  // It follows at rest too: rows get their real height only after they have been drawn.
+  // Follows the end even while no answer streams in, because rows get their real height only after rendering.
   const auto = createAutoScroll({ working: () => true, overflowAnchor: "none" })
-  /** The message that was navigated to. It stops being the reading position when the user scrolls. */
+  /** The message that was navigated to. It counts as the reading position until the user scrolls. */
   let activeMessageID: string | undefined
   const setActiveMessage = (message: { id: string } | undefined) => void (activeMessageID = message?.id)
 
@@ -48,7 +49,7 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
     else if (target === messages.length) resumeScroll()
   }
 
-  /** The user's own scrolling outranks a navigation that is still under way. */
+  /** Cancels a pending navigation when the user scrolls. */
   function markScrollGesture() {
     setActiveMessage(undefined)
     hash.cancel()
@@ -67,7 +68,7 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
   }
 
   createComputed(on(model.sessionID, () => setActiveMessage(undefined)))
-  // A pause at the very bottom, as after opening a card, must not hide the next answer.
+  // Opening a card at the bottom pauses auto-scroll. It resumes when the next answer begins.
   const isWorking = createMemo(() => sync().data.session_working(model.sessionID() ?? ""))
   createEffect(on(isWorking, (working) => working && scroll.bottom && auto.resume()))
 
@@ -79,7 +80,7 @@ export function createSessionTimelineScroll({ model }: { model: TimelineModel })
     setActiveMessage,
     navigateMessageByOffset,
     scrollToMessage: hash.scrollToMessage,
-    /** The rest is for the timeline. `attach` answers the function that detaches. */
+    /** Only the timeline component uses the rest. `attach` returns a function that detaches. */
     attach,
     auto,
     history,

@@ -15,7 +15,7 @@ test.each<[Partial<BasicToolProps>, boolean]>([
   [{ open: false }, false],
   [{ forceOpen: true }, true],
   [{ hideDetails: true }, false]
-])("after a click on a card with %j its details show: %s", async (props, shown) => {
+])("whether a click on a card with %j shows its details: %s", async (props, shown) => {
   await mount(() => (
     <BasicTool {...props} trigger={{ title: "标题" }}>
       详情
@@ -25,7 +25,7 @@ test.each<[Partial<BasicToolProps>, boolean]>([
   expect(details.elements()).toHaveLength(Number(shown))
 })
 
-test("deferred details exist only while open, and the keyboard opens them", async () => {
+test("deferred details are rendered only while the card is open, and the keyboard can open it", async () => {
   const [open, setOpen] = createSignal(false)
   const built = vi.fn(() => <p>详情</p>)
   await mount(() => (

@@ -1,4 +1,4 @@
-// The frame of every tool card: one quiet line, and details that open below it.
+// The frame of every tool card: one line, with details that open below it.
 
 import { type Accessor, children, createEffect, createUniqueId, For, type JSX, Show, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -16,7 +16,7 @@ export interface TriggerTitle {
   title: string
   subtitle?: string | undefined
   args?: readonly string[] | undefined
-  /** At the end of the line, once the call is over. */
+  /** Shown at the end of the line after the call has ended. */
   action?: JSX.Element
   titleClass?: string | undefined
   subtitleClass?: string | undefined
@@ -25,14 +25,14 @@ export interface TriggerTitle {
 
 export interface BasicToolProps extends OpenStateProps {
   status?: ToolStatus | undefined
-  /** A function is called once. */
+  /** The content of the line. A function is called only once. */
   trigger: TriggerTitle | ((open: Accessor<boolean>) => JSX.Element)
   children?: JSX.Element
   hideDetails?: boolean | undefined
   forceOpen?: boolean | undefined
-  /** The user can't close it. */
+  /** The user can open the card but not close it. */
   locked?: boolean | undefined
-  /** The details exist only while the card is open, and count as present without being built. */
+  /** Renders the details only while the card is open. The card then assumes that there are some. */
   defer?: boolean | undefined
   animated?: boolean | undefined
   allowOpenWhilePending?: boolean | undefined
@@ -87,7 +87,8 @@ export function BasicTool(props: BasicToolProps) {
             )}
           </Show>
         </div>
-        {/* The line may hold links and buttons, so the arrow is the control; its click rises to the line. */}
+        {/* The line may contain links and buttons, so it can't be a button itself. A click on the arrow bubbles to
+            the line. */}
         <Show when={hasArrow()}>
           <button type="button" data-slot="tool-arrow" aria-expanded={open()} aria-labelledby={id}>
             <Collapsible.Arrow />
@@ -122,7 +123,7 @@ export const ToolTitle = (props: TriggerTitle & { pending?: boolean; onSubtitleC
   </>
 )
 
-/** With `onClick` it looks like a link, and leaves its card as it is. */
+/** With `onClick` it looks like a link, and a click doesn't toggle the card. */
 export function Subtitle(props: {
   text: string | undefined
   class?: string | undefined
@@ -146,7 +147,7 @@ export function Subtitle(props: {
   )
 }
 
-/** For a tool without a card of its own. */
+/** The card of tools that have none of their own. */
 export function GenericTool(props: Pick<ToolRendererProps, "tool" | "input" | "metadata" | "status" | "hideDetails">) {
   const { t } = useI18n()
   return (

@@ -1,4 +1,4 @@
-// What the pages say of a tool call. Its card is chosen in `card/built-in.ts`.
+// The texts for each built-in tool, and how its calls are grouped and opened. The components are in card/built-in.ts.
 
 import { type AgentToolName, builtInToolName } from "#common/agent-tools.ts"
 import { type JsonRecord, listOf } from "#common/json.ts"
@@ -117,10 +117,10 @@ function agentTitle({ t, text }: Call) {
   return type ? t("ui.tool.agent", { type }) : t("ui.tool.task")
 }
 
-/** The input that a card without knowledge of its tool shows as subtitle. */
+/** The input that a generic card shows as its subtitle. */
 export const inputLabel = (input: JsonRecord) => LABEL_KEYS.map((key) => textOf(input[key])).find(Boolean)
 
-/** Up to three more inputs, which such a card shows as chips. */
+/** Up to three more inputs, which a generic card shows as chips. */
 export const args = (input: JsonRecord = {}) =>
   chips(
     input,

@@ -3,7 +3,9 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { citationURL } from "#renderer/review/citation/source.ts"
 import { Subtitle } from "#renderer/timeline/tool/basic.tsx"
 
-/** An address from a model or a web page. Only http and https become links, which open outside the window. */
+/**
+ * An address from a model or a web page. Only http and https addresses become links, which open in the user's browser.
+ */
 export function WebLink(props: { href: string; text?: string | undefined }) {
   const platform = usePlatform()
   function open(event: MouseEvent, url: string) {

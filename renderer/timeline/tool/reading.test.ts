@@ -4,7 +4,7 @@ import { session } from "#renderer/test/records.ts"
 import { getDiagnostics, patchFiles } from "#renderer/timeline/tool/card/edit/change.ts"
 import { shellText, webAddresses } from "#renderer/timeline/tool/card/output.ts"
 import { taskSession } from "#renderer/timeline/tool/card/subagent.ts"
-import { describeToolError } from "#renderer/timeline/tool/error/text.ts"
+import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
 import { args, describeCall, projectPath } from "#renderer/timeline/tool/info.ts"
 
 const dictionary = await loadDictionary("zh")
@@ -26,7 +26,7 @@ test.each([
   [long, "失败", long],
   [": 细节", "失败", "细节"],
   ["Error: ", "失败", ""]
-])("the error %j reads %s", (error, reason, body = error) => {
+])("the error %j is shown as %j", (error, reason, body = error) => {
   expect(describeToolError(i18n, "read", error)).toMatchObject({ reason, body })
 })
 
@@ -35,14 +35,14 @@ test.each([
   ["/论文二/一.tex", "/论文", "/论文二/一.tex"],
   ["C:\\p\\a.txt", "C:\\p\\", "a.txt"],
   ["/a.txt", "/", "/a.txt"]
-])("%s seen from %s is %s", (path, directory, shown) => expect(projectPath(path, directory)).toBe(shown))
+])("%s in the project %s is shown as %s", (path, directory, shown) => expect(projectPath(path, directory)).toBe(shown))
 
-test("a tool whose name the model can't use is shown by it", () => {
+test("a tool that has another name for the model is shown with its own name", () => {
   expect(describeCall(i18n, "u1f_get", {}, { toolName: "知网_get" }).title).toBe("知网_get")
   expect(describeCall(i18n, "lab_get").title).toBe("lab_get")
 })
 
-test("chips are the first three plain values that the subtitle doesn't show", () => {
+test("a card shows the first three plain inputs as chips, except those in the subtitle", () => {
   expect(args({ path: "a", offset: 0, list: [1], all: false, 年: "2024", more: 1 })).toEqual([
     "offset=0",
     "all=false",
@@ -50,19 +50,19 @@ test("chips are the first three plain values that the subtitle doesn't show", ()
   ])
 })
 
-test("shell output loses its colours, titles and carriage returns", () => {
+test("colours, window titles and carriage returns are removed from shell output", () => {
   const output = "\x1b[1;31m错误\x1b[0m\r\n\x1b]0;title\x0750%\r100%\x1b(B"
   expect(shellText({ input: { command: "make" }, metadata: { output } })).toBe("$ make\n\n错误\n50%\n100%")
   const silent = "(no output)\n\n<shell_metadata>\nThe command ended with exit code 1.\n</shell_metadata>"
   expect(shellText({ input: {}, metadata: { exit: 1 }, output: silent })).toMatch(/\(no output\)$/)
 })
 
-test("addresses end where the prose around them goes on", () => {
+test("addresses are found without the text and punctuation after them", () => {
   const text = "见https://a.cn/论文。[b](https://doi.org/10.1016/S0(02)1), https://a.cn/论文. javascript:x"
   expect(webAddresses(text)).toEqual(["https://a.cn/论文", "https://doi.org/10.1016/S0(02)1"])
 })
 
-test("a task without a session id finds the newest living child that fits", () => {
+test("a task without a session id finds the newest matching child session that isn't archived", () => {
   const child = (id: string, created: number, more = {}) =>
     session(id, { parentID: "s", title: "查文献 (@explore subagent)", time: { created, updated: 1, ...more } })
   const sessions = [child("old", 1), child("new", 2), child("gone", 3, { archived: 4 }), session("other")]
@@ -71,7 +71,7 @@ test("a task without a session id finds the newest living child that fits", () =
   expect(taskSession({}, "s", sessions, [])).toBeUndefined()
 })
 
-test("what can't be drawn of a patch, and what is no error, is left out", () => {
+test("files without a readable change and diagnostics that aren't errors are left out", () => {
   const files = [null, { type: "copy", filePath: "a", patch: "" }, { type: "add", filePath: "b" }]
   expect(patchFiles([...files, { type: "move", filePath: "c", diff: "@@" }])).toMatchObject([
     { relativePath: "c", change: { patch: "@@", additions: 0 } }

@@ -10,7 +10,7 @@ import { ArtifactStage } from "#renderer/timeline/artifact/stage.tsx"
 import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 
-test("the real server's calls show while they run, when they are done and when they fail", async () => {
+test("calls on a real server are shown while they run, when they are completed and when they fail", async () => {
   const server = await startServer({ files: { "章/方法.tex": "固定效应\n" } })
   const sessionID = await createSession(server)
   const view = () => {
@@ -49,7 +49,7 @@ test("the real server's calls show while they run, when they are done and when t
     .toBe("搜索章pattern=效应读取无.dat找不到文件")
 })
 
-test("no card breaks on an input of the wrong shape", async () => {
+test("every card can render an input of the wrong shape", async () => {
   const names = "filePath path pattern url query command name todos questions answers files filediff loaded diagnostics"
   const parts = [null, 7, [null, 7], { a: null }].flatMap((value, index) => {
     const record = Object.fromEntries(names.split(" ").map((name) => [name, value]))

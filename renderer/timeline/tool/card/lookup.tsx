@@ -12,8 +12,8 @@ import { readDirectory } from "#renderer/timeline/artifact/parts.ts"
 import { readArtifactContent } from "#renderer/timeline/artifact/read-content.ts"
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
 import { inputPath, textOf } from "#renderer/timeline/tool/call.ts"
-import { lookupTitle } from "#renderer/timeline/tool/context/line.ts"
 import { describeCall, relativizeProjectPath } from "#renderer/timeline/tool/info.ts"
+import { lookupTitle } from "#renderer/timeline/tool/lookup-text.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function ReadCard(props: ToolRendererProps) {
@@ -64,7 +64,7 @@ function PlainRead(props: ToolRendererProps) {
     const { args, ...title } = lookupTitle(i18n, "read", props.input, data.directory)
     return { ...title, args: args.filter((chip) => !chip.endsWith("=0")) }
   })
-  // The instruction files that came along with the one that was read.
+  // Instruction files that the server has added to the file that was read.
   const loaded = () =>
     props.status === "completed" ? listOf(props.metadata["loaded"]).map(textOf).filter(Boolean) : []
   return (

@@ -1,13 +1,13 @@
-// From what a tool has printed to what its card shows.
+// Prepares the output of tools for their cards.
 
 import { listOf } from "#common/json.ts"
 import { optionalText, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
-/** The command and its output as a terminal would have left them, without colours. */
+/** The command with its output, without colours and other control sequences. */
 export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "input" | "metadata" | "output">) {
   const command = optionalText(input["command"]) ?? textOf(metadata["command"])
-  // The card's title tells the exit code.
+  // Removes the server's note on the exit code, which the card's title already shows.
   const note = typeof metadata["exit"] === "number" ? /\n\n<shell_metadata>\n.*\n<\/shell_metadata>$/ : ""
   const printed = (output || textOf(metadata["output"]))
     .replace(note, "")
@@ -16,7 +16,7 @@ export function shellText({ input, metadata, output }: Pick<ToolRendererProps, "
   return printed ? `$ ${command}\n\n${printed}` : `$ ${command}`
 }
 
-/** What a script has logged and returned, or why it failed. A record that the server had to cut is shown as it is. */
+/** The log and result of a script, or its error. If the server has truncated the record, the raw text is returned. */
 export function scriptResult(output: string) {
   const record = recordOf(parsed(output))
   if (typeof record["ok"] !== "boolean") return { failed: false, text: output }
@@ -35,7 +35,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Each once. Chinese prose goes on after an address without a blank. */
+/** Finds the distinct web addresses in a text. In Chinese, no space separates an address from the text after it. */
 export function webAddresses(text: string) {
   const found = text.match(/https?:\/\/[^\s<>"`\\，。；：！？、（）【】《》“”]+/g) ?? []
   return [...new Set(found.map(withoutClosingMarks))]
@@ -44,7 +44,10 @@ export function webAddresses(text: string) {
 // oxlint-disable-next-line no-control-regex -- operating system commands, control sequences and short escapes
 const CONTROL_SEQUENCE = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|(?:\x1b\[|\x9b)[0-?]*[ -/]*[@-~]|\x1b[ -/]*[0-~]/g
 
-/** A bracket belongs to the address when it was opened in it, as in many a DOI. */
+/**
+ * Removes punctuation and a closing bracket at the end, unless the bracket was opened inside the address, as in some
+ * DOIs.
+ */
 function withoutClosingMarks(address: string) {
   let depth = 0
   const end = address

@@ -1,4 +1,4 @@
-// What the agent has planned, and what it has asked the user.
+// The cards of the agent's task list, and of its questions to the user.
 
 import { Index, Show } from "solid-js"
 import { listOf } from "#common/json.ts"

@@ -1,4 +1,4 @@
-// Who works on a task, and in which session.
+// Finds the agent and the session of a subagent's task.
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -15,7 +15,7 @@ export function taskAgent(raw: unknown, agents: Agents): { name?: string; color?
   return { name: agent?.name ?? capitalize(textOf(raw)), color: configured ?? toneOf(key) }
 }
 
-/** For a call that doesn't name its session: the newest child whose title fits. */
+/** Finds the session of a call that doesn't name it: the newest child session with a matching title. */
 export function taskSession(
   input: JsonRecord,
   sessionID: string | undefined,
@@ -24,7 +24,7 @@ export function taskSession(
 ) {
   const description = textOf(input["description"])
   const { name } = taskAgent(input["subagent_type"], agents)
-  // A call whose input has not arrived would fit every child.
+  // Without an input, every child session would match.
   if (!sessionID || !(description || name)) return undefined
   return sessions
     .filter(({ parentID, time }) => parentID === sessionID && time.archived === undefined)
@@ -44,7 +44,7 @@ const themeColors = new Map([
 
 const TONES = ["build", "explore", "plan", "review", "writer"]
 
-/** The agent's own tone, or one that its name always leads to. */
+/** The agent's own colour, or one derived from its name. */
 function toneOf(name: string) {
   const sum = new TextEncoder().encode(name).reduce((sum, byte) => sum + byte, 0)
   return `var(--v2-agent-${TONES.includes(name) ? name : TONES[sum % TONES.length]}-solid)`

@@ -10,7 +10,7 @@ import { isPending, textOf } from "#renderer/timeline/tool/call.ts"
 import { taskAgent, taskSession } from "#renderer/timeline/tool/card/subagent.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
-/** Leads to the session in which the subagent works. */
+/** The card of a subagent, which links to its session. */
 export function TaskCard(props: ToolRendererProps) {
   const [data, { t }] = [useData(), useI18n()]
   const agent = createMemo(() => taskAgent(props.input["subagent_type"], data.store.agent))

@@ -1,4 +1,4 @@
-// What the tools that change files report of their work.
+// Reads the changes that the editing tools report.
 
 import { isRecord, type JsonRecord, listOf } from "#common/json.ts"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
@@ -15,7 +15,7 @@ export interface PatchFileEntry {
 }
 
 export interface Diagnostic {
-  /** Both counted from 1. */
+  /** Line and column start at 1. */
   line: number
   column: number
   message: string
@@ -33,7 +33,7 @@ function patchFile(entry: unknown): PatchFileEntry | undefined {
   return { filePath, relativePath, type, movePath: optionalText(entry["movePath"]), change }
 }
 
-/** Until the call has reported its change, the snippet that it replaces stands in. */
+/** Shows the replaced snippet from the input until the call has reported its change. */
 export function readEdit({ input, metadata }: { input: JsonRecord; metadata: JsonRecord }, file: string): DiffRecord {
   const change = readChange(metadata["filediff"], file)
   return hasText(change) ? change : { ...change, before: textOf(input["oldString"]), after: textOf(input["newString"]) }
@@ -56,7 +56,7 @@ const hasText = ({ patch, before, after }: DiffRecord) => (patch ?? before ?? af
 export const sameChange = (a: DiffRecord, b: DiffRecord) =>
   (["file", "patch", "before", "after", "additions", "deletions"] as const).every((name) => a[name] === b[name])
 
-/** The errors that a language server has found in the file; its warnings and hints are left out. */
+/** The errors that a language server has found in the file, without warnings and hints. */
 export const getDiagnostics = (byFile: unknown, path: string): Diagnostic[] =>
   listOf(recordOf(byFile)[path])
     .map(recordOf)

@@ -26,7 +26,7 @@ export function EditCard(props: ToolRendererProps) {
       (call) => readEdit(call, path())
     )
   )
-  // An artifact scrolls in its own box, so a long diff need not be drawn whole.
+  // The diff of an artifact scrolls in a box of its own, so a long one can be virtualized.
   const isWindowed = ({ additions, deletions }: DiffRecord) =>
     isArtifactFile(path()) && additions + deletions > LONG_DIFF_LINES
   return (
@@ -58,7 +58,7 @@ export function WriteCard(props: ToolRendererProps) {
   )
 }
 
-/** The line of a card that has changed one file. */
+/** The title line of a call that has changed a single file. */
 export function FileTitle(
   props: { title: string; path: string; counts?: JSX.Element } & Pick<ToolRendererProps, "status" | "onOpenFile">
 ) {
@@ -86,7 +86,7 @@ export function FileTitle(
 interface FileCardProps extends ParentProps<ToolRendererProps> {
   source: "edit" | "write"
   path: string
-  /** The whole file after the call, where that is known. */
+  /** The whole file after the call, if known. */
   content: string | undefined
   empty?: boolean
   counts?: JSX.Element
@@ -103,7 +103,7 @@ function FileCard(props: FileCardProps) {
       onOpenFile={props.onOpenFile}
     />
   )
-  // The server reports them under the absolute path, whichever the model has given.
+  // The server lists diagnostics by absolute path, even if the model has given a relative one.
   const diagnostics = () =>
     getDiagnostics(props.metadata["diagnostics"], textOf(props.metadata["filepath"]) || props.path)
   return (

@@ -16,7 +16,7 @@ export function PatchCard(props: ToolRendererProps) {
   const i18n = useI18n()
   const files = createMemo(() => patchFiles(props.metadata["files"]))
   const only = () => (files().length === 1 ? files()[0] : undefined)
-  // Settled by the first files that arrive: what was deleted among several starts closed.
+  // Determined once, when the first files arrive. If there are several, deleted ones start closed.
   const initial = createMemo<string[] | undefined>((settled) => {
     if (settled || files().length === 0) return settled
     return files().flatMap((file) => (only() || file.type !== "delete" ? [file.filePath] : []))

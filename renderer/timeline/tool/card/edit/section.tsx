@@ -1,4 +1,4 @@
-// The framed file under an editing card: its header, its diff and its errors.
+// The file below an editing card, with a header, the diff and its errors.
 
 import { createMemo, createResource, For, type JSX, type ParentProps, Show } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -39,7 +39,7 @@ export function ChangeView(
 ) {
   const File = useFileComponent()
   const change = createMemo(() => props.change, undefined, { equals: sameChange })
-  // The texts of a large file are not reported, and its patch holds only the surroundings of what has changed.
+  // For a large file, the server reports only a patch, not the whole text.
   const patchOnly = () => (change().before === undefined || change().after === undefined) && change().patch
   const [fileDiff] = createResource(() => (patchOnly() ? change() : undefined), readPatch)
   const side = (contents = "") => ({ name: change().file, contents })

@@ -1,0 +1,61 @@
+// Counts with labels, such as "3 files". The numbers are animated, the words aren't.
+
+import { createMemo, Index } from "solid-js"
+import { AnimatedNumber } from "#renderer/kit/display/text/animated-number.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import "./count-list.css"
+
+type CountKey = `ui.messagePart.context.${"read" | "search" | "list"}`
+
+export function AnimatedCountList(props: {
+  items: readonly { key: CountKey; count: number }[]
+  fallback?: string
+  class?: string
+}) {
+  const { t } = useI18n()
+  const firstActive = () => props.items.findIndex((item) => item.count > 0)
+  return (
+    <span data-component="count-list" class={props.class}>
+      <span data-active={firstActive() === -1 && Boolean(props.fallback)}>{props.fallback}</span>
+      <Index each={props.items}>
+        {(item, index) => (
+          <>
+            <span data-active={item().count > 0 && index > firstActive()}>{t("ui.messagePart.context.separator")}</span>
+            <span data-active={item().count > 0}>
+              <AnimatedCountLabel plural={item().key} count={Math.max(0, item().count)} />
+            </span>
+          </>
+        )}
+      </Index>
+    </span>
+  )
+}
+
+function AnimatedCountLabel(props: { plural: CountKey; count: number; class?: string }) {
+  const i18n = useI18n()
+  const words = createMemo(() => {
+    const form = (count: number) => split(i18n.plural(props.plural, count), count)
+    const [one, other, active] = [form(1), form(2), form(Math.round(props.count))]
+    // If the plural only adds an ending ("file", "files"), only the ending is animated.
+    const stem = one.after.length < other.after.length ? one.after : other.after
+    const merged = one.before === other.before && [one, other].every(({ after }) => after.startsWith(stem))
+    return {
+      before: active.before,
+      stem: merged ? stem : active.after,
+      tail: merged ? active.after.slice(stem.length) : ""
+    }
+  })
+  return (
+    <span data-component="count-label" class={props.class}>
+      {words().before}
+      <AnimatedNumber value={props.count} />
+      {words().stem}
+      <span data-active={words().tail !== ""}>{words().tail}</span>
+    </span>
+  )
+}
+
+function split(text: string, count: number) {
+  const at = text.indexOf(String(count))
+  return { before: text.slice(0, at), after: text.slice(at + String(count).length) }
+}

@@ -1,0 +1,55 @@
+import { type ComponentProps, createMemo, Show, splitProps } from "solid-js"
+import { Card } from "#renderer/kit/display/card.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
+import { CopyButton } from "#renderer/timeline/part/action.tsx"
+import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
+import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
+import { describeCall } from "#renderer/timeline/tool/info.ts"
+import { WebLink } from "#renderer/timeline/tool/link.tsx"
+import { createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
+import "./error-card.css"
+
+interface ToolErrorCardProps extends OpenStateProps, Omit<ComponentProps<"div">, "title"> {
+  tool: string
+  error: string
+  title?: string | undefined
+  /** The file, address or command of the call, shown after the reason. */
+  subtitle?: string | undefined
+  href?: string | undefined
+  onSubtitleClick?: (() => void) | undefined
+}
+
+export function ToolErrorCard(props: ToolErrorCardProps) {
+  const i18n = useI18n()
+  const [own, state, card] = splitProps(
+    props,
+    ["tool", "error", "title", "subtitle", "href", "onSubtitleClick"],
+    ["defaultOpen", "open", "onOpenChange"]
+  )
+  const [open, setOpen] = createOpenState(state)
+  const text = createMemo(() => describeToolError(i18n, own.tool, own.error))
+
+  const line = () => (
+    <>
+      <Icon name="circle-ban-sign" size="small" />
+      <span data-slot="tool-title">{own.title ?? describeCall(i18n, own.tool).title}</span>
+      <span data-slot="tool-error-reason">{text().reason}</span>
+      <Show when={own.subtitle}>
+        <Show when={own.href} fallback={<Subtitle text={own.subtitle} onClick={own.onSubtitleClick} />}>
+          {(href) => <WebLink href={href()} text={own.subtitle} />}
+        </Show>
+      </Show>
+    </>
+  )
+
+  return (
+    <Card variant="error" data-kind="tool-error-card" data-tool={own.tool} data-open={open()} {...card}>
+      <BasicTool trigger={line} open={open()} onOpenChange={setOpen} hideDetails={!text().body} defer>
+        <p data-slot="tool-error-body">{divideLongText(text().body)}</p>
+        <CopyButton text={text().cleaned} label={i18n.t("ui.toolErrorCard.copyError")} />
+      </BasicTool>
+    </Card>
+  )
+}

@@ -1,0 +1,46 @@
+// Errors of tool calls are written in English for the model. The user gets a translated reason, and the original text
+// below.
+
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { capitalize } from "#renderer/timeline/tool/call.ts"
+
+export function describeToolError({ t }: Translator, tool: string, error: string) {
+  const cleaned = error.replace(/^Error:\s*/, "").trim()
+  const tail = cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned
+  const colon = tail.indexOf(": ")
+  const lead = tail.slice(0, Math.max(colon, 0)).trim()
+  const rest = colon === -1 ? "" : tail.slice(colon + 2).trim()
+  const known = reasons.find(([pattern]) => pattern.test(tail))?.[1]
+  // Shows the text before the colon below, if it is too long for the line or the translated reason doesn't contain it.
+  const isSaid = known ? lead === "File not found" : lead.length <= LONGEST_LEAD
+  const reason = known ? t(`ui.toolErrorCard.${known}`) : isSaid ? capitalize(lead) : ""
+  const body = SAID_BY_THE_REASON.test(cleaned) ? "" : (isSaid && rest) || cleaned
+  return { cleaned, reason: reason || t("ui.toolErrorCard.failed"), body }
+}
+
+const LONGEST_LEAD = 40
+const SAID_BY_THE_REASON =
+  /^(Tool execution aborted|The user dismissed this question|The user rejected permission to use this specific tool call\.)$/
+
+const reasons = [
+  [/^Tool execution aborted/, "aborted"],
+  [/^The user rejected/, "rejected"],
+  [/^The user dismissed/, "dismissed"],
+  [/^The user has specified a rule|a rule of the user forbids/, "forbidden"],
+  [/^The \S+ tool was called with invalid arguments/, "invalid"],
+  [/^File not found|^There is no folder|: there is no such file/, "notFound"],
+  [/^Could not find oldString|^Failed to find (context|expected lines)/, "noMatch"],
+  [/^Found multiple matches/, "ambiguous"],
+  [/was changed (by somebody else|in the meantime)|was moved or renamed meanwhile/, "changed"],
+  [/^Cannot read binary file/, "binary"],
+  [/^The disk .*is full|: (ENOSPC|EDQUOT)\b/, "diskFull"],
+  [/^\w+: FileSystem\..*: (EROFS|EACCES|EPERM)\b/, "noAccess"],
+  [/^\w+: FileSystem\./, "failed"],
+  [/^Response too large|is too large to be shown/, "tooLarge"],
+  [/^Request timed out/, "timeout"],
+  [/^Request failed/, "request"],
+  [/is not set up: /, "notSetUp"],
+  [/^Skill ".*" not found/, "noSkill"],
+  [/^Unknown agent type/, "noAgent"],
+  [/^Subagent failed/, "failed"]
+] as const

@@ -1,0 +1,35 @@
+// The texts of calls that read, search or list files.
+
+import type { JsonRecord } from "#common/json.ts"
+import type { ToolPart } from "#common/message.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import type { TriggerTitle } from "#renderer/timeline/tool/basic.tsx"
+import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { chips, describeCall, projectPath, toolInfo } from "#renderer/timeline/tool/info.ts"
+
+export function contextToolSummary(parts: readonly ToolPart[]) {
+  const count = (kind: string) => parts.filter((part) => toolInfo(part.tool)?.lookup?.kind === kind).length
+  return { read: count("read"), search: count("search"), list: count("list") }
+}
+
+export const contextToolTrigger = (part: ToolPart, i18n: Translator, directory = ""): TriggerTitle =>
+  toolInfo(part.tool)?.lookup
+    ? lookupTitle(i18n, part.tool, part.state.input, directory)
+    : { title: describeCall(i18n, part.tool, part.state.input).title, subtitle: contextToolDetail(part, i18n) }
+
+/** The subtitle is the file that is read, or the folder that is searched or listed; "/" is the whole project. */
+export function lookupTitle(i18n: Translator, tool: string, input: JsonRecord, directory: string) {
+  const { title, subtitle } = describeCall(i18n, tool, input)
+  return {
+    title,
+    subtitle: tool === "read" ? subtitle : projectPath(textOf(input["path"]), directory) || "/",
+    args: chips(input, toolInfo(tool)?.lookup?.chips ?? [])
+  }
+}
+
+function contextToolDetail(part: ToolPart, i18n: Translator) {
+  const { state } = part
+  const said = state.status === "error" ? state.error : state.status === "pending" ? undefined : state.title
+  const { subtitle } = describeCall(i18n, part.tool, state.input, metadataOf(part))
+  return subtitle || said || textOf(state.input["description"])
+}

@@ -67,7 +67,7 @@ function offerHostTools() {
     // The classic title bar has its own switches for both.
     showTerminal: () => general.newLayoutDesigns() && Boolean(slots.terminal) && general.showTerminal(),
     isTerminalOpen: terminal.opened,
-    showChanges: () => general.newLayoutDesigns() && Boolean(slots.createSidePanel)
+    showChanges: general.newLayoutDesigns
   })
   onCleanup(() => sidebar?.setActions({}))
 }

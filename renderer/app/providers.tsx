@@ -37,10 +37,7 @@ import { SettingsProvider, useSettings } from "#renderer/platform/settings/setti
 import { WslServersProvider } from "#renderer/platform/wsl.ts"
 import { ProjectArtifactView } from "#renderer/review/artifact/artifact-view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
-import { DraftStatus, SessionHeader } from "#renderer/session/header/header.tsx"
-import { createSidePanel } from "#renderer/session/panel/slot.tsx"
 import { Routes } from "#renderer/session/route/routes.tsx"
-import { SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { LayoutProvider } from "#renderer/state/layout/layout.ts"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { NotificationProvider } from "#renderer/state/notification/notification.ts"
@@ -110,16 +107,8 @@ export function AppInterface(props: InterfaceProps) {
               <ServerCommand />
               <DeletedSessions />
               <SelectedServerProviders>
-                <SessionSlotsProvider
-                  header={SessionHeader}
-                  draftStatus={DraftStatus}
-                  loadPalette={loadPalette}
-                  loadStatusCards={loadStatusCards}
-                  createSidePanel={createSidePanel}
-                >
-                  <Frame onMount={framed.resolve}>{route.children}</Frame>
-                  <SessionSidebar />
-                </SessionSlotsProvider>
+                <Frame onMount={framed.resolve}>{route.children}</Frame>
+                <SessionSidebar />
               </SelectedServerProviders>
             </CommandProvider>
           </InterfaceSlotsProvider>
@@ -170,9 +159,6 @@ function EachDesign(props: { children: () => JSX.Element }) {
     </Show>
   )
 }
-
-const loadPalette = async () => (await import("#renderer/dialogs/palette/palette-dialog.tsx")).DialogSelectFile
-const loadStatusCards = () => import("#renderer/dialogs/status/cards.tsx")
 
 /** Built anew when another server becomes the active one. */
 function SelectedServerProviders(props: ParentProps) {

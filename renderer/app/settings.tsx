@@ -16,9 +16,9 @@ export function DialogSettings(props: SettingsDialogProps) {
   const [slots, { general }] = [useSessionSlots(), useSettings()]
   const features = {
     terminal: Boolean(slots.terminal),
-    fileTree: Boolean(slots.createSidePanel),
-    search: Boolean(slots.loadPalette),
-    status: Boolean(slots.loadStatusCards),
+    fileTree: true,
+    search: true,
+    status: true,
     latex: usePlatform().platform === "desktop" ? createLatexEditorPreference() : undefined
   }
   return (

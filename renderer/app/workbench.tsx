@@ -2,8 +2,8 @@
 
 import { lazy, type ParentProps, Show } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { ManagedWorkspacesProvider } from "#renderer/prompt/composer/placements.ts"
 import { SessionSlotsProvider } from "#renderer/session/slots.ts"
+import { ManagedWorkspacesProvider } from "#renderer/state/project/managed-workspaces.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { TerminalProvider } from "#renderer/terminal/terminal.ts"
 import { ShellAccount } from "#renderer/workbench/account/account-menu.tsx"

@@ -1,7 +1,7 @@
 import type { CommandOption } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
-/** The search for a file, as a command. */
+/** The command that searches for a file. */
 export function useFileSearchCommand(onSelect: () => void): () => CommandOption {
   const { t } = useLanguage()
   return () => ({

@@ -9,7 +9,7 @@ import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
+import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import {
   createSessionPreparation,
   type PreparationFailure,

@@ -1,6 +1,6 @@
 import { type Accessor, createComputed, onCleanup } from "solid-js"
 
-/** Lets an asynchronous step drop its effect once the user has left the session, even if she has come back since. */
+/** Tells an asynchronous step whether the user has left the session since it began. Returning doesn't count as staying. */
 export function createSessionOwnership(sessionKey: Accessor<string>) {
   let held = sessionKey()
   let generation = 0

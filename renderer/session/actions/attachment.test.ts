@@ -14,7 +14,7 @@ test.for([
   ["data:image/png;base64,AA==", "", ["download attachment"]],
   ["https://example.org/a.pdf", "a.pdf", ["open https://example.org/a.pdf"]],
   [" JavaScript:alert(1)", "a.pdf", ["toast"]]
-] as const)("opening %s named %s", async ([url, filename, expected]) => {
+] as const)("opening the attachment %s with the name %j", async ([url, filename, expected]) => {
   const done: string[] = []
   const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
     done.push(`download ${this.download}`)

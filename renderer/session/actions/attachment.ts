@@ -10,7 +10,10 @@ import { pathFromServer } from "#renderer/sync/server/path.ts"
 
 type Attachment = Pick<FilePart, "url" | "filename">
 
-/** Shows an attachment in the file manager, else downloads it. Any other address would run in this page. */
+/**
+ * Shows an attachment in the file manager, downloads it, or opens it in the browser. Refuses other addresses, such as
+ * scripts.
+ */
 export function useAttachmentOpener(server: Accessor<ServerConnection>) {
   const [platform, { t }] = [usePlatform(), useLanguage()]
 
@@ -24,7 +27,7 @@ export function useAttachmentOpener(server: Accessor<ServerConnection>) {
     const scheme = URL.parse(attachment.url)?.protocol
     const name = getFilename(attachment.filename ?? "") || "attachment"
     if (scheme === "data:" || scheme === "blob:") return downloadAddress(attachment.url, name)
-    // A link to another origin ignores its download name, and would take the window there.
+    // Browsers don't download from another origin but navigate to it, so such a link is opened outside.
     if (scheme === "http:" || scheme === "https:") return platform.openExternal(attachment.url)
     const description = path ? t("session.attachment.notFound", { path }) : t("session.attachment.refused")
     showToast({ variant: "error", title: t("session.attachment.failed"), description })
@@ -33,7 +36,7 @@ export function useAttachmentOpener(server: Accessor<ServerConnection>) {
   return (attachment: Attachment) => void open(attachment)
 }
 
-/** A file of the project has only its last segment as its name; its path is in its address. */
+/** `filename` may be a full path. For a project file it is only the last segment, and the path is in the URL. */
 function localPathOf({ url, filename = "" }: Attachment) {
   if (/^(\/|\\\\|[a-z]:[/\\])/i.test(filename)) return filename
   const address = URL.parse(url)
@@ -42,6 +45,6 @@ function localPathOf({ url, filename = "" }: Attachment) {
   return address.host ? `//${address.host}${path}` : path.replace(/^\/(?=[a-z]:)/i, "")
 }
 
-/** Unlike `decodeURIComponent` this never throws. */
+/** Like `decodeURIComponent`, but never throws. */
 const decodeBytes = (escaped: string) =>
   new TextDecoder().decode(Uint8Array.from(escaped.split("%").slice(1), (byte) => parseInt(byte, 16)))

@@ -6,7 +6,7 @@ import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, prompt } from "#renderer/test/state.tsx"
 
-test("archiving leads past sub-agents to the next conversation, and from the last one to a draft, and can be undone", async () => {
+test("archiving opens the next conversation or a new draft, skips subagents' sessions, and can be undone", async () => {
   const server = await startServer()
   const first = await createSession(server)
   const second = await createSession(server)
@@ -29,7 +29,7 @@ test("archiving leads past sub-agents to the next conversation, and from the las
 test.for([
   ["session.archive", /^PATCH /],
   ["session.compact", /summarize$/]
-] as const)("a refused %s is told, and the page stays", async ([command, route]) => {
+] as const)("if the server refuses %s, an error is shown and the page stays", async ([command, route]) => {
   const server = await startServer()
   const sessionID = await createSession(server)
   await server.model.say("好")
@@ -41,7 +41,7 @@ test.for([
   expect(location.pathname).toContain(sessionID)
 })
 
-test("a double click on compacting asks the server once", async () => {
+test("a double click on compacting sends one request", async () => {
   const server = await startServer()
   const sessionID = await createSession(server)
   await server.model.say("好")
@@ -59,6 +59,6 @@ test.for([
   ["绿地/降温：第二稿?", "绿地 降温：第二稿.json"],
   ["../..", "ses_1.json"],
   ["𠮷".repeat(80), `${"𠮷".repeat(60)}.json`]
-] as const)("the export of %s has a name that can be saved", ([title, name]) => {
+] as const)("the export of the conversation %s gets a valid file name", ([title, name]) => {
   expect(sessionExportFilename({ id: "ses_1", title })).toBe(name)
 })

@@ -1,4 +1,4 @@
-// The session's own operations in the palette, under shortcut keys and as slash words.
+// The commands of a session, for the palette, keyboard shortcuts and slash commands.
 
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -25,9 +25,9 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
-/** What the file commands need of the side panel. */
+/** The functions of the side panel that the file commands use. */
 export interface CommandPanel extends Pick<ReturnType<typeof createSessionTabs>, "activeFileTab" | "closableTab"> {
-  /** Shows the file search. */
+  /** Opens the file search. */
   openFile: () => void
 }
 
@@ -47,7 +47,7 @@ function useTurnCommands(actions: SessionPageActions) {
   const [{ params }, sdk, local, permission] = [useSessionLayout(), useSDK(), useLocal(), usePermission()]
   const [{ archive }, fork, server, { t }] = [useSessionArchive(), useForkDialog(), useServerSDK(), useLanguage()]
 
-  /** The answer comes when all is done. A double click must not ask twice. */
+  /** The sessions being compacted. The server responds only at the end, and a double click must not start it twice. */
   const compacting = new Set<string>()
 
   async function compact(sessionID: string) {
@@ -58,7 +58,7 @@ function useTurnCommands(actions: SessionPageActions) {
     try {
       await sdk().api.session.compact({ sessionID, model: { providerID: model.provider.id, modelID: model.id } })
     } catch (error) {
-      // What the model's provider refused already stands in the conversation, with the way out.
+      // 502: the provider has refused. The conversation already shows that error.
       if (serverErrorStatus(error) === 502) return
       showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
     } finally {
@@ -71,13 +71,13 @@ function useTurnCommands(actions: SessionPageActions) {
       ? permission.isAutoAccepting(params.id, sdk().directory)
       : permission.isAutoAcceptingDirectory(sdk().directory)
 
-  /** Before its first message a conversation has no switch of its own: this one is for all conversations of the folder. */
+  /** Without a session yet, this switches auto-accept for all conversations of the folder. */
   function toggleAutoAccept() {
     const { directory } = sdk()
     if (params.id) permission.toggleAutoAccept(params.id, directory)
     else permission.toggleAutoAcceptDirectory(directory)
     const key = `toast.permissions.autoaccept.${isAutoAccepting() ? "on" : "off"}` as const
-    // A folder that the app has made belongs to one conversation.
+    // A folder created by the app belongs to a single conversation.
     const isForOne = params.id || isManagedFolder(directory)
     showToast({
       title: t(`${key}.title`),

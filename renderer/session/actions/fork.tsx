@@ -11,7 +11,7 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
-/** Asks for a message, and shows the new session with that message in its editor. */
+/** Lets the user choose a message, and opens the forked session with that message in the editor. */
 export function useForkDialog() {
   const [show, prompt, tabs, sdk, { t }] = [useLazyDialog(), usePrompt(), useTabs(), useServerSDK(), useLanguage()]
 

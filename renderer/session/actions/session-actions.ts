@@ -1,4 +1,4 @@
-// What acts on the open session from outside its editor.
+// The actions on the open session outside of the editor: follow-ups, revert and attachments.
 
 import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
 import { createFollowups } from "#renderer/session/actions/followup/followups.ts"
@@ -8,9 +8,9 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 export type SessionPageActions = ReturnType<typeof createSessionPageActions>
 
 export function createSessionPageActions(timeline: {
-  /** The timeline follows the newest output again. */
+  /** Makes the timeline follow the newest output again. */
   resumeScroll: () => void
-  /** Makes a user message the reading position. */
+  /** Sets the user message that counts as the reading position. */
   setActiveMessage: (messageID: string | undefined) => void
 }) {
   const sdk = useServerSDK()
@@ -18,9 +18,9 @@ export function createSessionPageActions(timeline: {
   const reverts = createRevertActions({
     setActiveMessage: timeline.setActiveMessage,
     onMove() {
-      // Stopping a turn to take it back leaves the session idle, which must not send what is queued.
+      // A revert stops the running turn. The idle session must not start the next follow-up.
       followups.pause()
-      // What goes or comes back stands at the end, wherever she was reading.
+      // Scrolls to the end, where messages disappear or return.
       timeline.resumeScroll()
     }
   })

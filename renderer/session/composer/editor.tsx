@@ -6,11 +6,11 @@ import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx
 const PromptInput = lazy(async () => ({ default: (await import("#renderer/prompt/classic/input.tsx")).PromptInput }))
 
 type EditorProps = PromptInputV2Options & {
-  /** It stands under a conversation. */
+  /** Whether the editor is below a conversation. */
   docked?: boolean
 }
 
-/** The composer, in the design that the user has chosen. */
+/** The prompt editor of the chosen design. */
 export function PromptEditor(props: EditorProps) {
   const { general } = useSettings()
   return (

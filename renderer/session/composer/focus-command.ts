@@ -2,12 +2,12 @@ import type { CommandOption } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
-/** The way back to the editor from anywhere on a draft's or a session's page. */
+/** The command that focuses the editor from anywhere on the page. */
 export function createFocusInputCommand(focus: () => void) {
   const [workbench, { t }] = [useShellSidebar(), useLanguage()]
 
   function onSelect() {
-    // A document may have the conversation's room.
+    // A document may cover the conversation.
     workbench?.showConversation()
     workbench?.reveal()
     focus()

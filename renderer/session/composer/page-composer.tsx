@@ -1,17 +1,17 @@
-// Joins the session page's state to its composer region and its editor.
+// Connects the state of the session page with the docks and the editor.
 
 import { type Accessor, createEffect, createMemo, createSignal, on } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
-import { createSessionComposerController } from "#renderer/prompt/composer/composer-state.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
-import { createSessionComposerRegionController } from "#renderer/prompt/composer/region.ts"
 import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import type { SessionPageActions } from "#renderer/session/actions/session-actions.ts"
+import { createSessionComposerController } from "#renderer/session/composer/composer-state.ts"
 import { PromptEditor } from "#renderer/session/composer/editor.tsx"
+import { createSessionComposerRegionController } from "#renderer/session/composer/region-controller.ts"
 import { SessionComposerRegion } from "#renderer/session/composer/region.tsx"
 import { createTypeToFocus } from "#renderer/session/composer/type-to-focus.ts"
 import { useData } from "#renderer/state/directory/data.ts"
@@ -21,11 +21,11 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 interface PageComposerInput {
   actions: SessionPageActions
-  /** The timeline has loaded. */
+  /** Whether the timeline has loaded. */
   ready: Accessor<boolean>
   centered: Accessor<boolean>
   scroll: {
-    /** The timeline follows the newest output again. */
+    /** Makes the timeline follow the newest output again. */
     resume: () => void
     element: Accessor<HTMLElement | undefined>
     markGesture: (element: HTMLElement) => void
@@ -41,7 +41,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   const controls = createPromptInputController({ sessionKey, sessionID })
   useComposerCommands()
 
-  // Events tell only of changes, so a list that was written before the session was opened has to be read.
+  // Events contain only changes, so a task list from before the session was opened has to be loaded.
   const isWorking = createMemo(() => sync().data.session_working(sessionID() ?? ""))
   createEffect(
     on([sessionID, isWorking], ([id, isWorking]) => {
@@ -62,7 +62,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
       get edit() {
         return followups.edit()
       },
-      // A prompt that overtook a revert would be stopped and taken back with the turn before it.
+      // Waits for a running revert, which would otherwise also revert this prompt.
       get beforeSubmit() {
         const move = actions.pendingMove()
         return move && (() => move)
@@ -93,7 +93,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
       }
     })
 
-    // A dock that goes away takes the focus with it, and an input method can't start on the page's body.
+    // Focuses the editor when a focused dock disappears, because an input method needs a focused field.
     const docks = createMemo(() =>
       [state.blocked(), followups.dock()?.items.length, actions.revertDock()?.items.length].join()
     )
@@ -114,7 +114,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   return { children, handleKeyDown, focusPrompt }
 }
 
-/** Over a document there is room for the task at hand only, until she asks for the others. */
+/** While the composer floats over a document, the task list starts collapsed, and the choice isn't stored. */
 function createTodoFold(kept: () => { get(): boolean; set(collapsed: boolean): void }) {
   const workbench = useShellSidebar()
   const [isOpened, setOpened] = createSignal(false)

@@ -3,7 +3,7 @@ import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./placeholder.css"
 
-/** Stands in the editor's place until the stored prompt has been read: what is typed earlier would compete with it. */
+/** Replaces the editor until the stored prompt has loaded, because it would conflict with text typed earlier. */
 export function PromptPlaceholder(props: { text?: string | undefined }) {
   const { t } = useLanguage()
   return (

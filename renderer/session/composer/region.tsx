@@ -1,12 +1,12 @@
-// The band under a conversation: what the agent waits for, its task list, and the prompt.
+// The area below a conversation: requests of the agent, its task list, and the prompt editor.
 
 import { type JSX, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DockShell } from "#renderer/kit/panel/dock-shell.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { SessionComposerRegionController } from "#renderer/prompt/composer/region.ts"
 import { PromptPlaceholder } from "#renderer/session/composer/placeholder.tsx"
+import type { SessionComposerRegionController } from "#renderer/session/composer/region-controller.ts"
 import { isLatexEngineQuestion, SessionLatexEngineDock } from "#renderer/session/dock/latex/latex-engine-dock.tsx"
 import { SessionFollowupDock, SessionRevertDock } from "#renderer/session/dock/messages.tsx"
 import { SessionPermissionDock } from "#renderer/session/dock/permission/permission-dock.tsx"
@@ -58,7 +58,9 @@ export function SessionComposerRegion(props: Props & { promptInput: JSX.Element 
   )
 }
 
-/** Keyed by id: a reconnect brings new records of the same requests, which must not wipe what is half typed. */
+/**
+ * Keyed by id, because a reconnect creates new records of the same requests, and a half-typed answer must not be lost.
+ */
 function Asks(props: Props) {
   const state = () => props.controller.state
   const onSubmit = () => props.controller.onResponseSubmit()

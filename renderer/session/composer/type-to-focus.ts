@@ -3,7 +3,9 @@ import { ownScrollKey, scrollKey } from "#renderer/kit/scroll/keys.ts"
 
 const KEEPS_ITS_KEYS = "[data-prevent-autofocus], input, textarea, select, [role='menu'], [role='listbox']"
 
-/** A key handler for the whole page, which sends typing to the editor. It never consumes an event. */
+/**
+ * A key handler for the whole page that focuses the editor when the user types. It never prevents the default action.
+ */
 export function createTypeToFocus(page: {
   isDialogOpen: () => boolean
   editor: () => HTMLElement | undefined
@@ -13,7 +15,7 @@ export function createTypeToFocus(page: {
 }) {
   function letGo() {
     page.editor()?.blur()
-    // As if she had clicked there: with no focus at all, the keys that scroll would move nothing.
+    // Focuses the timeline, because without a focused element the arrow and page keys would not scroll.
     page.scroller()?.focus({ preventScroll: true, focusVisible: false })
   }
 

@@ -1,4 +1,4 @@
-// An estimate of what the model's context is made of.
+// Estimates how the model's context is divided between the system prompt, messages and tools.
 
 import type { Message, Part } from "#common/message.ts"
 
@@ -11,7 +11,7 @@ const encoder = new TextEncoder()
 export function estimateSessionContextBreakdown(input: {
   messages: readonly Message[]
   parts: Readonly<Record<string, readonly Part[]>>
-  /** The tokens to split. */
+  /** The number of input tokens to divide. */
   input: number | undefined
   systemPrompt?: string | undefined
 }) {
@@ -43,7 +43,7 @@ function bytesOfPart(part: Part) {
   return argumentBytes + (state.status === "error" ? bytesOf(state.error) : 0)
 }
 
-/** Counted in characters, Chinese would come out at a third of its tokens. */
+/** Counts bytes, because counting characters would underestimate Chinese text by two thirds. */
 const bytesOf = (text: string) => encoder.encode(text).length
 
 const sumOf = (shares: readonly { tokens: number }[]) => shares.reduce((sum, { tokens }) => sum + tokens, 0)

@@ -12,7 +12,7 @@ test.for([
   [1000, { system: 100, user: 300, assistant: 300, tool: 100, other: 200 }],
   [400, { system: 50, user: 150, assistant: 150, tool: 50 }],
   [0, {}]
-] as const)("%i input tokens are split by the bytes of each kind", ([input, expected]) => {
+] as const)("%i input tokens are divided by the size of each kind of content", ([input, expected]) => {
   const segments = estimateSessionContextBreakdown({
     input,
     systemPrompt: "s".repeat(400),
@@ -25,7 +25,7 @@ test.for([
   expect(Object.fromEntries(segments.map(({ key, tokens }) => [key, tokens]))).toEqual(expected)
 })
 
-test("a provider that counts no tokens is named all the same", async () => {
+test("the provider and model are shown even if the provider reports no tokens", async () => {
   const server = await startServer()
   const sessionID = await createSession(server)
   await server.model.say([{ usage: { input: 0, output: 0 } }, "好"])
@@ -39,7 +39,7 @@ test("a provider that counts no tokens is named all the same", async () => {
   await expect.poll(() => figures().slice(0, 5), SLOW).toEqual(["scripted", "m1", "200,000", "—", "—"])
 })
 
-test("the tab shows the last call and its raw messages, and exports the whole session", async () => {
+test("the tab shows the last model call and the raw messages, and exports the whole session", async () => {
   const server = await startServer()
   const sessionID = await createSession(server, { title: "热岛效应" })
   await server.model.say(["绿地可以降温", { usage: { input: 900, output: 100 } }])

@@ -1,4 +1,4 @@
-// The side panel's tab that explains what the model saw.
+// The tab of the side panel that shows the model's context: token counts, system prompt and raw messages.
 
 import { createEffect, createMemo, For, Index, on, onCleanup, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -23,7 +23,7 @@ export function SessionContextTab() {
       .filter((each) => each.role === "user")
       .findLast((each) => each.system)?.system
 
-  // The figures change once a model call; reading the parts untracked keeps streaming from counting them again.
+  // `on` reads the parts untracked, so that streaming text doesn't repeat the calculation.
   const given = createMemo(() => metrics()?.given)
   const breakdown = createMemo(
     on([given, systemPrompt], ([input, systemPrompt]) =>

@@ -1,4 +1,4 @@
-// How full the model's context was at its last call.
+// The token counts of the last model call, and how much of the context they fill.
 
 import { createMemo } from "solid-js"
 import type { AssistantMessage, Message } from "#common/message.ts"
@@ -13,7 +13,7 @@ interface KnownProvider {
   models: Readonly<Record<string, { name: string; limit: { context: number } }>>
 }
 
-/** Of the routed session. */
+/** Returns the messages and token counts of the open session. */
 export function useSessionContext() {
   const [{ params }, sdk, sync] = [useSessionKey(), useSDK(), useSync()]
   const providers = useProviders(() => sdk().directory)
@@ -25,7 +25,7 @@ export function useSessionContext() {
   return { messages, metrics }
 }
 
-/** An answer that has only just begun has no counts yet, so the one before it speaks. Some providers count nothing. */
+/** Uses the last answer with token counts. A new answer has none yet, and some providers never report any. */
 function contextMetrics(messages: readonly Message[], providerOf: (id: string) => KnownProvider | undefined) {
   const answers = messages.filter((each) => each.role === "assistant")
   const counted = answers.findLast((each) => totalTokens(each) > 0)
@@ -39,7 +39,7 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
     modelLabel: model?.name ?? message.modelID,
     limit,
     tokens,
-    /** All that the model was given: `input` leaves out what the provider had cached. */
+    /** All input tokens. `tokens.input` doesn't include the cached ones. */
     given: tokens && total && total - tokens.output - tokens.reasoning,
     total,
     usage: limit && total ? Math.round((total / limit) * 100) : null

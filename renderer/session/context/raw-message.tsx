@@ -11,7 +11,7 @@ interface Props {
   onRendered: () => void
 }
 
-/** A message as it is stored, in an item that folds. */
+/** A collapsible item with the stored JSON of a message. */
 export const RawMessage = (props: Props & { time: (ms: number) => string }) => (
   <Accordion.Item value={props.message.id}>
     <StickyAccordionHeader>

@@ -2,7 +2,7 @@ import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
 
-/** A ring that shows how full the routed session's context is. */
+/** A ring that shows how much of the model's context the open session uses. */
 export function SessionContextUsage() {
   const [{ metrics }, { t, intl }] = [useSessionContext(), useLanguage()]
   const percent = () => createSessionContextFormatter(intl()).percent(metrics()?.usage)

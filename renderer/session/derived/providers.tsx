@@ -4,7 +4,7 @@ import { CitationSourcesProvider } from "#renderer/session/derived/citation/prov
 import { useData } from "#renderer/state/directory/data.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 
-/** What the timeline shows of the routed session beyond its messages: what its turns cost, and what they may cite. */
+/** Provides the costs and citable sources of the open session. */
 export function SessionDerivedData(props: ParentProps) {
   const data = useData()
   const conversation = () => readConversation(data.store, data.sessionID)

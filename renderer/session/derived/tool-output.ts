@@ -7,14 +7,14 @@ export interface FinishedTool {
   callID: string
   output: string
   metadata: unknown
-  /** Parsed at the first call; nothing for an output that is no JSON record or list. */
+  /** Parses the output on the first call. Returns undefined unless it is a JSON object or array. */
   json: () => unknown
 }
 
-/** By the plain record, which a part keeps in the store; the entry goes when it does. */
+/** Keyed by the unwrapped record, which stays the same object in the store. */
 const finished = new WeakMap<Part, FinishedTool>()
 
-/** The same object for as long as the output stays the same, so that all readers share one parse. */
+/** Returns the same object while the output doesn't change, so that all callers share the parsed JSON. */
 export function finishedTool(part: Part): FinishedTool | undefined {
   if (part.type !== "tool" || part.state.status !== "completed") return undefined
   const { output, metadata } = part.state

@@ -17,7 +17,7 @@ const question = (labels: string[], more: Partial<QuestionInfo> = {}): QuestionI
   ...more
 })
 
-/** Only the product's own tools ask without own answers, so the request is put into the page's store. */
+/** Writes the question directly into the store, because only Quorvel's own tools ask without custom answers. */
 async function asked(questions: QuestionInfo[], statuses = [200]) {
   const server = await startServer()
   const sessionID = await createSession(server)
@@ -38,7 +38,7 @@ async function asked(questions: QuestionInfo[], statuses = [200]) {
   return { replies, ask, leave: async () => show(await createSession(server)), comeBack: () => show(sessionID) }
 }
 
-test("the keyboard alone answers, and a new record of the request keeps what was typed", async () => {
+test("questions can be answered with the keyboard alone, and a new record of the request keeps the typed text", async () => {
   const { replies, ask } = await asked([question(["甲", "乙"]), question(["丙", "丁"], { multiple: true })])
   await userEvent.keyboard("{ArrowDown}{ArrowDown} {Control>}{Enter}{/Control} {End}{Enter}abc")
   ask()
@@ -50,7 +50,7 @@ test("the keyboard alone answers, and a new record of the request keeps what was
   expect(toastTitles()).toEqual([])
 })
 
-test("a look at another session loses no choice", async () => {
+test("switching to another session and back keeps the selected answer", async () => {
   const { leave, comeBack } = await asked([question(["甲", "乙"])])
   const option = page.getByRole("radio", { name: "乙" })
   await option.click()
@@ -60,7 +60,7 @@ test("a look at another session loses no choice", async () => {
   await expect.element(option).toBeChecked()
 })
 
-test("a decision can't be skipped or reworded, a failed reply is told, and one answered elsewhere goes quietly", async () => {
+test("a yes-or-no question needs a selection, a failed reply shows an error, and a question answered elsewhere closes silently", async () => {
   const { replies } = await asked([question(["同意", "不同意"], { custom: false }), question(["甲"])], [500, 404])
   await expect.element(button("下一题")).toBeDisabled()
   expect(page.getByRole("radio").elements()).toHaveLength(2)
@@ -76,7 +76,7 @@ test("a decision can't be skipped or reworded, a failed reply is told, and one a
   expect([replies, toastTitles().length]).toEqual([['{"answers":[["不同意"],[]]}', "reject"], 1])
 })
 
-test("an answer in her own words that came too late, or was dismissed, comes back with the arrow key", async () => {
+test("a custom answer that came too late or was dismissed can be restored with the up arrow key", async () => {
   const { ask } = await asked([question(["甲"])], [404])
   for (const [text, key] of [
     ["先写方法", "{Control>}{Enter}{/Control}"],
@@ -93,7 +93,7 @@ test("an answer in her own words that came too late, or was dismissed, comes bac
   }
 })
 
-test("a half-typed command line is still one when a question gives the message box back", async () => {
+test("a half-typed shell command stays a shell command while a question replaces the editor", async () => {
   const { replies, ask } = await asked([question(["甲"])])
   await userEvent.keyboard("{Escape}")
   const editor = page.getByRole("textbox", { name: "消息" })
@@ -107,7 +107,7 @@ test("a half-typed command line is still one when a question gives the message b
   await expect.poll(() => replies.at(-1)).toContain('"command":"echo 12"')
 })
 
-test("the engine's question has its own dock, which keeps the choice when a reply fails", async () => {
+test("the question for the LaTeX engine has its own dock, which keeps the selection if the reply fails", async () => {
   const { replies } = await asked([LATEX_ENGINE_QUESTION], [500])
   await expect.element(button("创建项目")).toBeDisabled()
   await page.getByRole("radio", { name: "pdfLaTeX" }).click()
@@ -133,7 +133,7 @@ test.for([
   ["quorvel_browser", ["https://a.test"], { url: "https://a.test/b" }, ["https://a.test", "https://a.test/b"]],
   ["library_delete", ["*"], { tool: "library_delete", input: { 书: "呐喊" } }, ['{"书":"呐喊"}']],
   ["todowrite", ["*"], {}, []]
-] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown, title]) => {
+] as const)("a permission request for %s names what would be done", ([name, patterns, metadata, shown, title]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata }, title)).toEqual(shown)
 })
 
@@ -146,12 +146,12 @@ test.for([
   ],
   [["python3 a.py"], ["python3 a.py"], ["session.permission.always.same"]],
   [["*"], ["https://a.test"], ["session.permission.always.kind"]]
-] as const)('"always" for %j tells what it allows', ([always, patterns, shown]) => {
+] as const)('the answer "always" for %j says what it allows', ([always, patterns, shown]) => {
   const { key, names } = permissionScope({ ...permission("p"), always, patterns })
   expect([key, ...names]).toEqual(shown)
 })
 
-test("a changed line that looks like a header is shown", () => {
+test("a changed line that looks like a patch header is shown", () => {
   const patch = "Index: a.md\n===\n--- a.md\n+++ a.md\n@@ -1 +1 @@\n--- 旧\n+++ 新\n\\ No newline at end of file\n"
   expect(changeLines(patch)).toEqual([
     { kind: "removed", text: "-- 旧" },

@@ -11,10 +11,10 @@ interface DockPromptProps {
   ref?: (root: HTMLDivElement) => void
 }
 
-/** Something that the agent waits for. */
+/** The frame of a question or permission request. */
 export function DockPrompt(props: ParentProps<DockPromptProps>) {
   let root!: HTMLDivElement
-  // It takes the focus that the editor has lost. No button does: the user may be in the middle of typing.
+  // Takes over the focus of the editor. Doesn't focus a button, which the user could press by accident while typing.
   onMount(() => document.activeElement === document.body && root.focus({ preventScroll: true }))
   return (
     <div
@@ -40,5 +40,5 @@ export function DockPrompt(props: ParentProps<DockPromptProps>) {
   )
 }
 
-/** The second click of a double click would land on the next request, which the user has not read. */
+/** Ignores the second click of a double click, which could answer the next request before the user has read it. */
 export const onFirstClick = (action: () => unknown) => (event: MouseEvent) => event.detail <= 1 && void action()

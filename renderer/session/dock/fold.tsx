@@ -1,4 +1,4 @@
-// Folding a dock down to its header.
+// Collapses a dock to its header.
 
 import type { ParentProps } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -7,20 +7,20 @@ import { useSpring } from "#renderer/kit/spring.ts"
 import "./fold.css"
 
 interface FoldProps {
-  /** What the button will do. */
+  /** The accessible name of the button. */
   label: string
   collapsed: boolean
   disabled?: boolean
   onToggle: () => void
 }
 
-/** From 0, open, to 1, folded. */
+/** Animates from 0 (open) to 1 (collapsed). */
 export function useFold(collapsed: () => boolean) {
   const spring = useSpring(() => (collapsed() ? 1 : 0), { visualDuration: 0.3, bounce: 0 })
   return () => Math.min(1, Math.max(0, spring()))
 }
 
-/** The whole row takes a click; the keyboard has its button. */
+/** A click anywhere on the header toggles the dock. The keyboard uses the button. */
 export const FoldHeader = (props: ParentProps<FoldProps>) => (
   <div data-slot="dock-fold-header" onClick={() => props.onToggle()}>
     {props.children}

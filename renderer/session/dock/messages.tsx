@@ -1,11 +1,11 @@
-// The two docks that list messages outside the conversation: those still to be sent, and those taken back.
+// The docks that list queued follow-up messages and reverted messages.
 
 import { createEffect, createMemo, createSignal, Index, type JSX, on, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { DockTray } from "#renderer/kit/panel/dock-shell.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { DockItem, FollowupDock, RevertDock } from "#renderer/prompt/composer/region.ts"
+import type { DockItem, FollowupDock, RevertDock } from "#renderer/session/composer/region-controller.ts"
 import { onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import { FoldHeader } from "#renderer/session/dock/fold.tsx"
 import "./messages.css"
@@ -57,9 +57,9 @@ export function SessionRevertDock(props: RevertDock) {
   const { t, plural } = useLanguage()
   const [collapsed, setCollapsed] = createSignal(true)
   const extent = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
-  // The end of the move asks for the warning anew, and must not fold a list that she has opened meanwhile.
+  // A memo, so that the dock isn't collapsed again when the same warning is set once more.
   const warning = createMemo(() => props.warning)
-  // The way back stands beside a warning that speaks of it.
+  // Expands the dock if there is a warning, whose text refers to the list.
   createEffect(on([extent, warning], ([, warning]) => setCollapsed(!warning)))
   return (
     <DockTray data-component="session-revert-dock">

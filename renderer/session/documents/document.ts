@@ -1,12 +1,12 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
 
-/** A document of the workbench that belongs to a conversation. */
+/** A document in the workbench that belongs to a conversation. */
 export interface SessionDocument {
   module: string
   id: string
   title?: string
   docType?: LambrekDocumentType
-  /** The agent created it in this conversation. */
+  /** Set if the agent has created the document in this conversation. */
   generated?: true
 }
 
@@ -17,7 +17,7 @@ const NAMED_MODULES = ["writing", "word", "latex", "review", "knowledge"] as con
 
 export const lambrekDocumentType = (value: unknown) => DOCUMENT_TYPES.find((type) => type === value)
 
-/** The main process takes only letters, digits, "_" and "-" as a conversation's id. */
+/** The main process accepts only letters, digits, "_" and "-" in a conversation's id. */
 export const draftSessionDocumentKey = (draftID: string | undefined) => (draftID ? `draft-${draftID}` : undefined)
 
 export const sessionDocumentTitle = (t: Translator["t"], item: SessionDocument) =>

@@ -10,7 +10,7 @@ const MODULE_ICONS = new Map<string, IconName>([
   ["knowledge", "library"]
 ])
 
-/** Each has a colour token of the same name. */
+/** Each icon has a colour token with the same name. */
 const TYPE_ICONS = { prose: "word", spreadsheet: "sheet", deck: "deck" } as const
 
 export const SessionDocumentIcon = (props: { item: SessionDocument }) => (
@@ -29,7 +29,7 @@ export function LambrekDocumentIcon(props: { type: string | undefined }) {
   )
 }
 
-/** A module without an icon of its own takes the one of its name, if there is one. */
+/** Modules that aren't in `MODULE_ICONS` use the icon with their own name, if there is one. */
 function ModuleIcon(props: { module: string }) {
   const name = () => MODULE_ICONS.get(props.module) ?? (isIconName(props.module) ? props.module : undefined)
   const color = () => (props.module === "latex" ? "var(--qv-kind-latex)" : undefined)

@@ -1,18 +1,19 @@
-// The stored form of the links between conversations and documents: one item for each fact, so that windows can't
-// overwrite each other's.
+// The storage format of the links between conversations and documents. Each link is an item of its own, so that windows
+// can't
+// overwrite each other's changes.
 
 import { isRecord, listOf, parseJson } from "#common/json.ts"
 import { lambrekDocumentType, type SessionDocument } from "#renderer/session/documents/document.ts"
 
 export const ENTRY_PREFIX = "quorvel.session-document:"
-// Earlier forms, newest first, each with all links in one item. They are read and never written.
+// Earlier formats, newest first, with all links in one item. They are only read.
 export const STORAGE_KEY = "quorvel.session-documents.v3"
 export const PREVIOUS_KEY = "quorvel.session-documents.v2"
 export const LEGACY_KEY = "quorvel.session-documents"
 
 export type RecordName = ["entry" | "unlink", key: string, id: string] | ["adopt" | "title" | "type", key: string]
 
-/** By conversation key; documents most recent first. */
+/** By conversation key, with the most recent documents first. */
 interface Links {
   documents: Map<string, SessionDocument[]>
   unlinked: Map<string, string[]>
@@ -60,13 +61,16 @@ export function linksOf(items: ReadonlyMap<string, string>): Links {
   return { documents, unlinked }
 }
 
-/** The session that a draft has become, else the key itself. */
+/** Returns the session that a draft has become, or `key` itself. */
 export function adoptedKey(items: Pick<ReadonlyMap<string, string>, "get">, key: string) {
   const session = parseJson(items.get(itemName(["adopt", key])) ?? "null")
   return (typeof session === "string" && session) || key
 }
 
-/** One fact for each document, most recent first. Of two with equal order the one read later counts. */
+/**
+ * Returns the newest fact for each document, most recent first. If two have the same order, the later one in the list
+ * wins.
+ */
 function newest<Value>(facts: Fact<Value>[]) {
   const held = new Map(facts.toSorted((a, b) => a.order - b.order).map((fact) => [fact.id, fact]))
   return [...held.values()].sort((a, b) => b.order - a.order)

@@ -10,7 +10,7 @@ const ids = (key: string) =>
 
 beforeEach(() => localStorage.clear())
 
-test("a draft's documents follow it, and an unlinked one comes back only when it is bound", () => {
+test("a draft's documents move to its session, and a removed document returns only with `bind`", () => {
   const registry = openWindow()
   registry.recordSessionDocument("draft-1", "latex", "a", { title: "论文", generated: true })
   registry.adoptSessionDocuments("draft-1", "s")
@@ -30,7 +30,7 @@ test("a draft's documents follow it, and an unlinked one comes back only when it
   expect(ids("s")).toEqual(["b", "a"])
 })
 
-test("the newest title of any window holds everywhere", () => {
+test("a document has its newest title in all windows and conversations", () => {
   const [one, other] = [openWindow(), openWindow()]
   one.recordSessionDocument("s", "writing", "a", { title: "初稿" })
   one.updateSessionDocument("a", { title: "二稿" })
@@ -39,7 +39,7 @@ test("the newest title of any window holds everywhere", () => {
   expect(one.sessionDocuments("t")).toEqual([{ module: "writing", id: "a", title: "定稿", docType: "deck" }])
 })
 
-test("without a storage the links last as long as the page", () => {
+test("without access to local storage, the documents are remembered until the page is closed", () => {
   const registry = openWindow(() => {
     throw new Error("denied")
   })
@@ -54,7 +54,7 @@ test.for<[Record<string, unknown>, string[]]>([
   [{ [STORAGE_KEY]: { documents: { s: [latex("a"), latex("b")] }, unlinked: { s: ["a"] } } }, ["b"]],
   [{ [STORAGE_KEY]: "damaged", [PREVIOUS_KEY]: { s: [latex("a")] } }, []],
   [{ [itemName(["entry", "s", "a"])]: { item: latex("b"), order: 1 } }, []]
-])("earlier and damaged records %#", ([items, expected]) => {
+])("earlier formats and damaged records can be read (%#)", ([items, expected]) => {
   for (const [name, value] of Object.entries(items)) localStorage.setItem(name, JSON.stringify(value))
   expect(ids("s")).toEqual(expected)
 })

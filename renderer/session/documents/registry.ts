@@ -1,4 +1,4 @@
-// Which documents belong to which conversation. All windows share it through local storage.
+// Remembers which documents belong to which conversation. Stored in local storage, which all windows share.
 
 import { createSignal } from "solid-js"
 import type { LambrekDocumentType, SessionDocument } from "#renderer/session/documents/document.ts"
@@ -19,7 +19,7 @@ interface Description {
 export const SessionDocumentRegistry = createSessionDocumentRegistry(() => localStorage)
 
 export function createSessionDocumentRegistry(storage: () => Storage) {
-  /** Only what the storage has refused: anything else would hide the newer values of other windows. */
+  /** Contains only values that could not be stored. Others would hide newer values from other windows. */
   const memory = new Map<string, string>()
   const [changed, refresh] = createSignal(undefined, { equals: false })
   let lastOrder = 0
@@ -60,7 +60,7 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
     return load().unlinked.get(adoptedSession(key))?.includes(id) ?? false
   }
 
-  /** A document that the user has removed from the conversation comes back only with `bind`. */
+  /** Adds a document to a conversation. If the user has removed it from there, this has no effect without `bind`. */
   function recordSessionDocument(
     given: string | undefined,
     module: string,
@@ -85,7 +85,7 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
     refresh()
   }
 
-  /** Holds for the document in every conversation. */
+  /** Changes the title or type of a document in all conversations. */
   function updateSessionDocument(id: string, { title, docType }: Description) {
     const entries = [...load().documents.values()].flat().filter((item) => item.id === id)
     const isRetitled = title && entries.some((item) => item.title !== title)

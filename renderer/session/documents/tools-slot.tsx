@@ -1,12 +1,12 @@
 import { onCleanup, onMount, Show } from "solid-js"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
-/** The place where the workbench draws its navigation. */
+/** The element into which the workbench renders its navigation. */
 export function ConversationToolsSlot(props: { class?: string }) {
   const sidebar = useShellSidebar()
   let host: HTMLSpanElement | undefined
   onMount(() => sidebar?.setToolsHost(host))
-  // The next page's slot may have taken over already.
+  // The slot of the next page may have registered already.
   onCleanup(() => sidebar?.toolsHost() === host && sidebar?.setToolsHost(undefined))
   return (
     <Show when={sidebar}>

@@ -1,4 +1,4 @@
-// Where a conversation offers its documents again. Outside the workbench nothing could open them.
+// The lists from which a conversation's documents can be opened again. Shown only inside the workbench.
 
 import { createMemo, For, type JSX, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -44,7 +44,7 @@ export function SessionDocumentBar(props: { sessionID: string | undefined }) {
   )
 }
 
-/** In place of a review that has no changes to show. */
+/** Shown instead of an empty review. */
 export function SessionDocumentsEmpty(props: { sessionID: string | undefined; fallback: JSX.Element }) {
   const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
   const documents = useDocuments(() => props.sessionID)

@@ -8,11 +8,11 @@ import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import "./classic.css"
 
-/** Above the composer of the classic layout: the folder in which the next session will work. */
+/** The heading above the composer in the classic design, with the folder of the new session. */
 export function LegacyNewSessionView(props: { workspace: NewSessionWorkspace }) {
   const [sync, { t }] = [useSync(), useLanguage()]
   const root = () => props.workspace.project.root()
-  // All folders without Git are one project to the server.
+  // The server treats all folders without Git as one project, whose time would be wrong here.
   const time = () => (props.workspace.project.git() ? sync().project?.time : undefined)
   return (
     <header data-component="classic-new-session">

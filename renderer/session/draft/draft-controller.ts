@@ -1,4 +1,4 @@
-// The composer of a draft: its model, its project, and the gate before its first prompt.
+// The composer of a draft: the model, the project, and the checks before the first prompt is sent.
 
 import { useSearchParams } from "@solidjs/router"
 import { createEffect, createSignal, untrack } from "solid-js"
@@ -6,12 +6,12 @@ import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
 import { editorOf, focusEditor } from "#renderer/prompt/composer/handle.ts"
-import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
 import type { PromptInputV2Options } from "#renderer/prompt/editor/use-controller.ts"
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useResearchExamples } from "#renderer/session/draft/intro.tsx"
+import { createPromptProjectControls } from "#renderer/session/draft/project/prompt-project.ts"
 import { createNewSessionReadiness } from "#renderer/session/draft/readiness/readiness.ts"
 import { withSuggestion } from "#renderer/session/draft/suggestion.ts"
 import type { NewSessionWorkspace } from "#renderer/session/draft/workspace/draft-workspace-controller.ts"
@@ -31,7 +31,7 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
   const readiness = createNewSessionReadiness(model.current)
   const isMoving = () => projectControls().managed?.pending ?? false
 
-  // The draft before it may still be on screen, and its editor with it.
+  // Uses this draft's own editor, because the previous draft's editor may still be visible.
   const [element, setElement] = createSignal<HTMLElement>()
   const restoreFocus = () => focusEditor(editorOf(element()))
 
@@ -48,7 +48,7 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
     beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
   }
 
-  /** In a small window, what is open beside conversations would lie over the answer. */
+  /** Closes the side panels in a narrow window, where they would cover the answer. */
   function clearView() {
     if (innerWidth < DESKTOP_WIDTH)
       for (const cover of [layout.view(sessionKey).reviewPanel, layout.fileTree]) cover.close()

@@ -1,7 +1,6 @@
-// The page of a conversation that has no session yet.
+// The page of a draft: a conversation that has no session on the server yet.
 
 import { Show } from "solid-js"
-import { Dynamic } from "solid-js/web"
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
@@ -10,25 +9,22 @@ import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { ResearchIntro } from "#renderer/session/draft/intro.tsx"
 import { NewSession } from "#renderer/session/draft/new-session.tsx"
 import { useFileSearchCommand } from "#renderer/session/file-search.ts"
+import { DraftStatus } from "#renderer/session/header/header.tsx"
 import { SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { usePaletteCommand } from "#renderer/session/palette.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
-import { useSessionSlots } from "#renderer/session/slots.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
 export function NewSessionPage() {
   const [sdk, query, prompt] = [useSDK(), useQueryText(), usePrompt()]
-  const [slots, interfaceSlots, { general }] = [useSessionSlots(), useInterfaceSlots(), useSettings()]
+  const [{ newSessionHeader }, { general }] = [useInterfaceSlots(), useSettings()]
   useSettingsCommand()
   useMcpCommand()
-  // This page has no panel to show a file in: the file joins the first message.
-  const openFile = usePaletteCommand((path) => prompt.context.add({ type: "file", path }))
-  if (openFile) {
-    const search = useFileSearchCommand(openFile)
-    useCommand().register("file-search", () => [search()])
-  }
+  // This page has no panel that could show a file, so the chosen file is attached to the prompt.
+  const search = useFileSearchCommand(usePaletteCommand((path) => prompt.context.add({ type: "file", path })))
+  useCommand().register("file-search", () => [search()])
   announceQuorvelBrowserSession(() => ({
     id: undefined,
     directory: sdk().directory,
@@ -39,9 +35,9 @@ export function NewSessionPage() {
   return (
     <SessionPanelFrame>
       <Show when={general.showStatus()}>
-        <Dynamic component={slots.draftStatus} />
+        <DraftStatus />
       </Show>
-      <NewSession intro={interfaceSlots.newSessionHeader ?? ResearchIntro} />
+      <NewSession intro={newSessionHeader ?? ResearchIntro} />
     </SessionPanelFrame>
   )
 }

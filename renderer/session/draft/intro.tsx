@@ -27,7 +27,7 @@ export function ResearchIntro() {
   )
 }
 
-/** Hears the examples that the user picks, for as long as the reactive owner lives. */
+/** Calls `onExample` for each example that the user clicks, until the reactive owner is disposed. */
 export function useResearchExamples(onExample: (text: string) => void) {
   listenTo("quorvel:prompt-example", onExample)
 }

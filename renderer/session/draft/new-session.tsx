@@ -1,4 +1,4 @@
-// The start of a conversation: its first prompt, and where the assistant will work.
+// The content of a draft's page: the editor for the first prompt, and the project in which the agent will work.
 
 import { useSearchParams } from "@solidjs/router"
 import { type Component, createEffect, on, onCleanup, Show } from "solid-js"
@@ -62,7 +62,7 @@ export function NewSession(props: { intro: Component<{ workspace: NewSessionWork
   )
 }
 
-/** Where the assistant will work: the project, and its checkout or branch. */
+/** The choice of the project and of its checkout, or its branch. */
 function Place(props: { project: PromptProjectController; workspace: NewSessionWorkspace; onDone: () => void }) {
   const { general } = useSettings()
   const showsGit = () =>

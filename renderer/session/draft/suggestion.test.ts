@@ -12,6 +12,6 @@ test.for<[Prompt, string]>([
   [[textPart("我的想法\n查文献")], "我的想法\n写引言"],
   [[textPart("查文献，近五年的")], "查文献，近五年的\n写引言"],
   [[mention, image], "[file:提纲.md]\n写引言[image:图.png]"]
-])("an example takes the place of the one before it, and of nothing else (%#)", ([prompt, expected]) => {
+])("an example replaces only the previous example, not the user's own text (%#)", ([prompt, expected]) => {
   expect(promptPreview(withSuggestion(prompt, "写引言", "查文献"))).toBe(expected)
 })

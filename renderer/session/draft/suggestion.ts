@@ -1,6 +1,6 @@
 import { isImage, type Prompt, promptText, textPart } from "#renderer/prompt/state/parts.ts"
 
-/** A suggested text goes below what the user has written, in place of the `previous` one while that stands unchanged. */
+/** Appends a suggestion to the user's text. Replaces the `previous` suggestion if the user hasn't changed it. */
 export function withSuggestion(prompt: Prompt, suggestion: string, previous: string | undefined): Prompt {
   const inline = prompt.filter((part) => !isImage(part))
   const last = inline.at(-1)

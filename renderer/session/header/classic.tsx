@@ -1,4 +1,4 @@
-// The classic layout keeps the way to the project's folder, and a switch for each panel, in the title bar.
+// The title bar controls of the classic design: the project folder, the status, and a switch for each panel.
 
 import { Show } from "solid-js"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
@@ -24,8 +24,8 @@ export default function ClassicActions() {
           opened={view().terminal.opened()}
         />
       </Show>
-      {/* A small window has tabs instead. */}
-      <Show when={slots.createSidePanel && width() >= DESKTOP_WIDTH}>
+      {/* A narrow window has tabs instead of these switches. */}
+      <Show when={width() >= DESKTOP_WIDTH}>
         <PanelToggle
           command="review.toggle"
           icon="review"

@@ -1,4 +1,4 @@
-// What the page of a conversation puts into the title bar. A control shows only when there is something to open.
+// The controls that the pages of conversations and drafts put into the title bar.
 
 import { lazy, type ParentProps, Show } from "solid-js"
 import { Portal } from "solid-js/web"
@@ -10,7 +10,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { StatusPopoverV2 } from "#renderer/session/header/status.tsx"
 import { PanelToggle } from "#renderer/session/header/toggle.tsx"
-import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
 import { isManagedFolder, projectForDirectory } from "#renderer/state/project/workspace.ts"
@@ -22,12 +21,12 @@ import "./header.css"
 const ClassicActions = lazy(() => import("#renderer/session/header/classic.tsx"))
 
 export function SessionHeader() {
-  const [settings, slots, { view }, width] = [useSettings(), useSessionSlots(), useSessionLayout(), createWindowWidth()]
+  const [settings, { view }, width] = [useSettings(), useSessionLayout(), createWindowWidth()]
   const [center, right] = [useTitlebarCenterMount(), useTitlebarRightMount()]
   const isWide = () => width() >= DESKTOP_WIDTH
   return (
     <>
-      <Show when={slots.loadPalette && settings.visibility.search() && isWide()}>
+      <Show when={settings.visibility.search() && isWide()}>
         <Mounted in={center()}>
           <SearchBox />
         </Mounted>
@@ -35,7 +34,7 @@ export function SessionHeader() {
       <Mounted in={right()}>
         <Show when={settings.general.newLayoutDesigns()} fallback={<ClassicActions />}>
           <StatusPopoverV2 />
-          <Show when={slots.createSidePanel && isWide()}>
+          <Show when={isWide()}>
             <PanelToggle
               command="review.toggle"
               icon="sidebar-right"

@@ -11,7 +11,7 @@ async function open(abilities: Partial<Platform>, { disk = createDisk(), url = "
   return mountValue(() => useOpenInApp(() => "/论文"), { platform, wrapper })
 }
 
-test("only installed programs are offered, and a choice outlasts the time in which its program is gone", async () => {
+test("only installed programs are offered, and a choice is kept while its program isn't installed", async () => {
   const disk = createDisk()
   const checkAppExists = async (name: string) => (name === "zed" ? Promise.reject(new Error("no")) : name === "code")
   const { value: first } = await open({ checkAppExists }, { disk })
@@ -26,7 +26,7 @@ test("only installed programs are offered, and a choice outlasts the time in whi
   expect(without.current().id).toBe("finder")
 })
 
-test("two quick presses open once, and a failure tells its reason and frees the control", async () => {
+test("a double click opens the folder once, and after an error the button works again", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   const openPath = vi.fn(() =>
     Promise.reject(new Error("Error invoking remote method 'open-path': Error: 找不到文件夹"))

@@ -1,4 +1,4 @@
-// Opens a project's folder in the file manager or in an installed program, and remembers which was chosen.
+// Opens a project's folder in the file manager or another program, and remembers the choice.
 
 import { type Accessor, createSignal } from "solid-js"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
@@ -17,7 +17,7 @@ interface OpenOption {
   id: AppIconName
   label: string
   icon: AppIconName
-  /** What the platform knows the program by. The file manager has no such name. */
+  /** The system's name for the program. Undefined for the file manager. */
   openWith?: string
 }
 
@@ -41,7 +41,7 @@ const openAppsForOS = (os: OperatingSystem = "linux") =>
 
 export function useOpenInApp(directory: Accessor<string>) {
   const [platform, sdk, report, { t }] = [usePlatform(), useServerSDK(), useRequestFailure(), useLanguage()]
-  // The folder is on the server in scope, which need not be the active one.
+  // Uses the server of the page, which may differ from the active one.
   const bundle = useServerBundle({ server: () => sdk().server })
   const [choice, updateChoice] = persisted(Persist.shared(Persist.global("open.app")), { app: "finder" })
   const [installed, setInstalled] = createSignal<readonly OpenOption[]>([])
@@ -83,7 +83,7 @@ export function useOpenInApp(directory: Accessor<string>) {
     canOpen,
     opening,
     options,
-    /** A choice that is no longer installed is kept, for the day when it is again. */
+    /** Falls back to the file manager if the chosen program isn't installed. The stored choice is kept. */
     current: () => find(choice.app) ?? fileManager(),
     menu,
     setMenu,

@@ -12,7 +12,7 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { taskAgent } from "#renderer/timeline/tool/card/subagent.ts"
 
-/** Opens the project's folder in another program; where that can't be done, copies its path. */
+/** Opens the project's folder in another program, or copies its path if that isn't possible. */
 export function OpenInAppV2() {
   const [sdk, sync, params, { t }] = [useSDK(), useSync(), useParams<{ id?: string }>(), useLanguage()]
   const apps = useOpenInApp(() => sdk().directory)

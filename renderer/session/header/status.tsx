@@ -1,4 +1,4 @@
-// The status button with its dot, and the frame around the card that it opens.
+// The status button in the title bar, with the popover that it opens.
 
 import { createSignal, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -8,17 +8,19 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { serverStatusTone, type StatusTone } from "#renderer/session/header/tone.ts"
-import { type StatusCards, useSessionSlots } from "#renderer/session/slots.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
+const loadCards = () => import("#renderer/dialogs/status/cards.tsx")
+type StatusCards = Awaited<ReturnType<typeof loadCards>>
+
 export function StatusPopoverV2(props: { scope?: "server" | "directory" }) {
-  const [slots, { visibility }] = [useSessionSlots(), useSettings()]
+  const { visibility } = useSettings()
   return (
-    <Show when={slots.loadStatusCards && visibility.status()}>
+    <Show when={visibility.status()}>
       {props.scope === "server" ? <ServerStatusPopover /> : <DirectoryStatusPopover />}
     </Show>
   )
@@ -46,7 +48,7 @@ function ServerStatusPopover() {
 }
 
 function StatusPopoverView(props: { tone: StatusTone; body: (cards: StatusCards) => JSX.Element }) {
-  const [slots, { t }] = [useSessionSlots(), useLanguage()]
+  const { t } = useLanguage()
   const [shown, setShown] = createSignal(false)
   const [cards, setCards] = createSignal<StatusCards>()
   const summary = () => t(`status.tone.${props.tone}`)
@@ -55,7 +57,7 @@ function StatusPopoverView(props: { tone: StatusTone; body: (cards: StatusCards)
     setShown(open)
     if (!open || cards()) return
     try {
-      setCards(await slots.loadStatusCards?.())
+      setCards(await loadCards())
     } catch (error) {
       console.error("Could not load the status card", error)
       showToast({ variant: "error", title: t("status.popover.loadFailed") })

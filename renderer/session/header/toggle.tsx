@@ -5,13 +5,13 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 interface PanelToggleProps {
-  /** Gives the button its name and its shortcut. */
+  /** The command that provides the label and the shortcut. */
   command: `${"review" | "terminal" | "fileTree"}.toggle`
   icon: IconName
   /** The id of the panel's element. */
   controls: string
   opened: boolean
-  /** By default the command, which also leads to what she has asked for. */
+  /** The default runs the command. */
   onToggle?: () => void
 }
 

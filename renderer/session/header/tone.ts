@@ -1,11 +1,11 @@
-// The one colour that sums up a server and the services that it runs for a directory.
+// Summarises the state of a server and its services for a directory as one colour.
 
 export type StatusTone = "critical" | "neutral" | "accent" | "warning" | "success"
 
 export interface StatusFacts {
-  /** Absent until the server has answered a health check. */
+  /** Undefined until the server has answered a health check. */
   serverHealth: boolean | undefined
-  /** Both lists have been loaded. */
+  /** Whether the states of the MCP and language servers have been loaded. */
   ready: boolean
   mcp: readonly string[]
   lsp: readonly string[]

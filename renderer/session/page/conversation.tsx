@@ -1,4 +1,4 @@
-// The messages of a session, with its composer below them.
+// The timeline of a session, with the composer below.
 
 import { type Accessor, createEffect, Match, on, onCleanup, Switch } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
@@ -14,7 +14,7 @@ import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.ts
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { useFileAccess } from "#renderer/session/page/file-access.ts"
 import { SessionLoading, SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
-import type { SidePanel } from "#renderer/session/slots.ts"
+import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
@@ -28,7 +28,7 @@ const MESSAGE_STEPS = [
   { id: "message.next", keybind: "alt+pagedown", offset: 1 }
 ] as const
 
-/** Lives as long as the page, and follows the routed session. */
+/** Created once for the page. Follows the session in the address. */
 export function createConversation(sessionID: Accessor<string | undefined>, sidePanel: SidePanel | undefined) {
   const server = useServerSync()
   const revertMessageID = () => server().session.peek(sessionID() ?? "")?.revert?.messageID
@@ -50,10 +50,10 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
   let panel: HTMLElement | undefined
 
   function returnToPrompt() {
-    // In a small window the side panel lies over the conversation.
+    // In a narrow window, the side panel covers the conversation.
     const isCovered = panel?.checkVisibility({ visibilityProperty: true }) === false
     if (isCovered) for (const cover of [view().reviewPanel, fileTree]) cover.close()
-    // What the assistant waits for stands in the editor's place.
+    // A question or permission request replaces the editor.
     panel?.querySelector<HTMLElement>('[data-component="dock-prompt"]')?.focus()
     composer.focusPrompt()
   }
@@ -113,7 +113,10 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   )
 }
 
-/** An input method can only start in a field that has the focus. Keyboard users keep the place that they have reached. */
+/**
+ * Focuses the editor when the page opens, because an input method needs a focused field. Doesn't move a keyboard user's
+ * focus.
+ */
 function focusEditorOnArrival() {
   const dialog = useDialog()
   let hasArrived = false

@@ -4,7 +4,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./failure.css"
 
-/** What failed, and the way to try it again. */
+/** An error message with a retry button. */
 export function FailureLine(props: ParentProps<{ onRetry: () => void }>) {
   const { t } = useLanguage()
   return (

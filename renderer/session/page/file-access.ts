@@ -10,10 +10,10 @@ import type { FileAccess } from "#renderer/timeline/part/props.ts"
 
 const ABSOLUTE_PATH = /^([a-z]:)?[\\/]/i
 
-/** What the cards of the timeline may do with the files that they name. */
+/** The file operations for the cards in the timeline. */
 export function useFileAccess(showFile: FileAccess["onOpenFile"]): FileAccess {
   const [file, sdk, server, { openPath }, { t }] = [useFile(), useSDK(), useServerSDK(), usePlatform(), useLanguage()]
-  // On any other server the same path would name another file of this computer, or none.
+  // A path from another server would name a different file on this computer, or none.
   const canOpen = openPath && ServerConnection.builtin(server().server)
 
   function openInApp(path: string) {

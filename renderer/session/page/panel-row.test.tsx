@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import { page } from "vitest/browser"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { PanelRow } from "#renderer/session/page/panel-row.tsx"
-import type { SidePanel } from "#renderer/session/slots.ts"
+import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { mount } from "#renderer/test/platform.tsx"
@@ -11,7 +11,7 @@ import { startServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
 import "#renderer/style.css"
 
-test("in a low window the changes and the terminal below them are both usable", async () => {
+test("in a low window, both the changes and the terminal below them have enough height", async () => {
   await page.viewport(1200, 500)
   const sidePanel = { View: () => <p>更改</p> } as unknown as SidePanel
   function Row() {
@@ -30,7 +30,7 @@ test("in a low window the changes and the terminal below them are both usable", 
   await expect.poll(heights).toEqual([true, true])
 })
 
-test("a panel that closes gives the keyboard to the conversation, but not in place of documents opened from it", async () => {
+test("closing a focused panel returns the focus to the conversation, unless documents were opened instead", async () => {
   const [areDocumentsShown, showDocuments] = createSignal(false)
   const workbench = { panelOpen: areDocumentsShown, documentsActive: areDocumentsShown } as ShellSidebar
   const sidePanel = { View: () => <button type="button">更改</button> } as unknown as SidePanel

@@ -1,4 +1,4 @@
-// Shares the window's width between the conversation and the stack of side panel and terminal.
+// Divides the width between the conversation and a column with the side panel and the terminal.
 
 import { createComputed, createSignal, on, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -7,7 +7,8 @@ import { flag } from "#renderer/kit/part.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { TerminalPane } from "#renderer/session/page/terminal.tsx"
-import type { SessionSlots, SidePanel } from "#renderer/session/slots.ts"
+import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
+import type { SessionSlots } from "#renderer/session/slots.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -32,12 +33,12 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   onCleanup(() => observer.disconnect())
 
   const workbench = useShellSidebar()
-  // Beside a panel of the workbench the row is much narrower than the window.
+  // If a panel of the workbench is open, the row is much narrower than the window.
   const isWide = () => (workbench?.panelOpen() ? room().row : room().width) >= DESKTOP_WIDTH
   const fits = () => isWide() || !workbench?.panelOpen()
   const hasPanel = () => Boolean(props.sidePanel) && fits() && (view().reviewPanel.opened() || layout.fileTree.opened())
   const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()
-  // Beside the sidebar a small window would leave the terminal thirty columns.
+  // Beside the conversation, the terminal would have only some thirty columns.
   const isCramped = () => hasTerminal() && !hasPanel() && room().row < SESSION_PANEL_WIDTH_MIN + GAP + SIDE_WIDTH_MIN
   const isNarrow = () => !isWide() || isCramped()
   const isSplit = () => !isNarrow() && (hasPanel() || hasTerminal())
@@ -50,7 +51,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
     isTreeAlone() ? room().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
   const width = () => Math.max(SESSION_PANEL_WIDTH_MIN, wantedWidth())
 
-  // The focus is lost with what had it or is covered now, and an input method can only start in a field that has it.
+  // Restores the focus when the focused element was removed or covered, because an input method needs a focused field.
   let column!: HTMLDivElement
   let stack: HTMLDivElement | undefined
   const isLost = () =>
@@ -58,7 +59,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   function reclaimFocus() {
     if (!isLost()) return
     if (isCovered()) stack?.focus()
-    // The command would bring the conversation back in place of the documents that she has just opened.
+    // Not if documents were opened instead: the command would replace them by the conversation.
     else if (!workbench?.documentsActive()) command.trigger("input.focus")
   }
   const shown = () => [isCovered(), view().reviewPanel.opened(), layout.fileTree.opened(), hasPanel(), hasTerminal()]
@@ -87,7 +88,7 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
       <Show when={hasPanel() || hasTerminal()}>
         <div ref={stack} data-slot="side-stack" tabIndex={-1}>
           <Show when={hasPanel()}>
-            <Dynamic component={props.sidePanel?.View} stacked={isStacked()} sizing={sizing} />
+            <Dynamic component={props.sidePanel?.View} sizing={sizing} />
           </Show>
           <Show when={hasTerminal()}>
             <TerminalPane terminal={props.terminal} isBelow={isBelow()} sizing={sizing} />

@@ -4,7 +4,7 @@ import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/sessio
 import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { mount } from "#renderer/test/platform.tsx"
 
-test("a loader that takes over from another one shows at once, and the first one only after a while", async () => {
+test("a loader appears after a delay, and at once if it replaces another one", async () => {
   const [isNext, setNext] = createSignal(false)
   const { container } = await mount(() => (
     <>
@@ -22,7 +22,7 @@ test("a loader that takes over from another one shows at once, and the first one
   expect(container.textContent).toBe("正在加载对话…")
 })
 
-test("while a conversation loads beside a terminal, the workbench's navigation keeps to the conversation's sheet", async () => {
+test("while a conversation loads, the workbench's navigation is positioned inside the conversation's frame", async () => {
   let host: HTMLElement | undefined
   const sidebar = { toolsHost: () => host, setToolsHost: (element?: HTMLElement) => void (host = element) }
   await mount(() => (

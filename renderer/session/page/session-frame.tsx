@@ -4,7 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import "./session-frame.css"
 
-/** The sheet on which a conversation lies: a column that fills its place and lets its content shrink. */
+/** The frame of every conversation page: a column that fills the available space and lets its content shrink. */
 export const SessionPanelFrame = (props: ParentProps<{ ref?: (element: HTMLElement) => void }>) => (
   <div ref={props.ref} data-component="session-panel">
     {props.children}
@@ -13,7 +13,7 @@ export const SessionPanelFrame = (props: ParentProps<{ ref?: (element: HTMLEleme
 
 let visibleLoaders = 0
 
-/** Keeps the place of the messages, and says so only when they take long. One that takes over from another shows at once. */
+/** Shown while messages load. The text appears after a delay, or at once if another loader was visible just before. */
 export function SessionLoading() {
   const [{ t }, takesOver, hasLasted] = [useLanguage(), visibleLoaders > 0, createDelayedPending(() => true)]
   const isVisible = () => takesOver || hasLasted()
@@ -31,7 +31,10 @@ export function SessionLoading() {
   )
 }
 
-/** Without the conversation's head, the workbench's navigation stands in the corner of the sheet. */
+/**
+ * A message in place of the conversation. Includes the slot for the workbench's navigation, which is otherwise in the
+ * header.
+ */
 export const SessionNotice = (props: ParentProps) => (
   <div data-component="session-notice">
     <ConversationToolsSlot />

@@ -1,11 +1,13 @@
-// One session: its conversation, and the panels that stand beside it. The classic layout also begins sessions here.
+// The page of a conversation with its side panel and terminal. In the classic design also the page of a new one.
 
 import { createMemo, lazy, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
+import { SessionHeader } from "#renderer/session/header/header.tsx"
 import { ConversationPanel, createConversation } from "#renderer/session/page/conversation.tsx"
 import { PanelRow } from "#renderer/session/page/panel-row.tsx"
+import { createSidePanel } from "#renderer/session/panel/side-panel.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
@@ -19,7 +21,7 @@ export function Page(props: { serverKey: string }) {
   const [{ params }, draftID, sdk, slots] = [useSessionLayout(), useDraftID(), useSDK(), useSessionSlots()]
   const isClassic = !useSettings().general.newLayoutDesigns()
   const sessionID = createMemo(() => params.id)
-  const sidePanel = slots.createSidePanel?.()
+  const sidePanel = createSidePanel()
   const conversation = createConversation(sessionID, sidePanel)
   announceQuorvelBrowserSession(() => ({
     id: params.id,
@@ -30,7 +32,7 @@ export function Page(props: { serverKey: string }) {
 
   return (
     <>
-      <Dynamic component={slots.header} />
+      <SessionHeader />
       <Dynamic component={isClassic ? ClassicPanels : PanelRow} sidePanel={sidePanel} terminal={slots.terminal}>
         <Show when={sessionID()} keyed fallback={isClassic && <ClassicStart />}>
           {(sessionID) => (

@@ -6,12 +6,12 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
-/** In a low window, what stands above the terminal keeps its share too. */
+/** `maxShare` and `above` keep room for the content above the terminal if the window is low. */
 const HEIGHT = { min: 100, collapse: 50, maxShare: 0.6, above: 280 }
 
 interface TerminalPaneProps {
   terminal: Component | undefined
-  /** Under the other panels it has a height of its own. */
+  /** Whether the terminal is below the other panels. It can then be resized. */
   isBelow: boolean
   sizing: ReturnType<typeof createSizing>
 }

@@ -1,4 +1,4 @@
-// The list of the changed files, or of all, at the panel's far edge.
+// The column of the side panel that lists the changed files or all files.
 
 import { Show } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"

@@ -1,4 +1,4 @@
-// What stands in the side panel in place of its content.
+// The messages that the side panel shows instead of its content.
 
 import { ErrorBoundary, type ParentProps, Show } from "solid-js"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
@@ -38,7 +38,7 @@ export function ChooseFileNotice(props: ParentProps<{ title?: string }>) {
   )
 }
 
-/** A view that fails leaves the conversation and the other tabs in place. */
+/** Catches errors of one view, so that the conversation and the other tabs keep working. */
 export function PaneBoundary(props: ParentProps) {
   const { t } = useLanguage()
   function failed(error: unknown, reset: () => void) {

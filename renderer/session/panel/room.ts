@@ -3,7 +3,10 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
-/** The side panel and the workbench's panel have the same place beside the conversation: the later one gets it. */
+/**
+ * Closes the side panel when a panel of the workbench opens, and vice versa, because both use the space beside the
+ * conversation.
+ */
 export function shareRoomWithWorkbench() {
   const [workbench, { view }, { fileTree }] = [useShellSidebar(), useSessionLayout(), useLayout()]
   if (!workbench) return

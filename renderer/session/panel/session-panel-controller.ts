@@ -1,4 +1,4 @@
-// The tabs of the side panel, and the ways in which a file gets one.
+// The tabs of the side panel, and opening files in them.
 
 import { batch, createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -15,25 +15,25 @@ export type PanelController = ReturnType<typeof createPanelController>
 export function createPanelController() {
   const [{ tabs, view }, file, review] = [useSessionLayout(), useFile(), createSessionPageReview()]
   const [{ fileTree }, { general }, command] = [useLayout(), useSettings(), useCommand()]
-  /** The classic layout has no browser: files are opened from the tree at the panel's edge, or by searching. */
+  /** The classic design has no file browser. It opens files from the tree at the panel's edge, or by searching. */
   const hasBrowser = general.newLayoutDesigns()
   const model = createSessionTabs({
     tabs,
     pathFromTab: file.pathFromTab,
     normalizeTab: file.tab,
     review: review.canReview,
-    // Until the changes are known the review stands there, to say that they are loading or why they are not.
+    // The review tab is shown until the changes are known, with a loader or an error.
     hasReview: () => review.hasReview() || !review.diffsReady(),
     fileBrowser: () => hasBrowser
   })
-  /** Until the browser, which may still be loading, has given its filter the focus. */
+  /** True until the file browser, which may still be loading, has focused its filter. */
   const [wantsFilter, setWantsFilter] = createSignal(false)
 
   function show(tab: string, how: "open" | "previewTab") {
     batch(() => {
       const wasChoosing = model.activeTab() === SESSION_OPEN_FILE_TAB
       tabs()[how](tab)
-      // After a reload it is no longer temporary, and would stay beside the chosen file.
+      // Closes the tab for choosing a file. After a reload it is no longer a preview tab, which would be replaced.
       if (wasChoosing && file.pathFromTab(tab)) tabs().close(SESSION_OPEN_FILE_TAB)
       view().reviewPanel.open()
       if (!hasBrowser && file.pathFromTab(tab)) fileTree.setTab("all")
@@ -55,7 +55,7 @@ export function createPanelController() {
     activate: (tab: string) => tabs().setActive(tab),
     open: (tab: string) => show(tab, "open"),
     close: (tab: string) => tabs().close(tab),
-    /** To the place of the file tab at `index`. */
+    /** Moves a tab to the position of the file tab at `index`. */
     move(tab: string, index: number) {
       const place = tabs()
         .all()

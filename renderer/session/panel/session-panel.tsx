@@ -1,4 +1,4 @@
-// What the user looks at beside the conversation: its changes, its context, and the project's files.
+// The side panel, with tabs for the changes, the model's context and the project's files.
 
 import { createMemo, createUniqueId, Match, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -64,7 +64,7 @@ function TabContent(props: { panel: PanelController; id: string }) {
           </ChooseFileNotice>
         </Match>
       </Switch>
-      {/* It stays, so that its filter and its place in the tree outlast a look at another tab. */}
+      {/* Stays mounted to keep its filter and scroll position while another tab is shown. */}
       <Show when={wasBrowsing()}>
         <div data-slot="side-panel-browser" inert={!showsFiles()}>
           <SessionFileBrowserTab panel={props.panel} />

@@ -1,4 +1,4 @@
-// One changed file, for whichever view shows it: its lines or its picture, and the comments on them.
+// One changed file, shown as a diff or as an image, with comments. Used by the reviews of both designs.
 
 import { createMemo, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -28,11 +28,11 @@ export function createChangedFile(review: Review, path: string, isExpanded: () =
   const quote = (range: SelectedLineRange) => quoteDiff(fileDiff(), range)
   const lines = () => linesOfDiff(fileDiff())
   const isMedia = /image|audio/.test(mediaKindFromPath(path) ?? "")
-  // With all lines shown, the changes alone would jump away a moment later.
+  // If unchanged lines are shown too, waits for the whole file, because the changes would move when it arrives.
   const hasLines = createMemo(
     (had) => fileDiff().hunks.length > 0 && (had || !isExpanded() || !fileDiff().isPartial || !loading())
   )
-  // Made anew with each change of the file, which reads the picture again.
+  // A new object for each change of the file, which makes the viewer read the image again.
   const media = createMemo(() => ({
     path,
     deleted: change().status === "deleted",
@@ -45,7 +45,7 @@ export function createChangedFile(review: Review, path: string, isExpanded: () =
     isSlow: createDelayedPending(loading),
     exists: () => change().status !== "deleted",
     openFile: () => review.openFile(path),
-    /** There is something to show, though more may follow. */
+    /** Whether there is something to show. More may follow. */
     isShown: () => isMedia || hasLines(),
     staysPartial: () => !isMedia && change().status === "modified" && fileDiff().isPartial && !loading() && !failure(),
     media: () => (isMedia ? media() : undefined),

@@ -1,4 +1,4 @@
-// Comments on the lines of one file: each is stored with the session and offered to the next prompt in the same step.
+// Comments on the lines of one file. Each one is stored with the session and attached to the next prompt.
 
 import { batch, createEffect, createMemo, mergeProps, on } from "solid-js"
 import { sameJSON } from "#common/json.ts"
@@ -18,15 +18,15 @@ interface LineCommentsInput {
   path: string
   origin: "review" | "file"
   quote: (range: SelectedLineRange) => Quote
-  /** The text that the view shows. */
+  /** The lines that the view shows. */
   lines: () => TextLines
-  /** Outlives the view, with what is half written. */
+  /** Keeps an unfinished comment when the view is unmounted. */
   note: LineCommentState
 }
 
 type Place = Pick<LineComment, "selection" | "isLost">
 
-/** Answers the props that the viewer takes. */
+/** Returns the props for the file viewer. */
 export function useLineComments({ path, origin, quote, lines, note }: LineCommentsInput) {
   const [comments, { context }, file] = [useComments(), usePrompt(), useFile()]
 
@@ -34,7 +34,7 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
     const { selection, preview, anchor } = quote
     batch(() => {
       const { id } = comments.add({ file: path, selection: range, anchor, comment })
-      // It was written where it stands: there is nothing to scroll to.
+      // No need to scroll to a comment that was just written.
       comments.clearFocus()
       context.add({
         type: "file",
@@ -52,9 +52,11 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
   const isWatched = createMemo(() => comments.list(path).length > 0 || note.commenting() !== null)
   const text = createMemo(() => (isWatched() ? lines() : []))
 
-  /** Where lines that were chosen earlier stand now. Undefined when the view shows only a part of the file, without them. */
+  /**
+   * Finds the current position of commented lines. Undefined if the view shows only a part of the file that lacks them.
+   */
   function locate(chosen: SelectedLineRange, anchor: LineAnchor | undefined): Place | undefined {
-    // The old lines of a diff are another text.
+    // Deleted lines of a diff belong to the old text, so they don't move.
     if (!anchor || (origin === "review" && [chosen.side, chosen.endSide].includes("deletions")))
       return { selection: chosen }
     const found = findLines(anchor, chosen, text())
@@ -68,13 +70,13 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
   const shown = createMemo(
     () =>
       comments.list(path).flatMap(({ id, comment, selection, anchor }): LineComment[] => {
-        // A plain file has no old lines to put a comment under.
+        // Comments on deleted lines can only be shown in a diff.
         const isHidden = origin === "file" && lastLineOf(selection).side === "deletions"
         const place = isHidden ? undefined : locate(selection, anchor)
         return place ? [{ id, comment, ...place }] : []
       }),
     [],
-    // The same list while the agent writes elsewhere in the file.
+    // Keeps the same list while the agent edits other parts of the file.
     { equals: sameJSON }
   )
 
@@ -101,14 +103,14 @@ export function useLineComments({ path, origin, quote, lines, note }: LineCommen
       if (place && !equalSelectedLines(place.selection, range)) note.moveDraft(place.selection)
     })
   )
-  // A part of the changes may be all that is left of an older text.
+  // Only with the whole text: a partial diff may still show an older version.
   createEffect(
     on([text, shown], ([text]) => {
       if (!isPartial(text)) batch(() => context.items().forEach(tellLines))
     })
   )
 
-  /** The prompt names the lines beside the comment. */
+  /** Updates the line numbers of the comment in the prompt. */
   function tellLines({ path: file, commentID, selection, anchor }: PromptContextItem) {
     if (file !== path || !commentID || !selection || !anchor) return
     const found = findLines(anchor, { start: selection.startLine, end: selection.endLine }, text())

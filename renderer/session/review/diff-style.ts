@@ -2,10 +2,12 @@ import { createMemo } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 
-/** Below this, two columns of wrapped text hold only a few words a line. */
+/** In a narrower view, each of two columns would have only a few words per line. */
 const SPLIT_WIDTH_MIN = 560
 
-/** The layout that the user has chosen, where the element that gets `observe` has room for it. */
+/**
+ * Returns the chosen diff layout, or "unified" if the element observed with `observe` is too narrow for two columns.
+ */
 export function createDiffStyle(usedWidth = () => 0) {
   const { review } = useLayout()
   const { size, observe } = createElementSize()
@@ -13,10 +15,10 @@ export function createDiffStyle(usedWidth = () => 0) {
   const isMeasured = createMemo((was) => was || size().width > 0, false)
   return {
     observe,
-    /** The first rows wait for it. */
+    /** Nothing is rendered until the width is known. */
     isMeasured,
     diffStyle: () => (canSplit() ? review.diffStyle() : "unified"),
-    /** Nothing while there is no choice. */
+    /** Undefined while the view is too narrow for a choice. */
     setDiffStyle: () => (canSplit() ? review.setDiffStyle : undefined)
   }
 }

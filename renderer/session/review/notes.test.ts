@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { quoteLines } from "#renderer/review/comment/quote.ts"
 import { createNotes } from "#renderer/session/review/notes.ts"
 
-test("a comment that is half written is there again after a visit to another project", () => {
+test("an unfinished comment is restored after a visit to another project", () => {
   const line = { start: 3, end: 3 }
   const note = createNotes(() => "会话一")("论文.tex")
   note.openDraft(line, quoteLines(["甲", "乙", "丙"], line))

@@ -7,10 +7,13 @@ import {
   type Writing
 } from "#renderer/review/comment/comment-state.ts"
 
-/** By session and view. They outlive the page, which goes with a visit to another project or to the start page. */
+/**
+ * Unfinished comments by session and view. Kept here because the page is unmounted when the user visits another
+ * project.
+ */
 const writings = new Map<string, Writing>()
 
-/** A comment that is half written waits while she looks elsewhere. A diff goes by its path, a file by its tab. */
+/** Keeps unfinished comments while other files are shown. `view` is the path of a diff, or the tab of a file. */
 export function createNotes(sessionKey: Accessor<string>) {
   const notes = new Map<string, LineCommentState>()
   return function noteOf(view: string, selection?: SelectionStore) {

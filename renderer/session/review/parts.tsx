@@ -1,4 +1,4 @@
-// What both layouts of the review show beside the changes.
+// The parts that the reviews of both designs have in common.
 
 import { Match, Show, Switch } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"

@@ -17,7 +17,7 @@ import {
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import "./preview.css"
 
-/** Is made anew for each file. */
+/** `path` must not change. Use a keyed component to show another file. */
 export function ChangePreview(props: { review: Review; path: string; diffStyle: DiffStyle }) {
   const { review, path } = untrack(() => ({ ...props }))
   const file = createChangedFile(review, path, () => review.panelState.expandMode() === "expand")

@@ -1,4 +1,4 @@
-// The review of the routed session. Its view is loaded when it is first shown.
+// The review of the open session. Its view is loaded when it is first shown.
 
 import { lazy } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"

@@ -1,4 +1,4 @@
-// What the review of the routed session shows.
+// The state of the review of the open session.
 
 import { batch, createMemo, createSignal } from "solid-js"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
@@ -19,29 +19,29 @@ export function createReview() {
   const [layout, file, { params, sessionKey, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
   const [{ general }, windowWidth] = [useSettings(), createWindowWidth()]
   const isClassic = !general.newLayoutDesigns()
-  // In a small window of that design a tab tells how many files have changed.
+  // In the classic design, a narrow window has a tab with the number of changed files.
   const isCounted = () => isClassic && windowWidth() < DESKTOP_WIDTH
   const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isCounted())
   const data = createSessionReviewData(wanted)
   const panelState = createReviewPanelV2State()
   const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameList })
   const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
-  // A filter that can't be seen hides nothing.
+  // The filter applies only while its field is visible.
   const files = createMemo(() => filterFiles(paths(), panelState.sidebarOpened() ? panelState.filter() : ""))
 
-  // What she is reading stays when the agent changes a file that sorts before it. The classic list shows all at once.
+  // Keeps the shown file when the agent changes one that is sorted before it. The classic list shows all files.
   const activeDiff = createMemo<string | undefined>(
     (shown) =>
       [view().review.file(), shown].find((path) => path && paths().includes(path)) ??
       (isClassic ? undefined : paths()[0])
   )
 
-  /** Until the list of all changes has brought it into view. */
+  /** The file that the classic list should scroll to. Reset afterwards. */
   const [wantedFile, setWantedFile] = createSignal<string>()
 
   const selectFile = (path: string) => view().review.setFile(path)
 
-  /** The review may stand there only because there are changes, and a mode without any must not take it away. */
+  /** Also activates the review tab. Otherwise it would disappear if the new mode has no changes. */
   const setMode = (mode: ReviewMode) =>
     batch(() => {
       tabs().setActive("review")

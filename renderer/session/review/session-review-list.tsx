@@ -1,4 +1,4 @@
-// The review of the classic layout: the changes of all files in one list.
+// The review in the classic design, which lists the changes of all files.
 
 import { createEffect, on, Show, untrack } from "solid-js"
 import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
@@ -29,7 +29,7 @@ export default function ReviewList(props: { review: Review }) {
     on(comments.focus, (focus) => {
       if (!focus) return
       review.focusReviewDiff(focus.file)
-      // The lines of a comment that is still there are scrolled to by its file, which then ends the focus.
+      // If the comment still exists, its file scrolls to it and clears the focus.
       if (!comments.list(focus.file).some(({ id }) => id === focus.id)) comments.clearFocus()
     })
   )

@@ -25,7 +25,7 @@ interface Place {
   serverKey?: string | undefined
 }
 
-/** Shows a failure on a sheet in its children's place, until another session is routed. */
+/** Shows errors of its children until the address leads to another session. */
 export function SessionRouteErrorBoundary(props: ParentProps<Place>) {
   function fallback(error: unknown, reset: () => void) {
     createEffect(on(() => props.sessionID, reset, { defer: true }))
@@ -42,7 +42,7 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
   const [server, closeTab, { general }, { t }] = [useServer(), useCloseMissing(), useSettings(), useLanguage()]
   const key = () => props.serverKey ?? server.key()
   const tab = (sessionId: string): SessionTab => ({ type: "session", server: key(), sessionId })
-  // Decided once: the failure doesn't become another kind when the address moves on.
+  // Determined only once, because the address may change while the error is shown.
   const missingID = untrack(() => isSessionNotFoundError(props.error, props.sessionID ?? "") && props.sessionID)
 
   function name() {
@@ -72,7 +72,7 @@ function SessionErrorFallback(props: Place & { error: unknown }) {
   )
 }
 
-/** The classic design lists no tab, but its address names the folder. */
+/** The classic design has no tabs, but its address contains the folder. */
 function usePlaceOf() {
   const [tabs, params] = [useTabs(), useParams<{ dir?: string }>()]
   return (tab: SessionTab) => {
@@ -81,19 +81,19 @@ function usePlaceOf() {
   }
 }
 
-/** Closes the tab of a session that is gone, with all that is stored of it. */
+/** Closes the tab of a deleted session, and removes everything that is stored for it. */
 function useCloseMissing() {
   const [tabs, server, placeOf] = [useTabs(), useServer(), usePlaceOf()]
   return (tab: SessionTab) => {
     const [place, scope] = [placeOf(tab), server.scope(tab.server)]
-    // Another computer's address may lead to another server by now, which never had the session.
+    // Only on the local server: a remote address may now belong to another server, which never had the session.
     if (place && scope === ServerScope.local)
       reportMissedDeletion({ id: tab.sessionId, directory: place.directory }, scope)
     return tabs.removeSessionTab(tab)
   }
 }
 
-/** Another window may have deleted the conversation while she was writing in this one. */
+/** Saves an unsent prompt, if another window has deleted the conversation while the user was writing here. */
 function MoveUnsent(props: { tab: SessionTab }) {
   const { t } = useLanguage()
   const unsent = untrack(() => findUnsent(props.tab))
@@ -116,7 +116,7 @@ function findUnsent(tab: SessionTab) {
 
   async function move() {
     await prompt.ready.promise
-    // Before this page is left, as what is stored of a deleted conversation goes with its last page.
+    // Copies it before the page is left, because the data of a deleted conversation is removed with its last page.
     const unsent = snapshot(prompt.store[0])
     const draft = await tabs.newDraft(place!)
     tabPrompt(tabs, draft, scope, draft).store[1]((record) => void Object.assign(record, unsent))
@@ -126,7 +126,7 @@ function findUnsent(tab: SessionTab) {
   return { dirty: prompt.dirty, move }
 }
 
-/** The classic design has no tab to close. */
+/** For the classic design, which has no tab to close. */
 function StartAnother(props: { missing: SessionTab }) {
   const [params, navigate, { t }] = [useParams<{ dir?: string }>(), useNavigate(), useLanguage()]
   const closeTab = useCloseMissing()

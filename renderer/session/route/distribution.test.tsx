@@ -3,7 +3,7 @@ import { DistributionStart } from "#renderer/session/route/distribution.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
 
-test("a conversation waits for its distribution's agent server, whose failure is told and can be mended", async () => {
+test("a conversation waits for the agent server in its distribution, and offers a retry if that fails to start", async () => {
   const started: string[] = []
   const { push, ...options } = onWindows({
     getState: async () => withServers({ kind: "starting" }),

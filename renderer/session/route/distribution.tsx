@@ -8,7 +8,7 @@ import { useWslServers } from "#renderer/platform/wsl.ts"
 import { SessionLoading, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import "./boundary.css"
 
-/** A tab waits for the agent server in its Linux distribution: any other would say that it doesn't know the conversation. */
+/** Waits for the agent server inside a Linux distribution (WSL). Any other server would not know the conversation. */
 export function DistributionStart(props: ParentProps<{ serverKey: string }>) {
   const { wslServers } = usePlatform()
   return (

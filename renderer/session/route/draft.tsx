@@ -24,7 +24,7 @@ export function DraftRoute() {
   function findDraft(last: DraftTab | undefined) {
     const tab = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === draftID())
     if (tab?.type === "draft") return { ...tab }
-    // A draft that has become a session stays on screen until the address has followed.
+    // A draft that has become a session stays visible until the address has changed.
     return promotion() && last?.draftID === draftID() ? last : undefined
   }
   const draft = createMemo(findDraft, undefined, { equals: isSamePlace })
@@ -34,8 +34,9 @@ export function DraftRoute() {
     return session ? tabHref(session) : "/"
   }
 
-  // The first prompt leads to the session page, which should be there by then. Keys wait while it loads, so it does so
-  // some time after the start, and not while the user is typing.
+  // Preloads the session page, which the first prompt opens. Loading it blocks the keyboard for a moment, so it happens
+  // some
+  // time after the start and not while the user is typing.
   const preloading = setInterval(() => {
     if (isTyping()) return
     clearInterval(preloading)
@@ -74,7 +75,7 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
   </SessionRouteErrorBoundary>
 )
 
-/** The server tells its events by a folder's real path, so a draft that was begun through a link moves there. */
+/** Moves a draft in a symlinked folder to the real path, because the server's events contain that. */
 function RealFolder(props: { draft: DraftTab }) {
   const [tabs, sync] = [useTabs(), useSync()]
   const [isComposing, setComposing] = createSignal(false)
@@ -84,10 +85,10 @@ function RealFolder(props: { draft: DraftTab }) {
     onCleanup(() => removeEventListener(type, follow))
   }
   createEffect(() => {
-    // The move makes the page anew, which would cut short a word in an input method.
+    // The move creates a new page, which would interrupt an input method.
     if (isComposing()) return
     const { directory } = sync().data.path
-    // A folder that the app has made for a draft is known by the name that the app gave it.
+    // A folder that the app has created for a draft keeps the path that the app uses.
     if (!directory || samePath(directory, props.draft.directory) || isManagedFolder(directory)) return
     tabs.updateDraft(props.draft.draftID, { directory })
   })

@@ -1,14 +1,15 @@
-// The root address has no page of its own: it finds a directory and opens a draft there, or in the classic design the page of its next session.
+// The start route: chooses a directory and opens a draft there. In the classic design, it opens the directory's page
+// for new conversations.
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createResource, Match, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
+import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -36,7 +37,7 @@ export function ConversationEntry() {
   )
 }
 
-/** The project that was used last, unless the user has closed it since. */
+/** The last used project, or the first one if the user has closed that. */
 const conversationDirectory = (last: string | undefined, projects: readonly { worktree: string }[]) =>
   (projects.find(({ worktree }) => worktree === last) ?? projects[0])?.worktree
 
@@ -46,7 +47,7 @@ function createEntry() {
   const [location, navigate] = [useLocation(), useNavigate()]
   const draftID = crypto.randomUUID()
 
-  // The first launch opens a draft of its own, in a project that it has yet to make.
+  // The first launch creates a project and opens a draft in it, so this waits for it.
   const [started] = createResource(() => Promise.allSettled([slots.startup]))
   const isDue = () => Boolean(started()) && server.ready() && tabs.ready() && (workspaces?.authorized ?? true)
   const managed = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
@@ -61,7 +62,7 @@ function createEntry() {
     return directory || home
   }
 
-  /** Each draft is a tab, and one without text serves as well as a new one. */
+  /** An existing draft without text, which is reused instead of opening another tab. */
   const blank = createMemo(() => {
     const isBlank = (tab: WindowTab) =>
       tab.type === "draft" && tab.server === server.key() && !tabs.info[tabKey(tab)]?.title

@@ -1,4 +1,4 @@
-// Addresses that name a directory instead of a server. They lead on to a session's own address, or to a draft.
+// Redirects addresses with a directory instead of a server to the session's address or to a draft.
 
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, on, Show } from "solid-js"
@@ -25,12 +25,12 @@ export function LegacySessionRedirect() {
 export function DirectoryDraftRoute() {
   const [tabs, server, sdk, query] = [useTabs(), useServer(), useSDK(), useQueryText()]
   const { scope } = useServerSDK()()
-  // The classic design keeps what is written for a directory's next session with the directory.
+  // The classic design stores the prompt of a new conversation with the directory.
   const unsent = createPromptSession(tabs, scope, { dir: base64Encode(sdk().directory) })
 
   async function open() {
     const [text, place] = [query("prompt"), { server: server.key(), directory: sdk().directory }]
-    // Replaces this address: else "back" would come here again and open another draft.
+    // Replaces the history entry. Otherwise "back" would return here and open another draft.
     const draft = await tabs.newDraft(place, text, undefined, { replace: true })
     if (!text) await movePrompt(unsent, tabPrompt(tabs, draft, scope, draft))
   }
@@ -39,6 +39,6 @@ export function DirectoryDraftRoute() {
   return <Show when={query("draftId")}>{(id) => <Navigate href={draftHref(id())} />}</Show>
 }
 
-/** The server on which the window has that session open, else the selected one. */
+/** The server for which a tab with this session is open, or the selected one. */
 const legacySessionServer = (tabs: readonly WindowTab[], sessionID: string, selected: string) =>
   tabs.find((tab) => tab.type === "session" && tab.sessionId === sessionID)?.server ?? selected

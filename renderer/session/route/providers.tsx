@@ -7,7 +7,7 @@ import { ServerSyncProvider } from "#renderer/sync/mirror/server-sync.tsx"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { ServerSDKProvider } from "#renderer/sync/server/server-choice.ts"
 
-/** A key that names no listed server gives the selected one. */
+/** Provides the selected server if the key is unknown. */
 export function TargetServerProviders(props: ParentProps<{ serverKey: string }>) {
   const server = useServer()
   const connection = () => server.find(props.serverKey)
@@ -20,7 +20,7 @@ export function TargetServerProviders(props: ParentProps<{ serverKey: string }>)
   )
 }
 
-/** What a composer needs, in a draft as in a session. */
+/** The contexts that a composer needs, both in drafts and in sessions. */
 export const ComposerProviders = (props: ParentProps) => (
   <FileProvider>
     <PromptProvider>

@@ -1,6 +1,6 @@
 import { useSearchParams } from "@solidjs/router"
 
-/** Reads a parameter of the router's address. One that is empty or repeated counts as absent. */
+/** Reads a query parameter. Returns undefined if it is empty or repeated. */
 export function useQueryText() {
   const [search] = useSearchParams()
   return (name: "draftId" | "prompt" | "choose-project") => {

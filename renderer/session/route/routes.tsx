@@ -11,7 +11,9 @@ import { Layout } from "#renderer/state/directory/providers.tsx"
 const ClassicDirectory = lazy(() => import("#renderer/session/route/classic/directory.tsx"))
 const ClassicSessionRoute = lazy(() => import("#renderer/session/route/classic/session.tsx"))
 
-/** Each design has a router of its own, so the setting is read once. The classic layout stands around its routes. */
+/**
+ * Reads the setting only once, because each design has a router of its own. `classicLayout` wraps the classic routes.
+ */
 export function Routes(props: { classicLayout: ParentComponent }) {
   const { general } = useSettings()
   return (
@@ -26,7 +28,7 @@ const TargetRoutes = () => (
     <Route path="/" component={ConversationEntry} />
     <Route path="/new-session" component={DraftRoute} />
     <Route path="/server/:serverKey/session/:id" component={TargetSessionRoute} />
-    {/* Before the nested route, which matches the same address equally well. */}
+    {/* Must come before the nested route, which matches the same address. */}
     <Route path="/:dir/session/:id" component={LegacySessionRedirect} />
     <Route path="/:dir" component={(route: RouteSectionProps) => <Layout>{route.children}</Layout>}>
       <Route path={["/", "/session"]} component={DirectoryDraftRoute} />

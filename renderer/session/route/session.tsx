@@ -1,4 +1,4 @@
-// Everything of a session that the first screen does without. Loaded on demand.
+// The page of a conversation. Loaded on demand, because the first screen doesn't need it.
 
 import { onCleanup, onMount, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -13,7 +13,7 @@ import { SDKProvider } from "#renderer/sync/sdk.ts"
 interface Props {
   serverKey: string
   directory: string
-  /** What the page needs may come only after it. */
+  /** Reports when the page is mounted, since the data that it waits for may arrive late. */
   onPresence: (isThere: boolean) => void
 }
 

@@ -1,4 +1,4 @@
-// A session's address. The page stays mounted from session to session within one directory of one server.
+// The route of a conversation. The page stays mounted between sessions of the same server and directory.
 
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, type JSX, lazy, on, Show } from "solid-js"
@@ -29,10 +29,10 @@ export function TargetSessionRoute() {
   return <TargetRoute>{(target) => <TargetSessionRouteContent {...target} />}</TargetRoute>
 }
 
-/** Reads the address, and provides its server. */
+/** Provides the server from the address. */
 export function TargetRoute(props: { children: (target: Target) => JSX.Element }) {
   const params = useParams<{ serverKey?: string; id?: string }>()
-  // The parameters are gone a moment before the route is.
+  // Keeps the last value, because the parameters disappear before the route is unmounted.
   const segment = createMemo<string | undefined>((last) => params.serverKey ?? last)
   const sessionID = createMemo((last: string) => params.id ?? last, "")
 
@@ -67,7 +67,7 @@ function TargetSessionRouteContent(props: Target) {
   )
 }
 
-/** Stands outside the error boundary, so that the settings open also beside a session that has failed. */
+/** Outside of the error boundary, so that the settings can be opened if the session has failed. */
 function SettingsCommand() {
   useSettingsCommand()
   return null
@@ -82,7 +82,7 @@ function ResolvedTargetSessionRoute(props: Target) {
   )
   const rootID = createMemo(() => lineage()?.root.id)
 
-  // A sub-agent's session is shown in the tab of its root.
+  // The session of a subagent is shown in the tab of its root session.
   createEffect(
     on(rootID, (sessionId) => sessionId && tabs.remember(tabs.addSessionTab({ server: props.serverKey, sessionId })))
   )

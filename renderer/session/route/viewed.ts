@@ -1,7 +1,7 @@
 import { type Accessor, createEffect } from "solid-js"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 
-/** What is told of a session while it is on show has been seen. */
+/** Marks the notifications of the visible session as seen. */
 export function useViewedNotices(sessionID: Accessor<string | undefined>) {
   const notification = useNotification()
   createEffect(() => {

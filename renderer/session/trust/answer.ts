@@ -1,4 +1,4 @@
-// The user's answer to the question whether a folder's settings may take effect.
+// Sends the user's consent to the settings of a folder.
 
 import { createMemo, createSignal } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -11,7 +11,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 export function createTrustAnswer() {
   const [sync, sdk, { t }] = [useSync(), useSDK(), useLanguage()]
-  /** The folder that the server opens anew. The user may have gone to another one. */
+  /** The folder that the server is reopening. The user may have switched to another one. */
   const [opening, setOpening] = createSignal<ReturnType<typeof sync>>()
   const isSending = () => opening() === sync()
   const isWorking = createMemo(() => {
@@ -19,7 +19,7 @@ export function createTrustAnswer() {
     return Object.keys(session_status).some((id) => session_working(id) && sync().session.get(id))
   })
 
-  /** The server opens the folder anew, which stops the answers that are under way and closes the terminals. */
+  /** Whether answers or terminals are running. They are stopped, because the server has to reopen the folder. */
   async function stopsWork() {
     if (isWorking()) return true
     const terminals = await sdk().api.pty.list().catch(failed("list the terminals"))
@@ -38,7 +38,7 @@ export function createTrustAnswer() {
     } finally {
       setOpening((latest) => (latest === folder ? undefined : latest))
     }
-    // The line has gone, and the button that was pressed with it.
+    // The clicked button has disappeared, so the focus returns to the editor.
     if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 

@@ -18,7 +18,7 @@ import type { createTrustAnswer } from "#renderer/session/trust/answer.ts"
 import { runsProgram } from "#renderer/session/trust/program.ts"
 import "./folder-trust-dialog.css"
 
-/** Says in plain words what each setting would do, and shows it as the folder has written it. */
+/** Explains what each withheld setting would do, and shows its text and file. */
 export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnType<typeof createTrustAnswer> }) {
   const [dialog, { t }] = [useDialog(), useLanguage()]
   const kinds = createMemo(() => {
@@ -29,7 +29,7 @@ export function FolderTrustDialog(props: { trust: FolderTrust; answer: ReturnTyp
     () => [props.answer.isWorking()],
     () => props.answer.stopsWork()
   )
-  // Another window may have answered.
+  // Closes if another window has answered.
   createEffect(() => props.trust.held.length === 0 && dialog.close())
 
   const inFolder = (path: string) => relativeTo(props.trust.directory, path)

@@ -1,4 +1,5 @@
-// Above the message box: what the folder's settings would run waits for the user's trust. Nothing else does.
+// The line above the editor that asks whether the folder's settings may take effect. Until then, only they are
+// withheld.
 
 import { Show } from "solid-js"
 import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
@@ -18,12 +19,12 @@ export function FolderTrustLine() {
       <FolderTrustDialog trust={trust()} answer={answer} />
     ))
 
-  /** What it would stop is said before. */
+  /** Opens the dialog first if agreeing would stop running work, which the dialog explains. */
   const agree = async () => void ((await answer.stopsWork()) ? view() : answer.agree())
 
   return (
     <Show when={trust().held.length > 0}>
-      {/* A press leaves the focus in the message box, where the user may be writing. */}
+      {/* Keeps the focus in the editor, where the user may be writing. */}
       <div data-component="folder-trust" onMouseDown={(event) => event.preventDefault()}>
         <Icon name="shield" />
         <span role="status">{t(trust().held.some(runsProgram) ? "trust.runs" : "trust.asks")}</span>

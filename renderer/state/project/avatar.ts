@@ -14,17 +14,17 @@ type ProjectAvatarVariant = (typeof VARIANTS)[number]
 export const getProjectAvatarVariant = (color = ""): ProjectAvatarVariant =>
   VARIANTS.find((variant) => variant === (FORMER_COLORS.get(color) ?? color)) ?? "gray"
 
-/** For an `Avatar`. */
+/** The colours for an `Avatar`. */
 export const getAvatarColors = (color?: string) => ({
   background: `var(--v2-avatar-bg-${getProjectAvatarVariant(color)})`
 })
 
-/** The user's own picture, else the one found in the project, unless she has chosen a colour in its place. */
+/** Returns the user's own picture, or the project's icon unless the user has chosen a colour instead. */
 export const getProjectAvatarSource = (icon: Project["icon"]) => icon?.override || (icon?.color ? undefined : icon?.url)
 
 export const displayName = (project: { name?: string | undefined; worktree: string }) =>
   project.name || getFilename(project.worktree) || project.worktree
 
-/** Also for a folder that the app has made, whose own name would tell the user nothing. */
+/** The name of a project, or "no project" for a folder created by the app, whose name is a random id. */
 export const placeName = (project: Parameters<typeof displayName>[0], t: Translator["t"]) =>
   isManagedFolder(project.worktree) ? t("quorvel.sessions.noProject") : displayName(project)

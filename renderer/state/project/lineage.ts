@@ -1,11 +1,11 @@
-// Sessions form trees: one that an agent starts has the id of its parent.
+// Sessions form trees: the session of a subagent has the id of its parent session.
 
 interface SessionLink {
   readonly id: string
   readonly parentID?: string | undefined
 }
 
-/** The id of the session, of its parent, and so on as far as the parents are known. */
+/** Returns the ids of the session and its known ancestors. */
 export function sessionLineage(find: (id: string) => SessionLink | undefined, sessionID: string) {
   const lineage = new Set([sessionID])
   for (const id of lineage) {
@@ -15,7 +15,7 @@ export function sessionLineage(find: (id: string) => SessionLink | undefined, se
   return [...lineage]
 }
 
-/** The child of the root that is the active session or one of its ancestors. */
+/** Returns the child of the root session that is the active session or one of its ancestors. */
 export function childSessionOnPath<Session extends SessionLink>(
   sessions: readonly Session[],
   rootID: string,

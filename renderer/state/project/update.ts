@@ -2,7 +2,10 @@ import type { ProjectUpdate } from "#common/project.ts"
 import { upsert } from "#renderer/sync/read/sorted.ts"
 import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
 
-/** False where the server can't change a project. Folders outside a repository share one record, so theirs is kept here. */
+/**
+ * Returns false if the server can't change projects. Changes to folders outside of a repository are stored locally,
+ * because they share one record.
+ */
 export async function updateProject(
   { sdk, sync }: ServerBundle,
   { id, worktree }: LocalProject,

@@ -2,12 +2,12 @@ import { expect, test } from "vitest"
 import { childSessionOnPath, sessionLineage } from "#renderer/state/project/lineage.ts"
 import { effectiveWorkspaceOrder, projectForSession, rootFor } from "#renderer/state/project/workspace.ts"
 
-test("workspaces stand in the user's order, in their present spelling, and new ones last", () => {
+test("workspaces are sorted in the user's order with their current spelling, and new ones come last", () => {
   const order = effectiveWorkspaceOrder("/r", ["/r/", "/a", "/b", "/c", "/b/"], ["/b/", "/gone", "/r", "/a", "/b"])
   expect(order).toEqual(["/r", "/b", "/a", "/c"])
 })
 
-test("a sandbox leads to its project, and a circle nowhere", () => {
+test("a sandbox is resolved to its project, and a cycle of sandboxes to itself", () => {
   const projects = [
     { id: "1", worktree: "/p", sandboxes: ["/s"] },
     { id: "2", worktree: "/s", sandboxes: ["/t"] }
@@ -18,7 +18,7 @@ test("a sandbox leads to its project, and a circle nowhere", () => {
   expect(projectForSession({ projectID: "3", directory: "/t/" }, projects)?.id).toBe("2")
 })
 
-test("the way to the root ends at a circle", () => {
+test("a cycle of parent sessions doesn't cause an endless loop", () => {
   const sessions = [
     { id: "a", parentID: "c" },
     { id: "b", parentID: "a" },

@@ -1,4 +1,4 @@
-// A project is its worktree and its sandboxes: further directories that belong to it.
+// A project consists of its worktree and its sandboxes, which are other directories that belong to it.
 
 import { pathKey } from "#common/path-key.ts"
 
@@ -22,7 +22,10 @@ export function projectForDirectory<Project extends ProjectPlace>(directory: str
   return projects.find(({ worktree, sandboxes = [] }) => [worktree, ...sandboxes].some((path) => pathKey(path) === key))
 }
 
-/** The worktree that a sandbox belongs to, through any number of sandboxes. In a circle, the directory itself. */
+/**
+ * Returns the worktree to which a sandbox belongs, also if sandboxes are nested. Returns the directory itself if they
+ * form a cycle.
+ */
 export function rootFor(directory: string, projects: readonly ProjectPlace[]) {
   const owners = new Map(
     projects.flatMap(({ worktree, sandboxes = [] }) => sandboxes.map((sandbox) => [pathKey(sandbox), worktree]))
@@ -37,13 +40,13 @@ export function rootFor(directory: string, projects: readonly ProjectPlace[]) {
   return directory
 }
 
-/** The root, then the directories in the user's order, then those that she has not placed yet. */
+/** Sorts directories: the root first, then in the user's order, then new ones. */
 export function effectiveWorkspaceOrder(root: string, directories: readonly string[], order: readonly string[] = []) {
   const live = Map.groupBy([root, ...directories], pathKey)
   const keys = new Set([root, ...order, ...directories].map(pathKey))
   return [...keys].flatMap((key) => live.get(key)?.[0] ?? [])
 }
 
-/** A folder that the app has made for a draft, and named after it. Asking the main process would take a call each. */
+/** Whether the app has created the folder for a draft. Recognises the path, because asking the main process is slow. */
 export const isManagedFolder = (directory: string) =>
   /[/\\]workspaces[/\\][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(directory)

@@ -8,8 +8,7 @@ const texts = {
   "command.agent.cycle": "Next assistant",
   "command.agent.cycle.description": "Switch to the next assistant",
   "command.agent.cycle.reverse": "Previous assistant",
-  "command.agent.cycle.reverse.description": "Switch to the previous assistant",
-  "quorvel.mode.failed": "Couldn’t prepare a folder for this conversation. Try again."
+  "command.agent.cycle.reverse.description": "Switch to the previous assistant"
 } as const
 export default texts
 

@@ -11,6 +11,5 @@ export default {
   "command.agent.cycle": "下一个助手",
   "command.agent.cycle.description": "切换到下一个助手",
   "command.agent.cycle.reverse": "上一个助手",
-  "command.agent.cycle.reverse.description": "切换到上一个助手",
-  "quorvel.mode.failed": "无法为这个对话准备文件夹，请重试。"
+  "command.agent.cycle.reverse.description": "切换到上一个助手"
 } satisfies Translation<typeof en>

@@ -11,6 +11,5 @@ export default {
   "command.agent.cycle": "下一個助理",
   "command.agent.cycle.description": "切換到下一個助理",
   "command.agent.cycle.reverse": "上一個助理",
-  "command.agent.cycle.reverse.description": "切換到上一個助理",
-  "quorvel.mode.failed": "無法為這個對話準備資料夾，請再試一次。"
+  "command.agent.cycle.reverse.description": "切換到上一個助理"
 } satisfies Translation<typeof en>

@@ -42,7 +42,7 @@ type Window = Awaited<ReturnType<typeof openDocks>>
 const dock = (window: Window) => window.actions.followups.dock()
 const listed = (window: Window) => dock(window)?.items.map(({ text }) => text)
 
-test("each follow-up gets a turn of its own, also while another session is on show", async () => {
+test("each follow-up gets a turn of its own, even while another session is shown", async () => {
   const { server, window, sent } = await withQueue()
   window.show(await createSession(server))
   await expect.poll(() => listed(window)).toEqual([])
@@ -53,7 +53,7 @@ test("each follow-up gets a turn of its own, also while another session is on sh
   await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
 })
 
-test("undoing the running turn sends nothing, and editing takes a follow-up back", async () => {
+test("undoing the running turn pauses the queue, and editing moves a follow-up back into the editor", async () => {
   const { window, sent } = await withQueue()
   await window.actions.undo()
   await window.actions.redo()
@@ -64,7 +64,7 @@ test("undoing the running turn sends nothing, and editing takes a follow-up back
   expect(toastTitles()).toEqual(["你刚才输入的内容还在"])
 })
 
-test("what was taken back, the documents and what waits stand below one another", async () => {
+test("the docks for reverted messages, documents and follow-ups don't overlap", async () => {
   const immersive = { available: () => true, enabled: () => false, setWorking() {} } as Partial<ImmersiveDock>
   const workbench = { authorized: () => true, immersive: immersive as ImmersiveDock }
   const { sessionID, window } = await withQueue(undefined, workbench)
@@ -78,7 +78,7 @@ test("what was taken back, the documents and what waits stand below one another"
   expect(edges).toEqual(edges.toSorted((one, other) => one - other))
 })
 
-test("a turn that is stopped elsewhere pauses the queue, until one is sent by hand", async () => {
+test("a turn stopped in another window pauses the queue until the user sends a follow-up", async () => {
   const { server, sessionID, window, sent } = await withQueue()
   await server.client.session.abort({ sessionID })
   await expect.poll(() => dock(window)?.paused, SLOW).toBe(true)
@@ -88,7 +88,7 @@ test("a turn that is stopped elsewhere pauses the queue, until one is sent by ha
   await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
 })
 
-test("a follow-up whose answer was lost holds the queue, and is not sent twice", async () => {
+test("a follow-up whose response was lost stops the queue, and is not sent twice", async () => {
   let isCut = true
   const fetch = intercepting(/^POST .*prompt_async$|^GET .*\/message\/msg/, async (pass) => {
     const answer = await pass()
@@ -108,7 +108,7 @@ test("a follow-up whose answer was lost holds the queue, and is not sent twice",
   await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
 })
 
-test("two windows that send the same follow-up send it once", async () => {
+test("a follow-up that two windows send at the same time is sent once", async () => {
   const disk = createDisk()
   const { server, sessionID, window, sent } = await withQueue(createTestPlatform({}, disk))
   const other = await openDocks(server, sessionID, { platform: createTestPlatform({ windowID: "window-2" }, disk) })
@@ -119,7 +119,7 @@ test("two windows that send the same follow-up send it once", async () => {
   expect([listed(window), listed(other)]).toEqual([["丙"], ["丙"]])
 })
 
-test("what one window has sent waits in no other", async () => {
+test("a follow-up sent by one window is removed from the queue in the others", async () => {
   const disk = createDisk()
   const { server, sessionID, sent } = await withQueue(createTestPlatform({}, disk))
   const other = await openDocks(server, sessionID, { platform: createTestPlatform({ windowID: "window-2" }, disk) })
@@ -130,7 +130,7 @@ test("what one window has sent waits in no other", async () => {
   await expect.poll(() => listed(other), SLOW).toEqual([])
 })
 
-test("what one window has sent waits in no other, even before that window hears that it has arrived", async () => {
+test("a follow-up is removed in other windows even before its own window knows that it has arrived", async () => {
   const [disk, heard] = [createDisk(), Promise.withResolvers<void>()]
   const fetch = intercepting(/^POST .*prompt_async$/, async (pass) => {
     const answer = await pass()

@@ -1,14 +1,14 @@
-// The follow-up queue of the session on show, as its dock and its editor see it.
+// The follow-up queue of the open session, for the dock and the editor.
 
 import { createEffect, createMemo, untrack } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
-import type { FollowupDock } from "#renderer/prompt/composer/region.ts"
 import type { FollowupDraft } from "#renderer/prompt/send/followup.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
 import { promptPreview } from "#renderer/prompt/state/parts.ts"
 import { createFollowupQueue } from "#renderer/session/actions/followup/queue.ts"
 import { promptLine } from "#renderer/session/actions/prompt-line.ts"
+import type { FollowupDock } from "#renderer/session/composer/region-controller.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -19,7 +19,7 @@ export function createFollowups(resumeScroll: () => void) {
   const { t } = useLanguage()
   const ownership = createSessionOwnership(sessionKey)
 
-  // A queue lives with its session's tab, so it goes on sending while the user looks elsewhere.
+  // The queue belongs to the session's tab, so it keeps sending while another session is shown.
   function queueOf(sessionID: string, directory: string) {
     const current = server()
     const tab = { type: "session", server: ServerConnection.key(current.sdk.server), sessionId: sessionID } as const

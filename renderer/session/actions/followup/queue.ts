@@ -1,4 +1,5 @@
-// The prompts that wait for one session's turn to end. All windows share the stored list.
+// The queue of follow-up prompts, which are sent one by one when the session's current turn has ended. All windows
+// share it.
 
 import { createEffect, createMemo, createSignal, on } from "solid-js"
 import { createState, snapshot } from "#renderer/kit/state.ts"
@@ -22,7 +23,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
   const change = (apply: (queue: typeof EMPTY) => void) => updateUnderLock(target, EMPTY, apply, platform)
   const find = (id: string) => stored.items.find((item) => item.id === id)
   const remove = (id: string) => change((queue) => (queue.items = queue.items.filter((item) => item.id !== id)))
-  // What an earlier run has left may be stale by now, so it waits for the user.
+  // Prompts left by an earlier run of the app may be outdated, so the queue starts paused.
   const [state, update] = createState<{
     paused: boolean
     busy: boolean
@@ -37,7 +38,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     })
   }
 
-  /** True when the server holds it. Never rejects. */
+  /** Returns true if the server has received the prompt. Never rejects. */
   async function send(id: string, { manual = false } = {}) {
     if (state.busy || !find(id)) return false
     update((own) => Object.assign(own, { busy: true, failed: undefined }, manual && { paused: false }))
@@ -75,7 +76,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     if (state.busy || !find(id)) return
     update((own) => (own.busy = true))
     try {
-      // Another window may have sent it meanwhile.
+      // Undefined if another window has sent it meanwhile.
       const draft = await take(id)
       if (!draft) return
       const { prompt, context, messageID } = draft
@@ -105,14 +106,15 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     return !session || session.revert || isAsking || data.session_working(sessionID) ? undefined : stored.items[0]?.id
   }
 
-  /** A follow-up builds on the answer before it. That one may have failed, or been stopped in another window. */
+  /** Whether the last answer failed or was stopped. Follow-ups then wait, because they usually refer to that answer. */
   function isLastAnswerCutShort() {
     const last = server().sync.session.data.message[sessionID]?.at(-1)
     return last?.role === "assistant" && last.error !== undefined
   }
 
-  // Nobody tells this window what another one has queued or sent, but the turns in between show here. The other one may
-  // not have heard yet that its prompt has arrived, and what this window is sending it removes itself.
+  // Windows aren't notified when another one sends a prompt, so each turn removes the prompts that have arrived. The
+  // other
+  // window may not know that yet. A prompt that this window is sending is removed by `deliver`.
   const turn = createMemo(() => {
     const { data } = server().sync.session
     const asked = data.message[sessionID]?.findLast(({ role }) => role === "user")
@@ -136,7 +138,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     edit,
     pause,
     clearEdit: () => update((own) => (own.edit = undefined)),
-    /** A server's clients are made anew when its credentials change. */
+    /** Replaces the server's clients, which are created again when its credentials change. */
     setServer
   }
 }

@@ -4,14 +4,14 @@ import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
 
-/** The ids of comments that have been sent once. Those that she has written since are left alone. */
+/** The id prefix of restored comments, which distinguishes them from comments written since. */
 const RETURNED = "returned:"
 
-/** The comments of a message that was taken back stand in their files again, and go with the prompt that is in the editor. */
+/** Restores the comments of a reverted message, both in their files and in the prompt. */
 export function useReturnedComments() {
   const [{ context }, comments] = [usePrompt(), useComments()]
 
-  /** In place of those of the message before. */
+  /** Replaces the comments that were restored before. */
   return (parts: readonly Part[]) =>
     batch(() => {
       for (const { path, commentID = "" } of context.items()) {

@@ -1,4 +1,4 @@
-// The one step behind undo, redo, revert and restore.
+// Moves the revert point. Undo, redo, revert and restore all use this.
 
 import { createComputed, createRoot } from "solid-js"
 import type { SessionRevert } from "#common/session.ts"
@@ -17,14 +17,14 @@ import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 interface Move {
   server: SendingServer
   session: SessionAddress
-  /** The first message to set aside. Without one, all come back. */
+  /** The first message to hide. If undefined, all messages are restored. */
   messageID: string | undefined
   prompt: PromptState
   updatePrompt: (prompt: PromptState) => void
   onMoved: () => void
 }
 
-/** Shows the move at once, and takes it back when the server refuses it. Never rejects. */
+/** Updates the page at once, and rolls back if the server refuses. Never rejects. */
 export function moveRevertPoint(move: Move, t: Translator["t"]) {
   const { server, session, messageID } = move
   const [sessions, { sessionID }] = [server.sync.session, session]
@@ -40,13 +40,14 @@ export function moveRevertPoint(move: Move, t: Translator["t"]) {
     })
 
   async function request() {
-    // Once the revert has ended there is no record to carry a warning: only an event tells of it.
+    // When a revert ends, its record is removed. A warning then arrives only as an event.
     const stopListening = server.sdk.event.listen(({ details: { type, properties } }) => {
       if (!messageID && type === "session.error" && properties.sessionID === sessionID) warn(properties.error)
     })
     try {
       await requestRevert(server, session, messageID).catch(async (error: unknown) => {
-        // The point may have moved all the same: some files could not follow, or only the answer was lost.
+        // The server may have moved the point nevertheless, if some files could not be restored or only the response
+        // was lost.
         const record = await reread()
         if (!record || record.revert?.messageID !== messageID) throw error
         if (serverErrorBody(error) && !record.revert?.warning) warn(error)
@@ -83,7 +84,9 @@ export function moveRevertPoint(move: Move, t: Translator["t"]) {
   })
 }
 
-/** Stopping a turn updates the session's record, and that event still carries the old point. */
+/**
+ * Keeps the new revert point while the request runs. Stopping a turn sends an event that still contains the old one.
+ */
 const holdRevertPoint = (sessions: ServerSession, sessionID: string, messageID: string | undefined) =>
   createRoot((release) => {
     createComputed(() => {

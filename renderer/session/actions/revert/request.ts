@@ -1,4 +1,4 @@
-// Moves a session's revert point on the server, which refuses that while the session runs.
+// Moves a session's revert point on the server. The server refuses that while the session is running.
 
 import { createComputed, createRoot, onCleanup } from "solid-js"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
@@ -8,7 +8,7 @@ import { serverErrorBody } from "#renderer/sync/server/error.ts"
 const IDLE_LIMIT_MS = 5000
 const RETRY_DELAYS_MS = [200, 800]
 
-/** Without a message, ends the revert. */
+/** Without `messageID`, ends the revert. */
 export async function requestRevert(server: SendingServer, session: SessionAddress, messageID: string | undefined) {
   const { sessionID, directory } = session
   const { revert } = server.sdk.createApi(directory).session
@@ -28,7 +28,7 @@ export async function requestRevert(server: SendingServer, session: SessionAddre
   return request()
 }
 
-/** An interrupt answers before the run has ended. */
+/** Stops the session and waits until it is idle, because the server responds before the run has ended. */
 async function halt({ sdk, sync }: SendingServer, session: SessionAddress) {
   await stopSession(sdk, session)
 

@@ -25,7 +25,7 @@ async function withThreeTurns(onRevert: Parameters<typeof intercepting>[1] = (pa
 
 const refusal = (name: string) => Response.json({ name, data: { message: "不行" } }, { status: 409 })
 
-test("restoring moves the point to the next message, and the last one ends the revert", async () => {
+test("restoring a message moves the revert point behind it, and restoring the last one ends the revert", async () => {
   const { actions, sessionID, ids, point, text } = await withThreeTurns()
   await actions.revert({ sessionID, messageID: ids[1]! })
   expect([point(), text()]).toEqual([1, "二"])
@@ -36,7 +36,7 @@ test("restoring moves the point to the next message, and the last one ends the r
   expect([point(), text(), actions.revertDock()]).toEqual([-1, "", undefined])
 })
 
-test("what was taken back is listed by its text, by the name of what was attached, or as a summary", async () => {
+test("reverted messages are listed by their text, by the name of an attachment, or as a summary", async () => {
   const { server, sessionID, ids, actions } = await withThreeTurns()
   const paper = { type: "file", mime: "application/pdf", url: "data:application/pdf;base64,JVBERg==" } as const
   const attached = { ...paper, filename: "/文献/热岛.pdf" }
@@ -51,7 +51,7 @@ test("what was taken back is listed by its text, by the name of what was attache
   await expect.poll(listed).toEqual(["三", "概括一下", "热岛.pdf", "此前对话的摘要"])
 })
 
-test("a comment comes back with the message that it was sent with, and goes with it again", async () => {
+test("undoing a message restores its comments, and redoing it removes them", async () => {
   const { server, sessionID, actions, sync } = await withThreeTurns()
   await server.model.say("好")
   const note = formatCommentNote({
@@ -70,7 +70,7 @@ test("a comment comes back with the message that it was sent with, and goes with
   await expect.element(page.getByText("摘要.md:2-3")).not.toBeInTheDocument()
 })
 
-test("what was typed before an undo comes back with the arrow key", async () => {
+test("text that was typed before an undo can be restored with the up arrow key", async () => {
   const { actions, type, text } = await withThreeTurns()
   type("还没发出的想法")
   await actions.undo()
@@ -80,7 +80,7 @@ test("what was typed before an undo comes back with the arrow key", async () => 
   expect([text(), toastTitles()]).toEqual(["还没发出的想法", ["你刚才输入的内容还在"]])
 })
 
-test("a busy server is asked three times, and then the point and the prompt are as before", async () => {
+test("a busy server is asked three times, and then the revert point and the prompt are rolled back", async () => {
   let asked = 0
   const { actions, point, type, text } = await withThreeTurns(async () => (asked++, refusal("SessionBusyError")))
   type("草稿")
@@ -90,7 +90,7 @@ test("a busy server is asked three times, and then the point and the prompt are 
   expect([asked, point(), text(), toastTitles()]).toEqual([3, -1, "草稿", expect.arrayContaining(["请求失败"])])
 })
 
-test("a late event of the session does not take the point away", async () => {
+test("an older event of the session does not undo the new revert point", async () => {
   const gate = Promise.withResolvers<void>()
   const { server, sessionID, actions, point, sync } = await withThreeTurns((pass) => gate.promise.then(pass))
   const undone = actions.undo()
@@ -101,7 +101,7 @@ test("a late event of the session does not take the point away", async () => {
   await undone
 })
 
-test("a prompt that is sent during an undo waits for it, and takes the undone turn's place", async () => {
+test("a prompt sent during an undo waits for it, and replaces the undone turn", async () => {
   const gate = Promise.withResolvers<void>()
   const { server, sessionID, actions, type, text } = await withThreeTurns((pass) => gate.promise.then(pass))
   void actions.undo()
@@ -115,7 +115,7 @@ test("a prompt that is sent during an undo waits for it, and takes the undone tu
   await expect.poll(sent, SLOW).toMatchObject([{ text: "一" }, { text: "二" }, { text: "新的三" }])
 })
 
-test("an undo of a message that still travels waits until the server has it", async () => {
+test("undoing a message that is still being sent waits until the server has received it", async () => {
   const gate = Promise.withResolvers<void>()
   const server = await startServer()
   const sessionID = await createSession(server)
@@ -141,14 +141,14 @@ test("an undo of a message that still travels waits until the server has it", as
   expect([data.revert?.messageID, window.text(), toastTitles()]).toEqual([sent?.info.id, "请读这份扫描件", []])
 })
 
-test("a slash command behind the message that came back is no new message", async () => {
+test("a slash command typed after the restored text is run, not sent as a message", async () => {
   const { actions, point, text } = await withThreeTurns()
   await actions.undo()
   await page.getByRole("textbox").click()
   for (const [word, moved] of [
     ["/undo", [1, "二"]],
     ["/undo", [0, "一"]],
-    // Nothing is left to undo.
+    // There is nothing left to undo.
     ["/undo", [0, "一"]],
     [" /redo", [1, ""]],
     ["/redo", [2, ""]],
@@ -160,7 +160,7 @@ test("a slash command behind the message that came back is no new message", asyn
   }
 })
 
-test("a redo that comes before the undo is through follows it", async () => {
+test("a redo during an undo runs after it", async () => {
   const gate = Promise.withResolvers<void>()
   const { actions, point, text } = await withThreeTurns((pass) => gate.promise.then(pass))
   const moved = Promise.all([actions.undo(), actions.redo()])
@@ -169,7 +169,7 @@ test("a redo that comes before the undo is through follows it", async () => {
   expect([point(), text()]).toEqual([-1, ""])
 })
 
-test("a revert that left files behind stands, and says so", async () => {
+test("a revert that could not restore all files is kept, with a warning", async () => {
   const window = await withThreeTurns((pass) => pass().then(() => refusal("RevertIncompleteError")))
   await window.actions.undo()
   expect([window.point(), window.text(), toastTitles()]).toEqual([2, "三", ["请检查项目里的文件"]])
@@ -182,7 +182,7 @@ test("a revert that left files behind stands, and says so", async () => {
     .toBeVisible()
 })
 
-test("a revert that was cut off is finished by another undo, also that of the first turn", async () => {
+test("another undo completes an interrupted revert, even to the first turn", async () => {
   const { actions, sessionID, ids, point, sync } = await withThreeTurns()
   await actions.revert({ sessionID, messageID: ids[0]! })
   expect(actions.canUndo()).toBe(false)

@@ -1,11 +1,10 @@
-// Taking turns back and bringing them back, for the session on show.
+// Undo, redo, revert and restore for the turns of the open session.
 
 import { createMemo } from "solid-js"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
-import type { RevertDock } from "#renderer/prompt/composer/region.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
 import { arePromptsEqual, clonePromptParts, promptLength, promptName } from "#renderer/prompt/state/parts.ts"
@@ -16,6 +15,7 @@ import { promptLine } from "#renderer/session/actions/prompt-line.ts"
 import { useReturnedComments } from "#renderer/session/actions/revert/comments.ts"
 import { moveRevertPoint } from "#renderer/session/actions/revert/move.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
+import type { RevertDock } from "#renderer/session/composer/region-controller.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
@@ -27,12 +27,12 @@ type Kind = "revert" | "restore"
 
 interface Move {
   kind: Kind
-  /** Tells whether the point has moved. The files may still follow. */
+  /** Resolves when the server has moved the revert point, or has refused. Files may still be restored then. */
   ended: Promise<boolean>
   over: Promise<void>
 }
 
-/** By session id, the move that is under way. It outlasts its page. */
+/** The running operation of each session. Kept here because it continues after its page is closed. */
 const [moves, updateMoves] = createState<Record<string, Move>>({})
 
 export function createRevertActions(input: {
@@ -55,7 +55,7 @@ export function createRevertActions(input: {
     [],
     { equals: sameItems }
   )
-  /** How many turns stand; -1 while the revert point is not among those loaded. */
+  /** The number of turns before the revert point. -1 if the revert point isn't loaded. */
   const boundary = createMemo(() => {
     const point = staged()?.messageID
     return point ? turns().indexOf(point) : turns().length
@@ -68,7 +68,7 @@ export function createRevertActions(input: {
       attachmentName: t("common.attachment")
     })
 
-  /** But for a prompt that an earlier move has put there. */
+  /** Keeps the typed text for the history, unless an earlier revert has put it into the editor. */
   function keepOwn(state: PromptState) {
     const typed = clonePromptParts(state.current())
     if (state.dirty() && !turns().some((id) => arePromptsEqual(typed, promptOf(id)))) keepTyped(typed)
@@ -84,7 +84,7 @@ export function createRevertActions(input: {
     state.set(parts, promptLength(parts))
   }
 
-  /** Leaves the first `kept` turns standing. */
+  /** Moves the revert point, so that the first `kept` turns remain. */
   async function move(kind: Kind, kept: number, { keepPrompt = false, follow = false } = {}) {
     const [session, owner] = [{ sessionID: sessionID(), directory: sdk().directory }, ownership.capture()]
     const [messageID, lastKept, earlierID] = [turns()[kept], turns()[kept - 1], staged()?.messageID]
@@ -106,14 +106,14 @@ export function createRevertActions(input: {
       },
       t
     )
-    // Without effect after a move that went through.
+    // Has no effect if `onMoved` was called.
     outcome.resolve(false)
     if (!(await outcome.promise) && !keepPrompt) owner.run(() => returnComments(partsOf(earlierID)))
     updateMoves((draft) => delete draft[session.sessionID])
     over.resolve()
   }
 
-  /** The app was killed while the files were on their way. Reverting to the same point again brings them there. */
+  /** Whether the app was killed while files were being restored. Reverting to the same point again completes that. */
   const isCutOff = () => boundary() >= 0 && staged()?.warning?.includes(REVERT_PHRASES.cutOff) === true
   const hasTurns = () => boundary() > 0
   const canUndo = () => hasTurns() || isCutOff()
@@ -124,7 +124,7 @@ export function createRevertActions(input: {
   }
 
   async function redo() {
-    // She may regret an undo before it is through.
+    // A redo may follow while the undo is still running.
     const session = sessionID()
     if (moving()?.kind === "revert") await moving()?.over
     if (session !== sessionID()) return
@@ -137,7 +137,7 @@ export function createRevertActions(input: {
     if (target.sessionID === sessionID() && index >= 0) await move("revert", index)
   }
 
-  /** Brings back this message and all before it. */
+  /** Restores this message and all earlier ones. */
   async function restore(messageID: string) {
     const index = turns().indexOf(messageID)
     if (index >= 0) await move("restore", index + 1)
@@ -146,7 +146,7 @@ export function createRevertActions(input: {
   const setAside = createMemo(() =>
     (canRedo() ? turns().slice(boundary()) : []).map((id) => ({
       id,
-      // A compaction is a turn as well, in which the user has written nothing.
+      // A compaction is a turn without a text by the user.
       text: partsOf(id).some(({ type }) => type === "compaction")
         ? t("ui.messagePart.compaction")
         : promptLine(promptName(promptOf(id)), messageComments(partsOf(id)), t)
@@ -163,7 +163,7 @@ export function createRevertActions(input: {
       return moving()?.kind === "revert"
     },
     get warning() {
-      // Until the files are done the record says that the revert was cut off, in case it is.
+      // While files are being restored, the record already contains the warning for the case that the app is killed.
       const warning = !moving() && staged()?.warning
       return warning ? translateRevertWarning(warning, t) : undefined
     },

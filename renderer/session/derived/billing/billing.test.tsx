@@ -7,7 +7,7 @@ import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, userMessage } from "#renderer/test/records.ts"
 
-test("a task counts for its first turn, a foreign id for none, and only the last 500 turns are asked about", () => {
+test("a task counts only for its first turn, invalid ids are left out, and only the last 500 turns are requested", () => {
   const task = (id: string) => finishedToolPart(id, "", "any", { task_id: id })
   const older = Array.from({ length: 600 }, (_, index) => userMessage(`old${index}`, 0))
   const messages = [...older, userMessage("u", 1), answer("a", 2, "u"), userMessage("v", 3), answer("b", 4, "v")]
@@ -19,7 +19,7 @@ test("a task counts for its first turn, a foreign id for none, and only the last
   ])
 })
 
-test("amounts never belong to another session or account, and failures slow the polling down", async () => {
+test("costs of another session or account are never shown, and polling slows down after errors", async () => {
   const calls: { sessionID: string; at: number; answer: (coins?: string) => void }[] = []
   let signIn!: Parameters<typeof billing.subscribeAccount>[0]
   const billing: DesktopAbilities["billing"] = {

@@ -1,4 +1,4 @@
-// Asks what the open session has cost, and keeps asking while it is on show.
+// Polls the cost of the open session while the page is visible.
 
 import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { SessionBill } from "#common/cloud/billing.ts"
@@ -27,7 +27,7 @@ function createSessionBilling(props: Props) {
   const { billing } = usePlatform()
   const [report, setReport] = createSignal<SessionBill>()
   const [failed, setFailed] = createSignal(false)
-  /** Voids the answers that belong to another session or account. */
+  /** Discards responses for a previous session or account. */
   const freshness = createFreshness()
   let [isAsking, isDisposed, failures] = [false, false, 0]
   let timer: number | undefined
@@ -73,7 +73,7 @@ function createSessionBilling(props: Props) {
       if (account?.userID !== userID) startOver()
       userID = account?.userID
     })
-    // A hidden page asks nothing, and so schedules nothing.
+    // Polling stops while the page is hidden, so it has to be started again.
     const resume = () => schedule(SETTLE_MS)
     document.addEventListener("visibilitychange", resume)
     onCleanup(() => {

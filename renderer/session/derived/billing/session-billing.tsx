@@ -6,7 +6,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
 import "./session-billing.css"
 
-/** Under a finished answer: what its whole turn has cost. */
+/** The cost of a whole turn, shown below its finished answer. */
 export function TurnBilling(props: { message: AssistantMessage }) {
   const [billing, { t }] = [useSessionBilling(), useLanguage()]
   return (

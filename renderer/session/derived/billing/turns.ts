@@ -2,11 +2,14 @@ import { isRecord } from "#common/json.ts"
 import type { Message, Part } from "#common/message.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 
-// The main process refuses the whole request when one of these limits or one id's form is broken.
+// The main process rejects the whole request if it exceeds one of these limits or contains an invalid id.
 const LIMITS = { turns: 500, tasks: 100, messages: 500 }
 const ID_FORM = /^[\w-]{1,128}$/
 
-/** The turns with the messages and product tasks that may have been charged. A task belongs to its first turn. */
+/**
+ * Lists the turns with the messages and cloud tasks that may have been charged. A task is assigned to the first turn
+ * that names it.
+ */
 export function billingTurns(messages: readonly Message[], parts: Readonly<Record<string, readonly Part[]>>) {
   const turns = new Map<string, { id: string; taskIDs: string[]; messageIDs: string[] }>()
   const taken = new Set<string>()

@@ -50,7 +50,7 @@ test.for<[string, unknown, object[]]>([
   expect(citationSources({ output: "", callID: "c", metadata: {}, json: () => value })).toMatchObject(expected)
 })
 
-test("of one work, the passage that answers the latest question best comes first", () => {
+test("the passages of one work are sorted by relevance to the latest question", () => {
   const search = (callID: string, ...passages: string[]) => {
     const items = passages.map((content) => ({
       title: content,
@@ -66,7 +66,7 @@ test("of one work, the passage that answers the latest question best comes first
   })
 })
 
-test("a text cites what its turn has found so far, and keeps its list while the conversation grows", async () => {
+test("a text can cite the sources found so far, and keeps its list while the conversation grows", async () => {
   const search = (id: string, messageID: string, cite?: string) =>
     finishedToolPart(id, messageID, "quorvel_papers", [{ title: id, cite }])
   const [data, update] = createState(emptySessionData())
@@ -95,7 +95,7 @@ test("a text cites what its turn has found so far, and keeps its list while the 
         .map(({ title }) => title)
         .join("")
     )
-  // By its code, an answer can still cite what an earlier turn has found.
+  // Sources of an earlier turn can still be cited by their code.
   expect(titles()).toEqual(["甲", "甲乙", "乙"])
   expect(sourcesOf("tc")).toMatchObject([{ cite: "a1b2c3", earlier: true }])
   const before = sourcesOf("tb")

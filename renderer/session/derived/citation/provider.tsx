@@ -18,7 +18,10 @@ export function CitationSourcesProvider(props: ParentProps<Conversation>) {
   return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
 }
 
-/** A text may cite what has been found before it. This reads no text, so deltas wake nothing. */
+/**
+ * Lists the sources that each text part may cite: those found before it. Doesn't read the texts, so deltas don't re-run
+ * this.
+ */
 function indexByTextPart({ messages, parts: partsOf }: Conversation, before: ReadonlyMap<string, Sources>) {
   const [index, turns] = [new Map<string, Sources>(), new Map<string, Sources>()]
   let latest = NONE
@@ -31,7 +34,7 @@ function indexByTextPart({ messages, parts: partsOf }: Conversation, before: Rea
     const sources = found.length > 0 ? withoutDuplicates([...earlier, ...found]) : earlier
     turns.set(message.parentID, (latest = sources))
     for (const { id, type } of sources.length > 0 ? parts : []) {
-      // An equal list keeps its identity, or finished answers would be drawn again.
+      // Reuses an equal list, so that finished answers aren't rendered again.
       if (type === "text") index.set(id, sameOr(before.get(id), sources))
     }
   }

@@ -1,4 +1,4 @@
-// Finds the papers and passages in what a search tool has answered.
+// Extracts papers and passages from the output of search tools.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
@@ -33,11 +33,11 @@ export const withoutDuplicates = (sources: readonly CitationSource[]) =>
 
 const merges = new WeakMap<CitationSource, WeakMap<CitationSource, CitationSource>>()
 
-/** The same two give the same object, or finished answers would be drawn again. */
+/** Caches the result for each pair, so that finished answers aren't rendered again. */
 function merged(one: CitationSource, other: CitationSource) {
   const known = merges.get(one) ?? new WeakMap<CitationSource, CitationSource>()
   merges.set(one, known)
-  // A citation opens the first passage: one found for this question, and as the best answer to its own search.
+  // A citation opens the first passage, so passages for the current question and with a better rank come first.
   const isBetter = one.earlier === other.earlier ? other.rank < one.rank : one.earlier
   const [best, next] = isBetter ? [other, one] : [one, other]
   const both = known.get(other) ?? {
@@ -54,7 +54,7 @@ function merged(one: CitationSource, other: CitationSource) {
 
 const earlierCopies = new WeakMap<CitationSource, CitationSource>()
 
-/** What the next turn can still cite. */
+/** The sources that later turns can still cite. */
 export const asEarlier = (sources: readonly CitationSource[]) =>
   sources.flatMap((source) => {
     if (source.earlier) return source
@@ -87,7 +87,7 @@ function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id" | 
 
 function linkOf(identifier: string) {
   const doi = citationDOI(identifier)
-  // Some DOIs hold a "#" or a "?", which would end the address's path.
+  // Some DOIs contain "#" or "?", which would end the path of the URL.
   return citationURL(doi ? `https://doi.org/${doi.replace(/[#?]/g, encodeURIComponent)}` : identifier)
 }
 

@@ -22,7 +22,7 @@ test.for<[string[], (string | undefined)[]]>([
     ["-甲一", "+甲二", "+甲三"],
     [undefined, undefined, undefined]
   ]
-])("in %j the changed stretches are %j", ([lines, expected]) => {
+])("the highlighted changes in %j are %j", ([lines, expected]) => {
   const shown = changeLines(["--- a", "+++ a", "@@ -1 +1 @@", ...lines].join("\n"))
   expect(shown.map(({ text, differs }) => differs && text.slice(differs.start, differs.end))).toEqual(expected)
 })

@@ -1,13 +1,13 @@
-// The edit that a permission request asks for, as lines to show.
+// Parses the patch of a permission request into lines for display.
 
 export interface ChangeLine {
   kind: "file" | "gap" | "added" | "removed" | "same"
   text: string
-  /** The stretch in which it differs from the line that it replaces, or is replaced by. */
+  /** The range that differs from the matching removed or added line. */
   differs?: { start: number; end: number }
 }
 
-/** The lines of a patch without its headers. Files are named only where there are several. */
+/** Returns the lines of a patch without its headers. File names are included only if there are several files. */
 export function changeLines(patch: unknown) {
   if (typeof patch !== "string") return []
   const lines: ChangeLine[] = []
@@ -25,7 +25,7 @@ export function changeLines(patch: unknown) {
   return lines.length - changes.length > 1 ? lines : changes
 }
 
-/** A paragraph is one line, in which a changed word would be hard to find. */
+/** Marks the changed part inside each line, because in a paper a whole paragraph is often one line. */
 function markDifferences(lines: readonly ChangeLine[]) {
   const kinds = lines.map(({ kind }) => (kind === "removed" ? "-" : kind === "added" ? "+" : " ")).join("")
   for (const { 0: run, index } of kinds.matchAll(/-+\++/g)) {

@@ -35,7 +35,7 @@ export function SessionPermissionDock(props: {
     return key ? t(key) : t("session.permission.wants.tool", { tool: props.request.permission })
   }
 
-  // Where nothing can be allowed for good, the same question would come again.
+  // "Always" is not offered if the server could not remember it.
   const choices = () => CHOICES.filter(({ reply }) => reply !== "always" || props.request.always.length > 0)
 
   function title() {
@@ -62,7 +62,7 @@ export function SessionPermissionDock(props: {
               <Tooltip
                 value={t("session.permission.untilRestart")}
                 inactive={reply !== "always"}
-                // Above, it would cover what she is asked about.
+                // Below the button, because above it would cover the request.
                 placement="bottom"
                 flip={false}
               >

@@ -3,9 +3,9 @@
 import type { QuestionInfo } from "#common/question.ts"
 
 export interface Choice {
-  /** Labels, in the order of picking. */
+  /** The selected labels, in the order of selection. */
   picked: string[]
-  /** Her own answer as typed. It is kept while it doesn't count. */
+  /** The custom answer. Kept even if it isn't selected. */
   custom: string
   customOn: boolean
 }
@@ -28,6 +28,6 @@ export function pickCustom(choice: Choice, question: QuestionInfo) {
   if (!question.multiple) choice.picked = []
 }
 
-/** A question without own answers asks for a decision, and the server would read an empty answer as yes. */
+/** A question without custom answers needs a selection, because the server would take an empty answer as a yes. */
 export const isMissing = (choice: Choice, question: QuestionInfo) =>
   question.custom === false && answerOf(choice).length === 0

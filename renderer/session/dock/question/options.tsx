@@ -7,11 +7,11 @@ import type { QuestionController } from "#renderer/session/dock/question/questio
 
 interface Props {
   controller: QuestionController
-  /** The own answer's field has closed, and taken the focus with it. */
+  /** Called when the field for a custom answer has closed, which removes the focus. */
   onCustomClosed: () => void
 }
 
-/** The rows of the question on show; the last one takes an answer of the user's own. */
+/** The options of the current question. The last one is a custom answer. */
 export function QuestionOptions(props: Props) {
   const { t } = useLanguage()
   const isMultiple = () => props.controller.question().multiple === true
@@ -38,7 +38,7 @@ export function QuestionOptions(props: Props) {
           </button>
         )}
       </For>
-      {/* An agent that asks for a decision may read any other text, "不要" too, as a yes. */}
+      {/* Yes-or-no questions have no custom answer: the agent may take any text as a yes, even "不要" ("don't"). */}
       <Show when={props.controller.question().custom !== false}>
         <Show when={!props.controller.state.editing} fallback={<CustomField {...props} />}>
           <button

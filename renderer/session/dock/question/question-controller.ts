@@ -25,10 +25,10 @@ export type QuestionController = ReturnType<typeof createQuestionController>
 interface Working {
   tab: number
   choices: Choice[]
-  /** The own answer is open as a text field. */
+  /** Whether the text field for a custom answer is open. */
   editing: boolean
   minimized: boolean
-  /** Or the answer is on its way: the event of its arrival may be faster than the response. */
+  /** Set before the answer is sent, because the server's event may arrive before its response. */
   answered: boolean
 }
 
@@ -38,7 +38,7 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   const [sdk, sync, platform, keepTyped, { t }] = [useSDK(), useSync(), usePlatform(), useKeepTyped(), useLanguage()]
   const { id, sessionID, questions } = untrack(() => props.request)
   const { scope, directory } = untrack(sdk)
-  // Neither a look at another session nor a reload of the page loses anything, and all windows show the same.
+  // The state is stored, so that it survives a reload or a visit to another session, and is the same in all windows.
   const target = Persist.shared(Persist.serverSession(scope, directory, sessionID, `question:${id}`))
   const choices = questions.map(emptyChoice)
   const unanswered: Working = { tab: 0, choices, editing: false, minimized: false, answered: false }
@@ -58,7 +58,7 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   })
 
   onCleanup(() => {
-    // The user only looks at another session.
+    // The question is still open: the user has only switched to another session.
     if (sync().data.question[sessionID]?.some((request) => request.id === id)) return
     const isAnswered = state.answered
     const typed = state.choices.flatMap(({ custom }) => custom.trim() || []).join("\n")
@@ -91,7 +91,8 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
     const skipped = state.choices.findIndex((each, index) => isMissing(each, questionAt(index)))
     if (skipped >= 0) return void jump(skipped)
     setAnswered(true)
-    // The other windows hear of it before the question goes from them, and don't take the answer for one that was lost.
+    // Other windows must know that it was answered before the question disappears, or they would restore the typed
+    // answer.
     await flushPersisted(platform)
     await reply(state.choices.map(answerOf))
   }

@@ -42,7 +42,7 @@ export function SessionQuestionDock(props: { request: QuestionRequest; onSubmit:
     event.preventDefault()
   }
 
-  // Rows and buttons go away or are disabled under the focus, and the keys work only while it is in the dock.
+  // Keeps the focus in the dock when the focused row or button is removed or disabled. The keys work only there.
   const tab = createMemo(() => state.tab)
   createEffect(on(tab, () => (state.minimized ? root.focus() : focusRow(0)), { defer: true }))
   createEffect(on(sending, () => document.activeElement === document.body && root.focus(), { defer: true }))

@@ -4,10 +4,10 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-/** Answers or dismisses a request, one attempt at a time. */
+/** Sends the answer or the dismissal of a question, one request at a time. */
 export function createQuestionReply(input: {
   request: () => QuestionRequest
-  /** `hasArrived` is false when nobody waited for the answer any more. */
+  /** `hasArrived` is false if the server no longer waited for an answer. */
   onSettled: (hasArrived: boolean) => void
   onError: (error: unknown) => void
 }) {
@@ -22,7 +22,7 @@ export function createQuestionReply(input: {
     try {
       await (answers ? question.reply({ sessionID, requestID, answers }) : question.reject({ sessionID, requestID }))
     } catch (error) {
-      // With a 404 another window has answered it, or the server has restarted since it asked.
+      // 404: another window has answered, or the server has restarted since the question.
       if (serverErrorStatus(error) !== 404) {
         setSending(false)
         return input.onError(error)

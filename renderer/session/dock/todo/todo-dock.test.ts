@@ -5,7 +5,7 @@ import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 
-test("over a document the tasks are folded until she opens them, and nowhere else", async () => {
+test("the task list starts collapsed only while the composer floats over a document", async () => {
   const server = await startServer()
   const sessionID = await createSession(server)
   const todo = [{ content: "核对公式", status: "in_progress", priority: "high" }]

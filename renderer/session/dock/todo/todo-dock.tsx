@@ -11,7 +11,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { FoldHeader, useFold } from "#renderer/session/dock/fold.tsx"
 import "./todo-dock.css"
 
-// They stand for the numbers in the translated sentence, which thereby decides where these go.
+// Placeholders for the animated numbers, so that the translated sentence determines their positions.
 const doneToken = "\0done\0"
 const totalToken = "\0total\0"
 const tokens = new RegExp(`(${doneToken}|${totalToken})`)
@@ -22,7 +22,7 @@ export function SessionTodoDock(props: {
   todos: readonly Todo[]
   collapsed: boolean
   onToggle: () => void
-  /** How far the band around it is open, from 0 to 1. */
+  /** How far the dock has opened, from 0 to 1. */
   dockProgress: number
 }) {
   const { t } = useLanguage()

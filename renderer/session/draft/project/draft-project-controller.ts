@@ -1,10 +1,10 @@
-// The menu in which a draft's project is searched and chosen. The focus stays in its search field.
+// The menu for choosing a draft's project. The focus stays in its search field.
 
 import { type Accessor, batch, createMemo, createSignal } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import { afterMenuCloses } from "#renderer/kit/menu/menu-actions.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptProject, PromptProjectControls } from "#renderer/prompt/composer/project.ts"
+import type { PromptProject, PromptProjectControls } from "#renderer/session/draft/project/prompt-project.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
@@ -12,7 +12,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export type PromptProjectController = ReturnType<typeof createPromptProjectController>
 
-// The keys of options are their element ids too.
+// The keys of the options are also the ids of their elements.
 export const MANAGED_KEY = "prompt-project-managed"
 export const ADD_KEY = "prompt-project-add"
 export const projectKey = ({ server, worktree }: PromptProject) =>
@@ -35,8 +35,9 @@ export function createPromptProjectController(input: {
   )
   const projects = createMemo(() => searchProjects(controls().available, search()))
   const selected = createMemo(() => projectOfDraft(controls()))
-  // Without a draft there is no such folder to choose, but the page may stand in one. After a start the app is still
-  // asked about it.
+  // `isManagedFolder` recognises the folder by its path. It is needed without a draft, and until the app has inspected
+  // the
+  // folder after a start.
   const managedActive = () => controls().managed?.active || isManagedFolder(controls().directory)
   const showManaged = () => controls().managed !== undefined && includesWords(t("quorvel.mode.managed"), search())
 
@@ -59,7 +60,7 @@ export function createPromptProjectController(input: {
     })
   }
 
-  /** By its shortcut, so that Escape leads back to the text. */
+  /** Called by the keyboard shortcut. Escape then returns the focus to the editor. */
   function openFromText() {
     setOpen(true)
     interruptsWriting = true
@@ -72,7 +73,7 @@ export function createPromptProjectController(input: {
     })
   }
 
-  /** Closes without sending the focus back to the trigger, since it is going elsewhere. */
+  /** Closes the menu without returning the focus to its button. */
   function leave() {
     returnsFocus = false
     setOpen(false)
@@ -116,7 +117,7 @@ export function createPromptProjectController(input: {
   }
 }
 
-/** Names are searched first: every path holds the home folder's letters, and would match them. */
+/** Searches paths only if no name matches, because every path contains the name of the home folder. */
 function searchProjects(projects: readonly PromptProject[], search: string) {
   const named = projects.filter((project) => includesWords(displayName(project), search))
   return named.length > 0 ? named : projects.filter(({ worktree }) => includesWords(worktree, search))

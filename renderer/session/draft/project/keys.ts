@@ -1,4 +1,4 @@
-// The keyboard in the project menu.
+// Keyboard navigation in the project menu.
 
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { MANAGED_KEY, type PromptProjectController } from "#renderer/session/draft/project/draft-project-controller.ts"
@@ -6,7 +6,7 @@ import { MANAGED_KEY, type PromptProjectController } from "#renderer/session/dra
 const FOCUSABLE = "a[href], :is(button, input, select, textarea):enabled, [tabindex], [contenteditable=true]"
 
 export function handleSearchKey(event: KeyboardEvent, controller: PromptProjectController) {
-  // The menu would take letters for its type-ahead, and Escape from an input method.
+  // Otherwise the menu would use letters for its type-ahead, and close when Escape cancels an input method.
   event.stopPropagation()
   if (isComposing(event) || event.altKey || event.metaKey) return
   const option = () => document.getElementById(controller.active())
@@ -33,7 +33,7 @@ export function handleSearchKey(event: KeyboardEvent, controller: PromptProjectC
   event.preventDefault()
 }
 
-/** Typing while an option has the focus goes on in the field. Space stays the option's own key. */
+/** Whether a key typed on an option should go to the search field. The space bar still selects the option. */
 export const isSearchText = (event: KeyboardEvent) =>
   !event.ctrlKey && !event.metaKey && (/^\S$/u.test(event.key) || event.key === "Backspace" || isComposing(event))
 

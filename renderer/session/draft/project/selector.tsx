@@ -5,7 +5,6 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { PromptProject } from "#renderer/prompt/composer/project.ts"
 import {
   ADD_KEY,
   MANAGED_KEY,
@@ -13,6 +12,7 @@ import {
   type PromptProjectController
 } from "#renderer/session/draft/project/draft-project-controller.ts"
 import { handleSearchKey, isSearchText } from "#renderer/session/draft/project/keys.ts"
+import type { PromptProject } from "#renderer/session/draft/project/prompt-project.ts"
 import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
 import "./selector.css"
 
@@ -36,7 +36,8 @@ export function PromptProjectSelector(props: Props) {
       <MenuV2.Portal>
         <MenuV2.Content
           id="prompt-project-menu"
-          // The menu takes the focus when it opens, and whenever the pointer leaves an option.
+          // Returns the focus to the search field, because the menu takes it when it opens and when the pointer leaves
+          // an option.
           onFocus={focusSearch}
           on:keydown={{ capture: true, handleEvent: (event) => isSearchText(event) && focusSearch() }}
           onInteractOutside={(event) => isTrigger(event.target) || props.controller.leave()}
@@ -76,7 +77,7 @@ export function PromptProjectSelector(props: Props) {
   )
 }
 
-/** Stands in the selector's place while there is no other project to choose. */
+/** Replaces the selector if there is no other project to choose. */
 export const PromptProjectAddButton = (props: Props) => (
   <Button
     variant="ghost"
@@ -114,7 +115,7 @@ function ProjectTrigger(props: Props) {
 
 function CurrentPlace(props: Props) {
   const { t } = useLanguage()
-  // A folder that is not in the list is named all the same: it is where the assistant will write.
+  // Also names a folder that isn't in the list, because the agent will write there.
   const project = () => props.controller.selected() ?? { worktree: props.controller.directory() }
   return (
     <Show when={isManaged(props.controller)} fallback={<ProjectName project={project()} />}>
@@ -194,7 +195,7 @@ function AddAction(props: Props) {
       <MenuV2.Sub>
         <MenuV2.SubTrigger
           {...highlighted(props.controller, ADD_KEY)}
-          // The submenu opens only for an entry that has taken the focus.
+          // The menu opens a submenu only for a focused entry, so the default behaviour isn't prevented here.
           onPointerMove={() => props.controller.setActive(ADD_KEY)}
         >
           <Label />
@@ -230,7 +231,7 @@ const highlighted = (controller: PromptProjectController, key: string) => ({
   },
   onFocus: () => controller.setActive(key),
   onPointerMove(event: PointerEvent) {
-    // Else the option would take the focus from the search field.
+    // Keeps the focus in the search field.
     event.preventDefault()
     controller.setActive(key)
   }

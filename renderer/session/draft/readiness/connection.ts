@@ -1,10 +1,10 @@
 import { CONNECTION_TTL_MS, type ConnectionCheck } from "#renderer/session/draft/readiness/preparation.ts"
 
-/** All drafts of one account on one server share one check. */
+/** Caches the connection check, so that all drafts of one account on one server share it. */
 export const checkDraftConnection = createDraftConnectionCache()
 
 export function createDraftConnectionCache(ttlMs = CONNECTION_TTL_MS) {
-  // Replaced as a whole, so that a check which began earlier writes its success where nobody reads it.
+  // Replaced as a whole, so that an older check that is still running can't write into the new entry.
   let known: { scope: string; succeeded?: number; pending?: ReturnType<ConnectionCheck> | undefined } | undefined
 
   function connect(scope: string, check: ConnectionCheck): ReturnType<ConnectionCheck> {

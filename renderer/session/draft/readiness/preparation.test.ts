@@ -23,7 +23,7 @@ function setUp(options: Partial<PreparationOptions> = {}) {
   return { ...preparation, commit, reports: () => reports.splice(0) }
 }
 
-test("callers join the run under way, and its connection counts for a minute", async () => {
+test("concurrent callers share one run, and a successful connection check is valid for a minute", async () => {
   const { run, reports, commit } = setUp()
   const first = run("/论文")
   expect(run("/基金")).toBe(first)
@@ -50,7 +50,7 @@ test.for<[string, ConnectionCheck, string]>([
   expect(reports()).toEqual(["connecting", last])
 })
 
-test("a retry checks again, and goes on with the directory that was made", async () => {
+test("a retry checks the connection again, and reuses the directory that was already created", async () => {
   const prepare = vi.fn<PreparationOptions["prepare"]>(async (_id, directory) => directory ?? "/新建")
   const { run, retry, reports, commit } = setUp({ prepare })
   commit.mockRejectedValueOnce(new Error("no"))
@@ -65,7 +65,7 @@ test.for([
   ["time limit", "idle:timeout"],
   ["cancel", "idle"],
   ["change of account", "idle"]
-])("an answer that comes after a %s opens nothing", async ([cause, last]) => {
+])("a response that arrives after a %s is ignored", async ([cause, last]) => {
   const answer = Promise.withResolvers<string>()
   let account = "林"
   const { run, cancel, reports, commit } = setUp({ scope: () => account, prepare: () => answer.promise })
@@ -80,7 +80,7 @@ test.for([
   expect(commit).not.toHaveBeenCalled()
 })
 
-test("drafts share one check, but not one that began before it was cleared or for another account", async () => {
+test("drafts share one connection check, except one for another account or from before the cache was cleared", async () => {
   const connect = createDraftConnectionCache()
   const check = vi.fn<ConnectionCheck>(async () => ({ ok: true }))
   await Promise.all([connect("林", check), connect("林", check)])

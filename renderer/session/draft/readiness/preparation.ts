@@ -1,4 +1,4 @@
-// Gets a new conversation ready, one run at a time: connect, prepare the directory, open.
+// Prepares a new conversation in three steps: checks the connection, prepares the directory, opens it.
 
 import { isRecord } from "#common/json.ts"
 
@@ -6,17 +6,17 @@ const FAILURE_CODES = ["login", "network", "timeout", "service", "locked", "acco
 
 export type PreparationFailure = (typeof FAILURE_CODES)[number]
 export type PreparationPhase = "idle" | "connecting" | "preparing" | "opening"
-/** Answers nothing where there is nothing to connect to. */
+/** Resolves to undefined if there is no cloud to connect to. */
 export type ConnectionCheck = () => Promise<{ ok: true } | { ok: false; code: string } | undefined>
 
 export const CONNECTION_TTL_MS = 60_000
 const TIMEOUT_MS = 30_000
 
 export interface PreparationOptions {
-  /** A run is void once this has changed. */
+  /** The account, server and draft. If this changes, the run is cancelled. */
   scope: () => string
   check?: ConnectionCheck | undefined
-  /** Answers the directory to open. */
+  /** Returns the directory to open. */
   prepare: (id: string, directory: string | undefined, signal: AbortSignal) => Promise<string>
   commit: (directory: string, id: string, signal: AbortSignal) => Promise<void>
   update: (phase: PreparationPhase, failure?: PreparationFailure, cause?: unknown) => void
@@ -24,7 +24,7 @@ export interface PreparationOptions {
   connectionTTLMs?: number
 }
 
-/** Outlives a failed run, so that a retry goes on with what was made already. */
+/** Kept after a failed run, so that a retry reuses the directory that was already created. */
 interface Operation {
   scope: string
   id: string
@@ -38,7 +38,7 @@ export function createSessionPreparation(options: PreparationOptions) {
   let kept: Operation | undefined
   let connection: { scope: string; time: number } | undefined
 
-  /** Joins the run that is under way. Never rejects: a failure is reported through `update`. */
+  /** Concurrent callers share one run. Never rejects: errors are reported through `update`. */
   function run(selected?: string) {
     if (current) return current.ended
     const scope = options.scope()
@@ -71,7 +71,7 @@ export function createSessionPreparation(options: PreparationOptions) {
     const { scope, id, selected } = operation
     const aborted = new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)))
 
-    // A step may not heed the signal, so the run stops waiting for it.
+    // Stops waiting when the run is aborted, because a step may ignore the signal.
     async function step<Answer>(work: Promise<Answer>) {
       const answer = await Promise.race([work, aborted])
       signal.throwIfAborted()
@@ -102,7 +102,7 @@ export function createSessionPreparation(options: PreparationOptions) {
   return { run, retry: () => run(kept?.selected), cancel }
 }
 
-/** A run that was cancelled or has become void did not fail. */
+/** Returns undefined if the run was cancelled, which isn't a failure. */
 function failureCode(cause: unknown): PreparationFailure | undefined {
   if (cause instanceof Error && cause.name === "AbortError") return undefined
   if (cause instanceof Error && cause.name === "TimeoutError") return "timeout"

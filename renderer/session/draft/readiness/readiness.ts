@@ -1,9 +1,8 @@
-// A draft's first prompt waits until the server knows the models and agents of its directory.
+// Delays the first prompt of a draft until the server has loaded the models and agents of its directory.
 
 import { type Accessor, onCleanup, onMount, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { checkDraftConnection } from "#renderer/session/draft/readiness/connection.ts"
 import {
@@ -12,6 +11,7 @@ import {
   type PreparationPhase
 } from "#renderer/session/draft/readiness/preparation.ts"
 import { useSessionSlots } from "#renderer/session/slots.ts"
+import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { missingFolder } from "#renderer/sync/server/error.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
@@ -22,15 +22,15 @@ export type NewSessionReadiness = ReturnType<typeof createNewSessionReadiness>
 interface ReadinessState {
   phase: PreparationPhase
   error?: PreparationFailure | undefined
-  /** The run failed because this folder is gone. */
+  /** The folder whose absence made the preparation fail. */
   missingFolder?: string | undefined
-  /** Some run has succeeded. */
+  /** Whether a preparation has succeeded. */
   ready: boolean
-  /** A prompt waits for the run. */
+  /** Whether a prompt is waiting for the preparation. */
   waiting: boolean
 }
 
-/** The model is that of the first prompt. */
+/** `model` is the model of the first prompt. */
 export function createNewSessionReadiness(model: Accessor<{ provider: { id: string } } | undefined>) {
   const [sdk, sync, server, draftID, account] = [
     useSDK(),
@@ -49,9 +49,9 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
   const loadProviders = (directory: string) =>
     bundle().queryClient.ensureQueryData(bundle().sync.queryOptions.providers(directory))
 
-  /** A model of the user's own answers although the cloud is away, as it does in a conversation that has begun. */
+  /** Checks the cloud connection only if the prompt goes to the cloud's models. Other providers work without it. */
   async function connect() {
-    // Before that it is not known which model it will be.
+    // The default model is known only after the providers have loaded.
     await loadProviders(sdk().directory)
     const provider = untrack(model)?.provider.id
     if (!checkConnection || (provider && provider !== gateway)) return undefined
@@ -61,7 +61,8 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
   const preparation = createSessionPreparation({
     scope,
     check: checkConnection && connect,
-    // The run's signal stays out of these fetches: others wait for them too, and a retry after the time limit joins them.
+    // Doesn't pass on the abort signal, because other callers share these queries, and a retry after a timeout joins
+    // them.
     async prepare(_id, directory = sdk().directory) {
       const { queryClient, sync } = bundle()
       await Promise.all([loadProviders(directory), queryClient.ensureQueryData(sync.queryOptions.agents(directory))])

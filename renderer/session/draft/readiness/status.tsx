@@ -5,7 +5,7 @@ import type { PreparationFailure } from "#renderer/session/draft/readiness/prepa
 import type { NewSessionReadiness } from "#renderer/session/draft/readiness/readiness.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 
-/** A failure shows at once; progress only while a prompt is kept waiting. */
+/** Shows an error at once, and progress only while a prompt is waiting. */
 export function NewSessionReadinessStatus(props: { readiness: NewSessionReadiness }) {
   const { t } = useLanguage()
   const state = () => props.readiness.state

@@ -1,4 +1,5 @@
 const texts = {
+  "quorvel.mode.failed": "Couldn’t prepare a folder for this conversation. Try again.",
   "quorvel.research.eyebrow": "Academic writing assistant",
   "quorvel.research.title": "Where shall we start today?",
   "quorvel.research.description": "Find sources, shape an argument, revise a draft. A question is enough to begin.",

@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "#renderer/session/draft/texts/en.ts"
 
 export default {
+  "quorvel.mode.failed": "无法为这个对话准备文件夹，请重试。",
   "quorvel.research.eyebrow": "学术写作助手",
   "quorvel.research.title": "今天，从哪一段写起？",
   "quorvel.research.description": "查文献、理思路、改稿子。从一个问题或一份草稿开始都可以。",

@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "#renderer/session/draft/texts/en.ts"
 
 export default {
+  "quorvel.mode.failed": "無法為這個對話準備資料夾，請再試一次。",
   "quorvel.research.eyebrow": "學術寫作助手",
   "quorvel.research.title": "今天，從哪一段寫起？",
   "quorvel.research.description": "查文獻、理思路、改稿子。從一個問題或一份草稿開始都可以。",

@@ -1,4 +1,4 @@
-// In which checkout of its project a new session works: "main" (the draft's own directory), "create", or a path.
+// The checkout in which a new session will work: "main" (the draft's directory), "create" (a new worktree), or a path.
 
 import { createMemo, createSignal } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
@@ -18,7 +18,7 @@ export function createNewSessionWorkspaceController() {
   const git = () => sync().hasGit
   const root = () => (git() && sync().project?.worktree) || sdk().directory
   const workspaces = () => sync().project?.sandboxes ?? []
-  // Somebody who has never used a second checkout is not asked about one.
+  // Shown only if the project has other checkouts already.
   const visible = () => git() && workspaces().length > 0
 
   const value = createMemo(() => {

@@ -1,4 +1,4 @@
-// The panels of the classic page: the terminal has the whole width under all others.
+// The panels of the classic design, with the terminal below all others.
 
 import { type ParentProps, Show } from "solid-js"
 import { Tabs } from "#renderer/kit/panel/tabs.tsx"
@@ -6,7 +6,7 @@ import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { PanelRow, type PanelsProps } from "#renderer/session/page/panel-row.tsx"
 import { TerminalPane } from "#renderer/session/page/terminal.tsx"
-import type { SidePanel } from "#renderer/session/slots.ts"
+import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import "./panels.css"
@@ -14,7 +14,7 @@ import "./panels.css"
 export default function ClassicPanels(props: ParentProps<PanelsProps>) {
   const [{ params, view }, width, sizing] = [useSessionLayout(), createWindowWidth(), createSizing()]
   const isNarrow = () => width() < DESKTOP_WIDTH
-  // The file tree alone takes no small window away from the conversation.
+  // In a narrow window, the side panel is shown only for the review, not for the file tree alone.
   const sidePanel = () => (isNarrow() && !view().reviewPanel.opened() ? undefined : props.sidePanel)
   return (
     <div data-component="classic-panels">
@@ -31,7 +31,7 @@ export default function ClassicPanels(props: ParentProps<PanelsProps>) {
   )
 }
 
-/** A small window shows either the conversation or its changes. */
+/** A narrow window shows either the conversation or its changes. */
 function ViewTabs(props: Pick<SidePanel, "changes">) {
   const [{ view }, { t }] = [useSessionLayout(), useLanguage()]
   const panel = () => view().reviewPanel

@@ -2,7 +2,7 @@ import { LegacyNewSessionView } from "#renderer/session/draft/classic.tsx"
 import { NewSession } from "#renderer/session/draft/new-session.tsx"
 import { SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 
-/** The page of a directory while no session is routed. */
+/** The classic page for a new conversation in a directory. */
 export default function ClassicStart() {
   return (
     <SessionPanelFrame>

@@ -1,4 +1,4 @@
-// The project's files as a tree or as search results, beside the one that is chosen.
+// The file browser: the project's files as a tree or as search results, beside the selected file.
 
 import { createEffect, createMemo, createSignal, createUniqueId, Match, Switch } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

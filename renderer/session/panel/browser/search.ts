@@ -1,4 +1,4 @@
-// The file browser's filter: what the server finds for it, and which result the keyboard stands on.
+// The search of the file browser, and the result that is highlighted with the keyboard.
 
 import { keepPreviousData, useQuery } from "@tanstack/solid-query"
 import { createMemo, createSignal } from "solid-js"
@@ -21,7 +21,7 @@ export function createFileSearch(onChoose: (path: string) => void) {
       ...new Set(await file.searchFiles(text, { limit: RESULT_LIMIT, signal }))
     ],
     enabled: query() !== "",
-    // The agent makes files all the time: an earlier answer to the same words may lack the one she wants.
+    // Doesn't cache results, because the agent may have created more files since.
     gcTime: 0,
     retry: false,
     placeholderData: keepPreviousData
@@ -29,7 +29,7 @@ export function createFileSearch(onChoose: (path: string) => void) {
   const files = createMemo(() => (query() && !search.isPending ? [...(search.data ?? [])] : []))
   const highlighted = createMemo(() => files().find((path) => path === marked()) ?? files()[0])
 
-  /** What is shown still answers an earlier text, so Enter waits for the answer to this one. */
+  /** Called when Enter is pressed while the results still belong to an earlier text: waits for the new ones. */
   async function chooseWhenFound() {
     const asked = query()
     const { data } = await search.refetch({ cancelRefetch: false })

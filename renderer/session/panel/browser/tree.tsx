@@ -5,7 +5,7 @@ import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
-/** All files of the project, or why there are none to show. */
+/** The tree of the project's files, or a message if there is none. */
 export function DirectoryTree(props: Omit<FileTreeProps, "allowed">) {
   const [{ tree }, sdk, { t }] = [useFile(), useSDK(), useLanguage()]
   createEffect(on(sdk, () => void tree.list("")))

@@ -8,7 +8,7 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 /** The file whose tab is active. */
 export function ActiveFile(props: { panel: PanelController; fallback?: JSX.Element }) {
   const [file, { sessionKey }] = [useFile(), useSessionLayout()]
-  // Another session has its own comments and its own place in the same file.
+  // The key includes the session, which has its own comments and scroll position for the same file.
   const shown = createMemo(() => {
     const [session, path] = [sessionKey(), file.pathFromTab(props.panel.activeFileTab() ?? "")]
     return path ? { session, path } : undefined

@@ -1,11 +1,12 @@
-// Keeps the reader's place in a file. Paragraphs wrap and rows that are not drawn have a guessed height, so the same
-// offset would be another line next time: the place in a text is the line in the middle of the view.
+// Remembers the reader's position in a file, as the line in the middle of the view. A scroll offset would not do: lines
+// wrap
+// differently at another width, and rows that aren't rendered have an estimated height.
 
 import { createSignal, onCleanup } from "solid-js"
 import type { LinePlace } from "#renderer/review/file/props.ts"
 import type { ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
 
-/** After a long jump the rows are drawn some frames later. */
+/** After a long jump, rows are rendered some frames later. */
 const SETTLE_MS = 150
 
 export function createScrollSync(saved: ScrollPosition | undefined, save: (position: ScrollPosition) => void) {
@@ -27,10 +28,10 @@ export function createScrollSync(saved: ScrollPosition | undefined, save: (posit
   }
 
   return {
-    /** For the viewer to go to, until the view has moved. */
+    /** The line that the viewer should scroll to. Undefined after the user has scrolled. */
     savedLine,
     setViewport: (element: HTMLElement) => void (viewport = element),
-    /** For a picture, which has no lines. */
+    /** Restores the offset of an image, which has no lines. */
     restoreOffset: () => saved && !saved.line && viewport?.scrollTo(saved.x, saved.y),
     handleScroll() {
       setSavedLine(undefined)

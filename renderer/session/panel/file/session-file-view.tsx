@@ -1,4 +1,4 @@
-// One file of the project: its preview where it has one, and its text, whose lines can be commented on.
+// Shows one file of the project, as a preview or as text with comments on its lines.
 
 import { createEffect, createMemo, Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -25,7 +25,7 @@ interface FileViewProps {
   review: Pick<Review, "noteOf">
 }
 
-/** Made for one path. While the file is read again, and when that fails, its last content stays. */
+/** `path` must not change. While the file is read again, or if that fails, the last content stays visible. */
 export function SessionFileView(props: FileViewProps) {
   const [file, slots, { t }] = [useFile(), useInterfaceSlots(), useLanguage()]
   const comments = useComments()
@@ -34,9 +34,9 @@ export function SessionFileView(props: FileViewProps) {
     const read = file.get(props.path)?.content
     return read && withText(props.path, read)
   })
-  // The preview of code would be these same lines, without their comments.
+  // Code needs no preview, which would show the same lines without the comments.
   const isOwnPreview = () => isPlain() && content()?.type === "text"
-  // Also when the content was dropped to make room for other files.
+  // Loads the file again if its content was evicted from the cache.
   createEffect(() => content() || void file.load(props.path))
 
   return (
@@ -44,7 +44,7 @@ export function SessionFileView(props: FileViewProps) {
       <Match when={content()?.omittedSize !== undefined}>
         <Note>{t("quorvel.artifact.size")}</Note>
       </Match>
-      {/* The server reads a missing file as an empty one. */}
+      {/* The server returns an empty text for a missing file, too. */}
       <Match when={content()?.content === ""}>
         <Note>{t("session.files.blank")}</Note>
       </Match>
@@ -87,7 +87,7 @@ function Source(props: FileViewProps & { content: FileContent }) {
     origin: "file",
     quote: (range) => quoteLines(lines(), range),
     lines,
-    // Kept with the file, where the command that adds the selection to the prompt looks for it.
+    // Stored with the file, because the command "add selection to the prompt" reads it there.
     note: review.noteOf(tab, {
       selected: () => file.selectedLines(path),
       setSelected: (range) => file.setSelectedLines(path, range)

@@ -9,7 +9,7 @@ test.for([
   ["坏.csv", "1tAAxA==", undefined],
   ["表.xlsx", "1tDOxA==", undefined],
   ["图.png", "1tDOxA==", undefined]
-] as const)("the bytes of %s, %s, are the text %s", ([path, content, text]) => {
+] as const)("the file %s with the bytes %s is decoded as %s", ([path, content, text]) => {
   const file = { type: "binary", encoding: "base64", content, mimeType: "text/plain" } as const
   expect(withText(path, file)).toEqual(text === undefined ? file : { type: "text", content: text })
 })

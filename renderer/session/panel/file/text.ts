@@ -4,7 +4,7 @@ import { artifactBytes, decodeText } from "#renderer/review/artifact/artifact-co
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
-/** A text in an old Chinese encoding comes as bytes, and would have no lines to read and to comment on. */
+/** Decodes texts in old Chinese encodings, which arrive as bytes. Returns other content unchanged. */
 export function withText(path: string, content: FileContent): FileContent {
   const isLarge = content.omittedSize !== undefined || content.content.length > MAX_SHOWN_BYTES
   if (content.type === "text" || isLarge || !holdsText(path)) return content

@@ -1,4 +1,4 @@
-// The head of the side panel: its tabs, and the ways to another file and out of the panel.
+// The tab bar of the side panel, with buttons to open a file and to close the panel.
 
 import { createEffect, createSignal, For, lazy, on, onMount, type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -24,7 +24,7 @@ const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 
 interface StripProps {
   panel: PanelController
-  /** Of the element that shows the active tab. */
+  /** The id of the element that shows the active tab's content. */
   contentID: string
 }
 
@@ -50,7 +50,7 @@ export function TabStrip(props: StripProps) {
         />
       </TooltipKeybind>
       <div data-slot="side-panel-strip-end">
-        {/* The classic layout has it in the title bar. */}
+        {/* The classic design has this button in the title bar. */}
         <Show when={props.panel.hasBrowser}>
           <OpenInAppV2 />
         </Show>
@@ -63,14 +63,14 @@ export function TabStrip(props: StripProps) {
 function TabList(props: StripProps) {
   const [file, { t }] = [useFile(), useLanguage()]
   const review = () => props.panel.review
-  // The drag library is large, and nothing can be dragged before a pointer has come.
+  // Loads the large drag library only after a pointer has entered the tabs.
   const [pointed, setPointed] = createSignal(false)
   let list!: HTMLDivElement
   onMount(() => createFileTabListSync(list, props.panel.activeTab))
-  // A tab that is closed from the keyboard takes the focus with it, as does the review that a file is opened from.
+  // Restores the focus when the focused tab was closed from the keyboard, or the review from which a file was opened.
   const takeFocus = () =>
     document.activeElement === document.body && list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
-  // A new tab is selected by an effect of its own.
+  // Waits until another effect has selected the new tab.
   const takeFocusSoon = () => queueMicrotask(takeFocus)
   createEffect(on(() => props.panel.panelTabs(), takeFocusSoon, { defer: true }))
   const slotOf = (tab: string) => [...list.children].find((slot) => slot.getAttribute("data-value") === tab)
@@ -130,7 +130,7 @@ function Tab(props: ParentProps<StripProps & { value: string; title?: string | u
       value={props.value}
       title={props.title}
       aria-controls={isActive() ? props.contentID : undefined}
-      // Taking the focus may scroll the row, and then no click follows.
+      // Activates on pointer down, because focusing the tab may scroll the row, and then no click event follows.
       onPointerDown={(event: PointerEvent) => event.button === 0 && props.panel.activate(props.value)}
       onClick={() => props.panel.activate(props.value)}
       onDblClick={() => props.panel.isTemporary(props.value) && props.panel.open(props.value)}

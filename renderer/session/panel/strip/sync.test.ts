@@ -2,7 +2,7 @@ import { createRoot } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
 import { createFileTabListSync } from "#renderer/session/panel/strip/sync.ts"
 
-test("the active tab stays in view when one before it grows", async () => {
+test("the active tab stays in view when a tab before it grows", async () => {
   const list = document.createElement("div")
   list.style.cssText = "display: flex; width: 200px; height: 28px; overflow: auto"
   const tab = (isActive: boolean) => `<div style="flex: none; width: 150px"><b aria-selected="${isActive}"></b></div>`

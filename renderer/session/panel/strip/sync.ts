@@ -2,7 +2,7 @@ import { type Accessor, createEffect, on, onCleanup } from "solid-js"
 
 const WHEEL_STEP = 50
 
-/** Keeps the active tab in view when tabs come and go or the room shrinks, and lets a mouse wheel scroll the row. */
+/** Keeps the active tab in view when tabs or the width change, and lets the mouse wheel scroll the row. */
 export function createFileTabListSync(list: HTMLElement, activeTab: Accessor<string>) {
   let frame = 0
 
@@ -21,7 +21,8 @@ export function createFileTabListSync(list: HTMLElement, activeTab: Accessor<str
     list.scrollLeft += Math.sign(event.deltaY) * WHEEL_STEP
   }
 
-  // Each look at a size begins with a report. Tabs grow later too: the first one, when the changes have been counted.
+  // An observer reports each element once at the start. Tabs can also grow later, such as the one with the number of
+  // changes.
   const observer = new ResizeObserver(revealActiveTab)
   createEffect(on(activeTab, () => [list, ...list.children].forEach((element) => observer.observe(element))))
   list.addEventListener("wheel", scrollSideways, { passive: false })

@@ -8,13 +8,16 @@ test.for([
   ["/论文/章", "/论文", "章/a.md", "a.md"],
   ["C:\\论文\\章\\一", "C:\\论文\\", "章/二/a.md", "../二/a.md"],
   ["/论文二", "/论文", "a.md", "a.md"]
-] as const)("from %s in the repository %s, %s is %s", ([directory, worktree, file, named]) => {
-  expect(listChanges([changed(file)], { directory, worktree }, [])).toMatchObject([
-    { file: named, repositoryPath: file }
-  ])
-})
+] as const)(
+  "in the directory %s of the repository %s, the file %s is called %s",
+  ([directory, worktree, file, named]) => {
+    expect(listChanges([changed(file)], { directory, worktree }, [])).toMatchObject([
+      { file: named, repositoryPath: file }
+    ])
+  }
+)
 
-test("only a file that changed again, or that was listed without its lines, gets a new record", () => {
+test("a file gets a new record only if it has changed again or was listed without its lines", () => {
   const place = { directory: "/论文", worktree: "/论文" }
   const known = listChanges([changed("a"), changed("b"), changed("c", "")], place, [])
   const next = listChanges([changed("a"), changed("b", "@@ 乙"), changed("c", "")], place, known)

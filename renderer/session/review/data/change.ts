@@ -1,11 +1,11 @@
-// One changed file of a review, and the rules that need no server.
+// The record of a changed file in a review.
 
 import type { VcsFileDiff } from "#common/vcs.ts"
 import { normalizePath } from "#renderer/review/panel/review-files.ts"
 
-/** Its patch has a few lines of context. */
+/** The patch contains only a few lines of context. */
 export interface Change extends Required<VcsFileDiff> {
-  /** As version control names it: from the repository's root. `file` leads there from the session's directory. */
+  /** The path from the root of the repository. `file` is the path from the session's directory. */
   readonly repositoryPath: string
 }
 
@@ -14,7 +14,7 @@ interface Place {
   worktree: string
 }
 
-/** A file that is the same as `known` has it keeps its record, so that its diff is not drawn again. */
+/** Reuses the records of unchanged files from `known`, so that their diffs aren't rendered again. */
 export function listChanges(diffs: readonly VcsFileDiff[], place: Place, known: readonly Change[]) {
   const before = new Map(known.map((change) => [change.file, change]))
   const changes = diffs.map(({ file, additions, deletions, patch = "", status = "modified" }): Change => {
@@ -27,20 +27,20 @@ export function listChanges(diffs: readonly VcsFileDiff[], place: Place, known: 
       status
     }
     const old = before.get(change.file)
-    // Without its lines nothing tells whether it has changed: a rewritten paragraph has the same counts.
+    // Without the lines it is unknown whether a file has changed, because a rewritten paragraph has the same counts.
     return old && old.patch === patch && !lacksLines(change) ? old : change
   })
   return [...new Map(changes.map((change) => [change.file, change])).values()]
 }
 
-/** Beyond its size limits the server lists a file without its lines. */
+/** Whether the server has listed the file without its lines, which it does above its size limits. */
 export const lacksLines = ({ patch, additions, deletions }: VcsFileDiff) =>
   additions + deletions > 0 && !/^@@ /m.test(patch ?? "")
 
-/** The patch of a turn is empty for such a file. */
+/** A binary file has an empty patch in the changes of a turn. */
 export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m.test(patch)
 
-/** The prompt, the file views and the trees all name files from the session's directory, which may lie deeper. */
+/** Converts a path from the repository's root to one from the session's directory, which the rest of the page uses. */
 function fromDirectory({ directory, worktree }: Place, file: string) {
   const [here, root] = [normalizePath(directory), normalizePath(worktree)]
   if (!root || !here.startsWith(`${root}/`)) return file

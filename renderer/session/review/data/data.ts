@@ -1,4 +1,4 @@
-// The changes that a session's review shows: those of version control, or those of its last turn.
+// The changes for the review of a session, from Git or from its last turn.
 
 import { type Accessor, createMemo, on } from "solid-js"
 import { type Change, listChanges } from "#renderer/session/review/data/change.ts"
@@ -12,15 +12,15 @@ import { beforeRevert } from "#renderer/timeline/model/turns.ts"
 
 const VCS_MODES = { git: "working", branch: "branch", turn: undefined } as const
 const WITHOUT_COMMITS: readonly ReviewMode[] = ["turn"]
-/** It is what the others are compared with. */
+/** The default branch has no mode "branch", which compares with the default branch. */
 const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 
-/** Version control is asked only while the changes are `wanted`. */
+/** Reads the changes from Git only while they are `wanted`. */
 export function createSessionReviewData(wanted: Accessor<boolean>) {
   const [sdk, sync, { view }, turn] = [useSDK(), useSync(), useSessionLayout(), useLastTurn()]
   function modes() {
     const { branch, default_branch } = sync().data.vcs
-    // Before the first commit every file of the folder would count as new. There is no default branch then.
+    // Without a default branch there is no commit yet, and every file would count as new.
     if (!sync().hasGit || (branch && !default_branch)) return WITHOUT_COMMITS
     return branch && branch === default_branch ? ON_DEFAULT_BRANCH : REVIEW_MODES
   }
@@ -32,7 +32,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
     equals: sameList
   })
 
-  /** Nothing for a turn: its patches are stored as they were made. */
+  /** Returns undefined for the changes of a turn, whose patches are complete. */
   async function loadPatch({ repositoryPath }: Change) {
     const vcsMode = VCS_MODES[mode()]
     return vcsMode && loadReviewDiff(sdk(), vcsMode, repositoryPath)
@@ -43,7 +43,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
     mode,
     diffs,
     turnChangedFiles: () => Boolean(turn.diffs()?.length),
-    /** The last turn may have changed files, and nobody knows which. */
+    /** Whether the last turn may have changed files that were not recorded. */
     lacksTurnRecord: turn.lacksRecord,
     diffsReady: () => sync().ready && listed() !== undefined,
     failure: () => workingTree()?.failure(),
@@ -52,7 +52,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   }
 }
 
-/** Turns that were undone don't count. */
+/** The last turn that isn't reverted. */
 function useLastTurn() {
   const [sync, { params }] = [useSync(), useSessionLayout()]
   const messages = () => (params.id ? sync().data.message[params.id] : [])
@@ -62,12 +62,12 @@ function useLastTurn() {
     return known && (beforeRevert(known, revert).findLast((message) => message.role === "user") ?? null)
   })
   return {
-    /** Nothing until the messages are there. */
+    /** Undefined until the messages have loaded. */
     diffs: () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? [])),
     lacksRecord() {
       const asked = turn()?.id
       const answer = messages()?.findLast((message) => message.role === "assistant" && message.parentID === asked)
-      // A new turn gets its summary a moment after its message.
+      // Checks that the answer is complete, because the summary is added later.
       return Boolean(answer && "completed" in answer.time && !turn()?.summary)
     }
   }

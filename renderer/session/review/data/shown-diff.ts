@@ -1,4 +1,4 @@
-// The diff of one file: its first listed lines at once, and the rest of the file as soon as that is read.
+// The diff of one file. Shows its first changed lines at once, and the whole file as soon as that is loaded.
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
@@ -9,13 +9,15 @@ import { type Change, lacksLines } from "#renderer/session/review/data/change.ts
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
-/** More than the tallest window shows. */
+/** More than fit into the tallest window. */
 const FIRST_LINES = 200
 
-/** A record lives for as long as its file doesn't change. */
+/** Caches parsed diffs by record, which is replaced when the file changes. */
 const wholeDiffs = new WeakMap<Change, FileDiffMetadata>()
 
-/** When the file changes again, the old lines stay until the new ones are whole, so that she keeps her place. */
+/**
+ * When the file changes, the old diff stays visible until the new one has loaded, so that the scroll position is kept.
+ */
 export function createShownDiff(review: Review, path: string) {
   const sdk = useSDK()
   const find = () => review.diffs().find(({ file }) => file === path)
@@ -31,9 +33,9 @@ export function createShownDiff(review: Review, path: string) {
 
   async function load(record: Change, signal: AbortSignal) {
     const next = lacksLines(record) ? { ...record, patch: (await review.loadPatch(record)) ?? "" } : record
-    // A file that is listed without its lines is asked for after every change of the list.
+    // A file without lines is loaded after every change of the list, so its patch may be the same.
     if (next !== record && !loading() && !failure() && next.patch === change().patch) return
-    // The changes are worth showing also without the lines between them.
+    // If the file can't be read, the changes are shown without the lines between them.
     let failed: unknown
     const readFailed = (error: unknown) => void (failed = logged(error))
     const parsed =
@@ -49,7 +51,7 @@ export function createShownDiff(review: Review, path: string) {
   }
 
   async function readText(record: Change) {
-    // The patch of an added or deleted file holds all of it.
+    // The patch of an added or deleted file already contains the whole text.
     if (record.status !== "modified" || record.additions + record.deletions === 0 || lacksLines(record)) return
     const { data } = await sdk().client.file.read({ path })
     return data.omittedSize === undefined ? textOfFile(data) : undefined

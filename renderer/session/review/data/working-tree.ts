@@ -1,4 +1,4 @@
-// What version control says has changed, kept current for as long as somebody looks.
+// Reads the changed files from Git, and keeps the list up to date while it is shown.
 
 import { createSignal, onCleanup } from "solid-js"
 import type { VcsFileDiff } from "#common/vcs.ts"
@@ -7,11 +7,11 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 type VcsMode = "working" | "branch"
 
-/** The list comes with a few lines around each change. Only a file that is opened is read whole. */
+/** The context lines around each change in the list. Only an opened file is read as a whole. */
 const CONTEXT_LINES = 3
 const REFRESH_PAUSE_MS = 300
 
-/** Reads now, and again after whatever may have changed a file, until its owner ends. */
+/** Reads the changes now, and again after each event that may have changed a file, until the owner is disposed. */
 export function watchWorkingTree(sdk: DirectorySDK, mode: VcsMode) {
   const [diffs, setDiffs] = createSignal<readonly VcsFileDiff[]>()
   const [failure, setFailure] = createSignal<unknown>()
@@ -20,7 +20,7 @@ export function watchWorkingTree(sdk: DirectorySDK, mode: VcsMode) {
   let [isReading, isStale] = [false, false]
   onCleanup(() => ending.abort())
 
-  /** One request at a time: a burst of changes is answered by one more, after a pause. */
+  /** Runs one request at a time. Events during a request cause one more after a pause. */
   async function refresh() {
     isStale = true
     if (isReading) return
@@ -45,13 +45,13 @@ export function watchWorkingTree(sdk: DirectorySDK, mode: VcsMode) {
   }
 
   sdk.event.listen(({ details }) => {
-    // Reading the changes may itself touch the repository's own files.
+    // Ignores events for Git's own files, because reading the changes may touch them.
     const isOwn =
       details.type === "file.watcher.updated" && /(^|[\\/])\.git[\\/](?!.*HEAD$)/.test(details.properties.file)
     if (CHANGING_EVENTS.has(details.type) && !isOwn) void refresh()
   })
   useServerSDK()().event.listen(({ details }) => details.type === "server.connected" && void refresh())
-  // Not every server watches files, and she also writes in other programs.
+  // Reads again when the window gets the focus: not every server watches files, and the user may edit them elsewhere.
   window.addEventListener("focus", () => void refresh(), { signal })
   void refresh()
 
@@ -66,7 +66,7 @@ const CHANGING_EVENTS: ReadonlySet<string> = new Set([
   "session.idle"
 ])
 
-/** The patch that the list had no room for. It is asked for by its path: another directory would start another instance. */
+/** Loads the patch of a file that is too large for the list. */
 export async function loadReviewDiff(sdk: DirectorySDK, mode: VcsMode, path: string) {
   const { data } = await sdk.api.vcs.diff({ mode, context: CONTEXT_LINES, path })
   return data.find(({ file }) => file === path)?.patch

@@ -10,7 +10,10 @@ import { tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
-/** Goes from a directory's empty prompt to the draft that was begun there: this design has no tab that leads back to it. */
+/**
+ * Opens the unfinished draft of a directory instead of an empty prompt, because the classic design has no tab for
+ * drafts.
+ */
 export function ResumeBegunDraft() {
   const [params, query, goTo] = [useParams<{ id?: string }>(), useQueryText(), useConversationPlace()]
   const [sdk, server, tabs, prompt] = [useSDK(), useServer(), useTabs(), usePrompt()]
@@ -23,7 +26,7 @@ export function ResumeBegunDraft() {
     samePath(tab.directory, directory) &&
     Boolean(tabs.info[tabKey(tab)]?.title)
 
-  // Only then: who empties the prompt wants it empty.
+  // Checks only on arrival, so that the user can empty the prompt.
   createEffect(
     on(arrivedAt, (directory) => {
       const draft = directory && !prompt.dirty() && tabs.store.findLast((tab) => isBegunIn(directory, tab))

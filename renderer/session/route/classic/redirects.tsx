@@ -1,4 +1,4 @@
-// The classic design names a conversation by its directory. Addresses of the other design lead on to that one.
+// Redirects addresses of the other design to the classic ones, which contain the conversation's directory.
 
 import { Navigate, useNavigate } from "@solidjs/router"
 import { createEffect, on, Show, startTransition } from "solid-js"
@@ -39,7 +39,7 @@ function SessionRedirect(props: Target) {
   return <Resolving />
 }
 
-/** The draft's id stays in the address: its text shows there, and the other design finds the draft again. */
+/** Keeps the draft's id in the address, so that its text is shown and the other design can find the draft. */
 export function ClassicDraftRedirect() {
   const [tabs, query] = [useTabs(), useQueryText()]
   const draft = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
@@ -61,10 +61,13 @@ function DraftRedirect(props: { draft: DraftTab }) {
   return null
 }
 
-/** A classic address is read on the active server, so that has to be the one on which the conversation is. */
+/**
+ * Returns a function that navigates to a classic address. It activates the server first, because the address doesn't
+ * contain it.
+ */
 export function useConversationPlace() {
   const [server, navigate] = [useServer(), useNavigate()]
-  // In one transition, or the page of the former server would be made anew for a moment.
+  // Uses one transition. Otherwise the page of the previous server would be created again for a moment.
   return (serverKey: string, href: string) =>
     void startTransition(() => {
       if (server.find(serverKey)) server.setActive(serverKey)

@@ -1,4 +1,5 @@
-// A directory's next session and its others share one page, so that its terminals stay open from one to the next.
+// The route for conversations in the classic design. All conversations of a directory share one page, which keeps the
+// terminals open.
 
 import { useParams } from "@solidjs/router"
 import { createEffect, createMemo, on, Show } from "solid-js"
@@ -35,7 +36,7 @@ export default function ClassicSessionRoute() {
   )
 }
 
-/** Draws nothing: it hands the loss of the session to the boundary around it. */
+/** Renders nothing. Throws to the error boundary if the session doesn't exist. */
 function SessionWatch() {
   const [params, sync, sdk] = [useParams<{ id?: string }>(), useServerSync(), useServerSDK()]
   const lineage = createSessionLineage(
@@ -46,7 +47,10 @@ function SessionWatch() {
   return <Show when={lineage()}>{null}</Show>
 }
 
-/** A draft can be moved to another project. Only the move counts, since the server may write its first folder otherwise. */
+/**
+ * Navigates when the draft is moved to another project. Ignores its first directory, which the server may spell
+ * differently.
+ */
 function followMovedDraft() {
   const [tabs, goTo, query] = [useTabs(), useConversationPlace(), useQueryText()]
   const draft = createMemo(() => {

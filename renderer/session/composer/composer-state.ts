@@ -1,0 +1,91 @@
+// Which question or permission request blocks the prompt of a session, and when the agent's task list shows above it.
+
+import { useParams } from "@solidjs/router"
+import { createMemo, createSignal, onCleanup } from "solid-js"
+import type { PermissionReply } from "#common/permission.ts"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { activeEditor, editorOf, isEditorComposing } from "#renderer/prompt/composer/handle.ts"
+import { createTodoDock, todoState } from "#renderer/session/dock/todo/todo-dock-state.ts"
+import { usePermission } from "#renderer/state/permission/permission.ts"
+import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+
+/** A request replaces the editor once the user hasn't typed for this long. */
+const WRITING_PAUSE_MS = 1000
+
+export type SessionComposerState = ReturnType<typeof createSessionComposerController>
+
+export function createSessionComposerController() {
+  const [params, sdk, sync, permission, report] = [
+    useParams<{ id?: string }>(),
+    useSDK(),
+    useSync(),
+    usePermission(),
+    useRequestFailure()
+  ]
+  const [responding, setResponding] = createSignal<string>()
+
+  const isWriting = createWriting()
+
+  // Requests of subagents count too, because the parent waits for the subagent.
+  const questionRequest = afterWriting(isWriting, () =>
+    sessionTreeRequest(sync().session.tree(), sync().data.question, params.id)
+  )
+  const permissionRequest = afterWriting(isWriting, () => {
+    const { directory } = sdk()
+    return sessionTreeRequest(
+      sync().session.tree(),
+      sync().data.permission,
+      params.id,
+      (request) => !permission.autoResponds(request, directory)
+    )
+  })
+  const blocked = createMemo(() => Boolean(questionRequest() ?? permissionRequest()))
+  const permissionResponding = () => responding() !== undefined && responding() === permissionRequest()?.id
+
+  async function decide(reply: PermissionReply) {
+    const request = permissionRequest()
+    if (!request || permissionResponding()) return
+    const { id: permissionID, sessionID } = request
+    setResponding(permissionID)
+    await permission
+      .respond({ sessionID, permissionID, response: reply, directory: sdk().directory })
+      .catch(report)
+      .finally(() => setResponding((id) => (id === permissionID ? undefined : id)))
+  }
+
+  const todos = () => (params.id && sync().data.todo[params.id]) || []
+  const dock = createTodoDock({
+    sessionID: () => params.id,
+    state: () =>
+      todoState({
+        count: todos().length,
+        done: todos().every(({ status }) => status === "completed" || status === "cancelled"),
+        live: blocked() || sync().data.session_working(params.id ?? "")
+      })
+  })
+
+  return { questionRequest, permissionRequest, blocked, permissionResponding, decide, todos, ...dock }
+}
+
+/** Delays a request while the user is typing: it replaces the editor, and the next keys would be lost. */
+function afterWriting<Request>(isWriting: () => boolean, request: () => Request | undefined) {
+  const shown = createMemo(() => (isWriting() ? undefined : request()))
+  return shown
+}
+
+function createWriting() {
+  const [hasTyped, setTyped] = createSignal(false)
+  let pause: number | undefined
+  function follow({ target }: Event) {
+    if (!(target instanceof HTMLElement) || !editorOf(target)) return
+    setTyped(true)
+    clearTimeout(pause)
+    pause = window.setTimeout(() => setTyped(false), WRITING_PAUSE_MS)
+  }
+  document.addEventListener("input", follow)
+  onCleanup(() => (document.removeEventListener("input", follow), clearTimeout(pause)))
+  // An empty editor has just been sent, so the user isn't in the middle of a sentence.
+  return () => isEditorComposing() || (hasTyped() && Boolean(activeEditor()?.element.textContent))
+}

@@ -1,0 +1,117 @@
+// The project in which a draft will start, and the choice of another one.
+
+import { useNavigate } from "@solidjs/router"
+import { createMemo, createSignal, onCleanup } from "solid-js"
+import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useDraftID } from "#renderer/prompt/state/prompt.ts"
+import { createWorkspacePlacements, useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+
+export type PromptProjectControls = ReturnType<ReturnType<typeof createPromptProjectControls>>
+
+/** `server` is set if several servers are listed. */
+export type PromptProject = LocalProject & { server?: { key: string; name: string } }
+
+export function createPromptProjectControls() {
+  const [sdk, serverSDK, servers, global, tabs] = [useSDK(), useServerSDK(), useServer(), useGlobal(), useTabs()]
+  const [draftID, navigate, pickDirectory] = [useDraftID(), useNavigate(), useDirectoryPicker()]
+  const current = () => serverSDK().server
+  const hasSeveral = () => servers.list().length > 1
+  const targetOf = (serverKey: string | undefined) => (serverKey ? servers.find(serverKey) : current())
+
+  const opened = createMemo(() =>
+    (hasSeveral() ? servers.list() : [current()]).flatMap((connection) => {
+      const tag = hasSeveral() && { server: { key: ServerConnection.key(connection), name: serverName(connection) } }
+      const isLocal = ServerConnection.builtin(connection)
+      return global
+        .ensureServerCtx(connection)
+        .projects.list()
+        .map((project) => ({ project: { ...project, ...tag }, isLocal }))
+    })
+  )
+  const placements = createWorkspacePlacements(() => [
+    ...opened().flatMap(({ project, isLocal }) => (isLocal ? [project.worktree] : [])),
+    ...(ServerConnection.builtin(current()) ? [sdk().directory] : [])
+  ])
+  const managed = createManagedChoice(() => placements.isManaged(sdk().directory))
+
+  function select(worktree: string, serverKey?: string) {
+    const [target, draft] = [targetOf(serverKey), draftID()]
+    if (!target || managed()?.pending) return
+    const { projects } = global.ensureServerCtx(target)
+    projects.open(worktree)
+    projects.touch(worktree)
+    if (draft)
+      return tabs.updateDraft(draft, { server: ServerConnection.key(target), directory: worktree, worktree: undefined })
+    servers.setActive(ServerConnection.key(target))
+    navigate(`/${base64Encode(worktree)}/session`)
+  }
+
+  function add(title: string, serverKey?: string) {
+    const server = targetOf(serverKey)
+    if (!server) return
+    void pickDirectory({
+      server,
+      title,
+      onSelect(picked) {
+        const [directory] = [picked].flat()
+        if (directory) select(directory, serverKey)
+      }
+    })
+  }
+
+  const controls = createMemo(() => ({
+    available: opened().flatMap(({ project, isLocal }): PromptProject[] =>
+      !isLocal || placements.isUserFolder(project.worktree) ? [project] : []
+    ),
+    directory: sdk().directory,
+    server: hasSeveral() ? ServerConnection.key(current()) : undefined,
+    managed: managed(),
+    select,
+    add
+  }))
+  return controls
+}
+
+/** A draft on the built-in server can use a folder that the app creates for it instead of a project. */
+function createManagedChoice(isActive: () => boolean) {
+  const [workspaces, draftID, sdk, tabs, { t }] = [
+    useManagedWorkspaces(),
+    useDraftID(),
+    useServerSDK(),
+    useTabs(),
+    useLanguage()
+  ]
+  const [pending, setPending] = createSignal(false)
+  const isOffered = () => Boolean(draftID() && workspaces?.authorized && ServerConnection.builtin(sdk().server))
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  async function select() {
+    const [draft, identity] = [draftID(), workspaces?.identity]
+    if (!draft || !workspaces || !isOffered() || isActive() || pending()) return
+    const isValid = () => !isDisposed && isOffered() && draftID() === draft && workspaces.identity === identity
+    setPending(true)
+    try {
+      const directory = await workspaces.ensure(draft)
+      if (isValid())
+        tabs.updateDraft(draft, { server: ServerConnection.key(sdk().server), directory, worktree: undefined })
+    } catch (error) {
+      console.warn("Could not prepare the draft's folder", error)
+      if (isValid()) showToast({ variant: "error", description: t("quorvel.mode.failed") })
+    } finally {
+      setPending(false)
+    }
+  }
+
+  return () => (isOffered() ? { active: isActive(), pending: pending(), select } : undefined)
+}

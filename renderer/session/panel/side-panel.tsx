@@ -1,0 +1,80 @@
+// The side panel with the changes and files of a conversation. Its views are loaded only when they are needed.
+
+import { type Component, createEffect, createMemo, lazy, onCleanup } from "solid-js"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import type { CommandPanel } from "#renderer/session/actions/commands.ts"
+import { usePaletteCommand } from "#renderer/session/palette.tsx"
+import { shareRoomWithWorkbench } from "#renderer/session/panel/room.ts"
+import { createPanelController, type PanelController } from "#renderer/session/panel/session-panel-controller.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+
+const SessionSidePanel = lazy(() => import("#renderer/session/panel/session-panel.tsx"))
+
+export interface SidePanel {
+  /** Shown while the review or the file tree is open. */
+  View: Component<{ sizing: ReturnType<typeof createSizing> }>
+  showFile: (path: string) => void
+  changes: { count: () => number; show: () => void }
+  commands: CommandPanel
+}
+
+/** Called once by each conversation page. */
+export function createSidePanel(): SidePanel {
+  const panel = createPanelController()
+  const openFile = usePaletteCommand(panel.openFile)
+  registerCommands(panel)
+  shareRoomWithWorkbench()
+  preloadViews(panel.review)
+
+  return {
+    View: (props) => <SessionSidePanel panel={panel} sizing={props.sizing} />,
+    showFile: panel.openFile,
+    changes: { count: panel.review.reviewCount, show: () => panel.open("review") },
+    commands: { activeFileTab: panel.activeFileTab, closableTab: panel.closableTab, openFile }
+  }
+}
+
+/** Loads the views when the panel opens, or when the browser is idle after the agent has changed files. */
+function preloadViews(review: PanelController["review"]) {
+  const load = () => void Promise.all([SessionSidePanel.preload(), review.preload()]).catch(failed("load the review"))
+  const isLikely = createMemo(review.turnChangedFiles)
+  createEffect(() => {
+    if (review.wanted()) return load()
+    if (!isLikely()) return
+    const waiting = requestIdleCallback(load)
+    onCleanup(() => cancelIdleCallback(waiting))
+  })
+}
+
+function registerCommands(panel: PanelController) {
+  const [{ view }, { fileTree }, { general }, { t }] = [useSessionLayout(), useLayout(), useSettings(), useLanguage()]
+  function toggle() {
+    view().reviewPanel.toggle()
+    // The command asks for the changes. Without any, the panel would offer to choose a file instead.
+    if (view().reviewPanel.opened() && ["review", "empty"].includes(panel.activeTab())) panel.activate("review")
+  }
+  /** For the button "Changes": if the panel shows a file, it switches to the changes instead of closing. */
+  function toggleChanges() {
+    if (view().reviewPanel.opened() && panel.activeTab() === "review") view().reviewPanel.close()
+    else panel.open("review")
+  }
+  const commands = [
+    { id: "review.toggle", keybind: "mod+shift+r", onSelect: toggle },
+    { id: "fileTree.toggle", keybind: "mod+\\", onSelect: fileTree.toggle },
+    { id: "context.open", slash: "context", onSelect: () => panel.open("context") }
+  ] as const
+  useCommand().register("session-panel", () => [
+    ...commands.map((command) => ({
+      ...command,
+      disabled: command.id === "fileTree.toggle" && !general.showFileTree(),
+      title: t(`command.${command.id}`),
+      category: t("command.category.view")
+    })),
+    { id: "review.changes", title: "", hidden: true, onSelect: toggleChanges }
+  ])
+}

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { createScopedCache } from "#renderer/state/scoped-cache.ts"
 
-test("disposes the least recently used value and the expired one; peeking is no use", () => {
+test("the least recently used and the expired value are disposed, and peeking doesn't count as use", () => {
   let time = 0
   const disposed: string[] = []
   const dispose = (_: object, key: string) => void disposed.push(key)

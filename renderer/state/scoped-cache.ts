@@ -5,7 +5,9 @@ interface ScopedCacheOptions<Value> {
   now?: () => number
 }
 
-/** Makes a value on its first use and disposes it when it has expired or is the least recently used of too many. */
+/**
+ * Creates a value on its first use. Disposes it when it has expired, or if it is the least recently used of too many.
+ */
 export function createScopedCache<Value>(create: (key: string) => Value, options: ScopedCacheOptions<Value> = {}) {
   const { ttlMs = Infinity, maxEntries = Infinity, now = Date.now } = options
   const entries = new Map<string, { value: Value; usedAt: number }>()

@@ -1,54 +1,54 @@
 import { untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
-/** What a conversation may ask of the workbench around it. Outside the workbench there is none. */
+/** The interface of the workbench to the conversation pages. Undefined outside of the workbench. */
 export interface ShellSidebar {
-  /** False on a desktop without a signed-in account. */
+  /** False on the desktop if no account is signed in. */
   authorized(): boolean
-  /** Empty while a session is open. */
+  /** The id of the open draft. Empty while a session is open. */
   conversationDraftID(): string
   openSessionDocument(module: string, id: string): void
-  /** A tab of the workbench shows it. */
+  /** Whether a tab of the workbench shows the document. */
   documentOpened(module: string, id: string): boolean
-  /** Where the workbench draws its navigation. */
+  /** The element into which the workbench renders its navigation. */
   toolsHost(): HTMLElement | undefined
   setToolsHost(element: HTMLElement | undefined): void
   actions(): ConversationActions
   setActions(actions: ConversationActions): void
   immersive?: ImmersiveDock
-  /** Where the list of conversations is drawn. A closed sidebar in a narrow window has none. */
+  /** The element for the list of conversations. Undefined while the sidebar is closed in a narrow window. */
   host(): HTMLElement | undefined
-  /** Where the application draws its title bar. */
+  /** The element for the application's title bar. */
   titlebarHost(): HTMLElement | undefined
-  /** Backend and user of the account; empty while there is none. */
+  /** Identifies the backend and user of the account. Empty without an account. */
   identity(): string
-  /** Of the conversation that is open. */
+  /** The directory of the open conversation. */
   directory(): string
   expanded(): boolean
-  /** It lies over the page. */
+  /** Whether the sidebar covers the page. */
   modal(): boolean
   toggle(): void
   close(): void
-  /** Brings the conversation into view. */
+  /** Shows the conversation if something covers it. */
   reveal(): void
-  /** A directory stands for its next conversation, which has no draft of its own in the classic design. */
+  /** Shows a conversation. A directory means its new conversation, which has no draft id in the classic design. */
   showConversation(target?: { sessionID: string } | { draftID: string } | { directory: string }): void
-  /** A panel of the workbench stands beside the conversation. */
+  /** Whether a panel of the workbench is open beside the conversation. */
   panelOpen(): boolean
   hidePanel(): void
-  /** The conversation tells of its own side panel, for which the sidebar gives way in a narrow window. */
+  /** Reports whether the conversation's own side panel is open. In a narrow window, the sidebar then closes. */
   setSidePanelOpen(open: boolean): void
-  /** The page tells that it lists the conversations itself. The sidebar gives way for that time, unless the user opens it. */
+  /** Reports whether the page lists the conversations itself. The sidebar is then closed, unless the user opens it. */
   setConversationsListed(listed: boolean): void
-  /** There is a documents home to open. */
+  /** Whether there is a page with all documents. */
   documentsOffered(): boolean
   documentsActive(): boolean
   openDocuments(filter?: "all" | "word" | "latex"): void
 }
 
-/** What the open conversation offers to the workbench's navigation and account menu. */
+/** The functions of the open conversation for the workbench's navigation and account menu. */
 export interface ConversationActions {
-  /** Answers the function that runs the command, while it can be run. */
+  /** Returns a function that runs the command. Undefined if the command is not available. */
   hostTool?(id: "terminal.toggle" | "review.changes" | "settings.open"): (() => void) | undefined
   showTerminal?(): boolean
   isTerminalOpen?(): boolean
@@ -61,7 +61,7 @@ export interface ImmersiveDock {
   enabled(): boolean
   enter(): void
   setWorking(working: boolean): void
-  /** Answers the function that ends the registration. */
+  /** Returns a function that removes the registration. */
   register(anchor: { module: string; id: string; element: HTMLElement }): () => void
 }
 

@@ -2,25 +2,25 @@ import type { Component, ParentComponent } from "solid-js"
 import type { FileContent } from "#common/file.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
-/** What the entry of the page puts into views that it doesn't own. */
+/** Components that the application adds to the views of other folders. */
 export interface InterfaceSlots {
-  /** Stands above the composer of a new conversation, in place of the word mark. */
+  /** Shown above the composer of a new conversation instead of the default introduction. */
   newSessionHeader?: Component | undefined
   showChannel?: boolean | undefined
-  /** Ends when the first launch has decided what to open; the root route opens nothing before. */
+  /** Resolves when the first launch has decided what to open. The start route waits for it. */
   startup?: Promise<void> | undefined
-  /** Wraps the standard view of a file, which it gets as its children. */
+  /** Wraps the standard view of a file, which it receives as children. */
   filePresentation?: ParentComponent<PresentedFile> | undefined
 }
 
 interface PresentedFile {
   path: string
   content: FileContent | undefined
-  /** The name is shown already. */
+  /** Hides the file name, because the caller shows it. */
   nameless?: boolean
-  /** The caller has its own way to the source. */
+  /** Hides the switch to the source, because the caller has one. */
   previewOnly?: boolean
-  /** There is something to point at in the standard view. */
+  /** Shows the standard view, because it contains something to highlight. */
   wantsSource?: boolean
 }
 

@@ -1,4 +1,4 @@
-// The two places in the title bar that the open page fills with its own controls.
+// The two elements in the title bar into which the open page renders its controls.
 
 import { createSignal, onCleanup } from "solid-js"
 
@@ -10,7 +10,7 @@ const [right, setRight] = createSignal<HTMLElement>()
 export const useTitlebarCenterMount = () => center
 export const useTitlebarRightMount = () => right
 
-/** Lasts as long as the reactive owner, unless a newer title bar has taken over by then. */
+/** Registers an element until the reactive owner is disposed. Doesn't remove the element of a newer title bar. */
 export function offerTitlebarMount(name: TitlebarMountName, element: HTMLElement) {
   const setMount = name === "center" ? setCenter : setRight
   setMount(element)

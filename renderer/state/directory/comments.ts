@@ -1,4 +1,4 @@
-// The comments that the user has written on lines of files, until they are sent with a prompt.
+// The user's comments on lines of files, until they are sent with a prompt.
 
 import { batch, createMemo, createSignal } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
@@ -16,9 +16,12 @@ interface CommentRecord {
   id: string
   time: number
   file: string
-  /** Where the lines stood when the comment was written. */
+  /** The position of the lines when the comment was written. */
   selection: SelectedLineRange
-  /** Finds them since. Comments of earlier versions have none, and stay at their line numbers. */
+  /**
+   * Used to find the lines after the file has changed. Comments of earlier versions have none, and keep their line
+   * numbers.
+   */
   anchor?: LineAnchor | undefined
   comment: string
 }
@@ -42,9 +45,9 @@ function createComments() {
     remove: (file: string, id: string) => session().remove(file, id),
     update: (file: string, id: string, comment: string) => session().update(file, id, comment),
     replace: (comments: readonly CommentRecord[]) => session().replace(comments),
-    /** Those of the session on show, for work that goes on after the page has moved to another. */
+    /** Returns the comments of the current session, for work that continues after another session was opened. */
     capture: () => session(),
-    /** The comment that the views are to bring into sight. */
+    /** The comment to which the views should scroll. */
     focus: () => session().focus(),
     setFocus: (focus: CommentFocus | null) => void session().setFocus(focus),
     clearFocus: () => void session().setFocus(null),
@@ -107,7 +110,7 @@ function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
   return { ready, list, all, add, remove, update, replace, focus, setFocus, active, setActive }
 }
 
-/** A file may be called "constructor", which every object has already. */
+/** Checks for an array, because a file may be called "constructor", which is a property of every object. */
 function listOf(comments: ByFile, file: string): readonly CommentRecord[] {
   const list = comments[file]
   return Array.isArray(list) ? list : []

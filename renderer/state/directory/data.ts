@@ -9,11 +9,11 @@ interface DataProps {
   sessionID?: string | undefined
   onNavigateToSession?: ((sessionID: string) => void) | undefined
   onSessionHref?: ((sessionID: string) => string) | undefined
-  /** Draws the line under an assistant's message, such as what its turn has used. */
+  /** Renders additional information below an answer, such as its cost. */
   renderAssistantMeta?: ((message: AssistantMessage) => JSX.Element) | undefined
 }
 
-/** What the timeline reads of the routed directory, and how it gets to another session. */
+/** The data of the open directory for the timeline, and navigation to other sessions. */
 export const { provider: DataProvider, use: useData } = createSimpleContext({
   name: "Data",
   init: (props: DataProps) => ({

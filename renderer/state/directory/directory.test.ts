@@ -33,7 +33,7 @@ test("comments and selected lines belong to their session and survive a restart"
   await expect.poll(() => after.file.selectedLines("引言.md")).toEqual({ start: 3, end: 9 })
 })
 
-test("a draft's agent and model go to its session and win over the last message, which serves any other", async () => {
+test("a session keeps the agent and model of its draft, and any other session uses those of its last message", async () => {
   const variants = { low: {}, high: {} }
   const provider = { npm: "@ai-sdk/openai-compatible", options: { baseURL: "http://127.0.0.1:9" } }
   const server = await startServer({

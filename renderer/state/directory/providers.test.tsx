@@ -10,7 +10,7 @@ import { TestRouter } from "#renderer/test/router.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
 
-test("an address moves to the server's spelling of its directory, and one that names none goes home", async () => {
+test("an address is changed to the server's spelling of its directory, and an invalid one leads to the start page", async () => {
   const server = await startServer()
   let router!: { location: ReturnType<typeof useLocation>; navigate: ReturnType<typeof useNavigate> }
   const Directory = () => <>{useData().directory}</>

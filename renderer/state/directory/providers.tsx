@@ -1,4 +1,4 @@
-// What a page needs around it to show one project directory.
+// The contexts that a page needs to show a project directory.
 
 import { useLocation, useNavigate, useParams } from "@solidjs/router"
 import {
@@ -23,12 +23,12 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 interface DirectoryDataProps extends Pick<ComponentProps<typeof DataProvider>, "renderAssistantMeta"> {
   directory: string | Accessor<string>
-  /** For an address that names the server instead of the directory. */
+  /** Set for addresses that contain the server instead of the directory. */
   server?: Accessor<string | undefined> | undefined
   draftID?: string | undefined
 }
 
-/** The route "/:dir", whose first segment is a directory. */
+/** The component for the route "/:dir". */
 export function Layout(props: ParentProps<Pick<DirectoryDataProps, "renderAssistantMeta">>) {
   const [params, navigate, { t }] = [useParams<{ dir?: string }>(), useNavigate(), useLanguage()]
   const directory = createMemo(() => decodeSegment(params.dir))
@@ -55,7 +55,7 @@ export function Layout(props: ParentProps<Pick<DirectoryDataProps, "renderAssist
   )
 }
 
-/** The children stay mounted from session to session, and are made anew for another directory. */
+/** The children stay mounted when the session changes, and are created again for another directory. */
 export function DirectoryDataProvider(props: ParentProps<DirectoryDataProps>) {
   const [params, navigate, sync] = [useParams<{ id?: string }>(), useNavigate(), useSync()]
   const directory = createMemo(() => (typeof props.directory === "string" ? props.directory : props.directory()))
@@ -87,7 +87,9 @@ export function DirectoryDataProvider(props: ParentProps<DirectoryDataProps>) {
   )
 }
 
-/** The server's events carry its own spelling of a path, with links resolved, so the address moves to that. */
+/**
+ * Changes the address to the server's spelling of the path, with symlinks resolved, because its events contain that.
+ */
 function useReportedDirectory(routed: Accessor<string | undefined>) {
   const [location, navigate, sync] = [useLocation(), useNavigate(), useSync()]
   createEffect(() => {

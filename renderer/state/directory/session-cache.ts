@@ -4,7 +4,7 @@ import { ScopedKey, type ServerScope } from "#renderer/platform/scope.ts"
 import { createScopedCache } from "#renderer/state/scoped-cache.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
-/** Stands for a directory without a session. No session has this id. */
+/** The key for a directory without a session. No session has this id. */
 export const WORKSPACE_KEY = "__workspace__"
 
 const MAX_CACHED_SESSIONS = 20
@@ -15,7 +15,9 @@ export interface SessionPlace {
   sessionID: string | undefined
 }
 
-/** The state of the routed session. Those of the last sessions stay, each in a reactive scope of its own. */
+/**
+ * Creates a state for the open session. The states of the last sessions are cached, each in a reactive root of its own.
+ */
 export function useSessionState<State>(create: (place: SessionPlace) => State) {
   const [sdk, params, owner] = [useSDK(), useParams<{ id?: string }>(), getOwner()]
   const place = () => ({ scope: sdk().scope, directory: sdk().directory, sessionID: params.id })

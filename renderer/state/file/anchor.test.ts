@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { anchorLines, findLines } from "#renderer/state/file/anchor.ts"
 
-/** Each character is a line, and "_" a blank one. */
+/** Each character is a line, and "_" is a blank line. */
 const text = (lines: string) => [...lines].map((line) => (line === "_" ? "" : line))
 
 test.for([
@@ -18,12 +18,12 @@ test.for([
   ["甲乙丙", "新乙新", 2, 2, undefined],
   ["甲乙", "", 2, 2, undefined],
   ["甲", "新甲", 1, 1, [2, 2]]
-] as const)("in %s, which is now %s, lines %i to %i are found at %j", ([before, now, start, end, wanted]) => {
+] as const)("after %s was changed to %s, lines %i to %i are found at %j", ([before, now, start, end, wanted]) => {
   const found = findLines(anchorLines(text(before), { start, end }), { start, end }, text(now))
   expect(found && [found.start, found.end]).toEqual(wanted)
 })
 
-test("a paragraph is known again among new neighbours, a chapter by its beginning and what follows it", () => {
+test("a paragraph is found among other neighbours, and a chapter by its first lines and the lines after it", () => {
   const paragraph = "夜间热岛强度在近二十年里逐年上升，其中以冬季最为明显。"
   const single = { start: 2, end: 2 }
   expect(findLines(anchorLines(["甲", paragraph, "乙"], single), single, ["丙", "丁", paragraph])?.start).toBe(3)
@@ -36,7 +36,7 @@ test("a paragraph is known again among new neighbours, a chapter by its beginnin
   expect(findLines(anchor, whole, ["新", "甲", ...chapter, "新", "乙"])).toEqual({ start: 3, end: 303 })
 })
 
-test("of a paragraph that stands in two chapters, the other one never takes the place of the one that was meant", () => {
+test("if a paragraph occurs twice, the other occurrence is never found instead of the chosen one", () => {
   const twin = "夜间热岛强度在近二十年里逐年上升，其中以冬季最为明显。"
   const second = { start: 5, end: 5 }
   const anchor = anchorLines(["引言", twin, "方法", "结论", twin, "致谢"], second)

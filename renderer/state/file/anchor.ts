@@ -1,37 +1,41 @@
-// Finds lines again after their file has changed: by what they said, and by what stood around them.
+// Finds lines again after their file has changed, by their text and the text around them.
 
 import { isRecord } from "#common/json.ts"
 
-/** Both ends are included, in either order. */
+/** A range with both ends included, in either order. */
 interface Lines {
   start: number
   end: number
 }
 
-/** A diff that was made with a few lines of context knows only some lines of its file. */
+/**
+ * The lines of a file. Undefined for lines that aren't loaded, because a diff may contain only a few lines of context.
+ */
 export type TextLines = readonly (string | undefined)[]
 
-/** What some lines said when the user chose them. It stays the same, however often the file changes. */
+/** The text of some lines at the time when the user selected them. It is never updated when the file changes. */
 export interface LineAnchor {
-  /** The first of them, where there are very many. */
+  /** The selected lines, up to a maximum number. */
   lines: readonly string[]
   count: number
-  /** The neighbours, the nearest one first. */
+  /** The neighbouring lines, nearest first. */
   above: readonly string[]
   below: readonly string[]
-  /** What the user chose, where that was removed before: `lines` then hold what has taken its place. */
+  /** The selected lines if they had been deleted already. `lines` then contains their replacement. */
   removed?: readonly string[] | undefined
-  /** The same lines also stood elsewhere, so without their neighbours they may be the others. */
+  /** Set if the same lines occurred elsewhere too, so that their text alone doesn't identify them. */
   repeated?: true | undefined
 }
 
 const MAX_LINES = 100
 const NEIGHBOURS = 6
-/** A notebook keeps a whole picture in one line. */
+/** Lines are truncated to this length, because a notebook stores a whole image in one line. */
 const MAX_LENGTH = 2000
-/** Lines of this length are known again also among new neighbours. A Chinese character says as much as three letters. */
+/**
+ * Lines of this length are found even if their neighbours have changed. A Chinese character counts as three letters.
+ */
 const DISTINCT_LENGTH = 24
-/** What has taken the place of some lines is hardly longer than they by more. */
+/** The number of lines by which a replacement may be longer than the original. */
 const MAX_GROWTH = 30
 
 export function anchorLines(text: TextLines, range: Lines): LineAnchor {
@@ -47,8 +51,8 @@ export function anchorLines(text: TextLines, range: Lines): LineAnchor {
 }
 
 /**
- * Where the lines stand in `text`, or what has taken their place between the same neighbours. Undefined when neither is
- * certain, as any other lines would be the wrong ones. Of equal places the one nearest to `last` counts.
+ * Finds the lines in `text`, or their replacement between the same neighbours. Returns undefined if neither is certain.
+ * Of several equal matches, the one nearest to `last` is returned.
  */
 export function findLines(anchor: LineAnchor, last: Lines, text: TextLines): Lines | undefined {
   const now = text.map(known)
@@ -73,34 +77,34 @@ function findReplaced({ count, above, below }: LineAnchor, near: number, now: Te
   if (start === undefined && above.length > 0) return undefined
   const end = findBelow(below, start ?? 0, (start ?? near) + count, now)
   if (end === undefined && (below.length > 0 || start === undefined)) return undefined
-  // At either end of the file there are neighbours on one side alone.
+  // At the start or end of the file there are neighbours on one side only.
   const [from, to] = [start ?? Math.max(0, end! - count), end ?? Math.min(start! + count, now.length)]
   const replacement = now.slice(from, to)
   const isCertain = replacement.length <= count + MAX_GROWTH && !replacement.includes(undefined)
   return isCertain && hasText(replacement) ? { start: from + 1, end: to } : undefined
 }
 
-/** Where the lines end whose neighbours below are known. */
+/** Finds the end of the lines by the neighbours below them. */
 function findBelow(below: readonly string[], from: number, near: number, now: TextLines) {
   const places = [...now.keys()].slice(from)
   return findBest(places, near, (at) => countShared(below, now, at, 1))
 }
 
-/** The place with the most shared neighbours, if any has some. */
+/** Returns the position with the most matching neighbours. Undefined if none has any. */
 function findBest(places: readonly number[], near: number, score: (at: number) => number) {
   const ranked = places.map((at) => ({ at, score: score(at), distance: Math.abs(at - near) }))
   const [best] = ranked.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score || a.distance - b.distance)
   return best?.at
 }
 
-/** Blank lines alone are no sign: they stand everywhere. */
+/** Counts matching neighbours. Returns 0 if they are all blank, because blank lines are everywhere. */
 function countShared(neighbours: readonly string[], now: TextLines, from: number, step: 1 | -1) {
   let shared = 0
   while (shared < neighbours.length && neighbours[shared] === now[from + step * shared]) shared++
   return hasText(neighbours.slice(0, shared)) ? shared : 0
 }
 
-/** For what others may have written. */
+/** Checks a value from another program or an older version. */
 export const isAnchor = (value: unknown): value is LineAnchor =>
   isRecord(value) &&
   typeof value["count"] === "number" &&
@@ -126,6 +130,6 @@ function knownLines(lines: TextLines) {
 
 const known = (line: TextLines[number]) => line && cut(line)
 
-/** Never inside a surrogate pair, and without the mark that some programs put at the start of a file. */
+/** Truncates a line, but never inside a surrogate pair. Also removes a byte order mark. */
 const cut = (line: string) =>
   (line.length > MAX_LENGTH ? line.slice(0, MAX_LENGTH).replace(/\p{Surrogate}$/u, "") : line).replace("\uFEFF", "")

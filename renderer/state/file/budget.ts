@@ -3,7 +3,7 @@ import type { FileContent } from "#common/file.ts"
 const MAX_FILE_CONTENT_ENTRIES = 60
 const MAX_FILE_CONTENT_BYTES = 32 * 1024 * 1024
 
-/** One file of one directory of one server: two open projects may both have a README.md. */
+/** The cached content of one file. Identified by the object, because two open projects may both have a README.md. */
 export interface HeldContent {
   readonly bytes: number
   readonly evict: () => void
@@ -11,12 +11,12 @@ export interface HeldContent {
 
 export type ContentBudget = ReturnType<typeof createContentBudget>
 
-/** Bounds the file contents in memory, giving up the least recently used first. */
+/** Limits the file contents in memory. Evicts the least recently used first. */
 export function createContentBudget(maxEntries = MAX_FILE_CONTENT_ENTRIES, maxBytes = MAX_FILE_CONTENT_BYTES) {
   const held = new Set<HeldContent>()
   let bytes = 0
 
-  /** What is added stays, even when it alone is over the limit. */
+  /** Never evicts the added content itself, even if it exceeds the limit alone. */
   function add(content: HeldContent) {
     held.add(content)
     bytes += content.bytes

@@ -14,7 +14,7 @@ function open(read: (path: string) => Promise<FileContent>, budget = createConte
   })
 }
 
-test("changes during a read cost one more read, which shows the last text", async () => {
+test("changes during a read cause one more read, which gets the latest text", async () => {
   const first = Promise.withResolvers<FileContent>()
   const read = vi.fn(async () => text("新")).mockReturnValueOnce(first.promise)
   const files = open(read)
@@ -25,7 +25,7 @@ test("changes during a read cost one more read, which shows the last text", asyn
   expect(read).toHaveBeenCalledTimes(2)
 })
 
-test("two projects share the budget but not their files, and the least recently used goes first", async () => {
+test("two projects share the memory limit but not their files, and the least recently used file is evicted first", async () => {
   const budget = createContentBudget(2, 100)
   const one = open(async (path) => text(path === "big" ? "x".repeat(500) : "一"), budget)
   const two = open(async () => text("二"), budget)
@@ -40,7 +40,7 @@ test("two projects share the budget but not their files, and the least recently 
   expect(["README.md", "constructor", "big"].map((path) => one.get(path)?.loaded)).toEqual([false, false, true])
 })
 
-test("what may have changed is read again at once if it is shown, and else when it is shown next", async () => {
+test("a changed file is read again at once if it is shown, otherwise when it is shown next", async () => {
   const read = vi.fn(async (path: string) => text(`${path} ${read.mock.calls.length}`))
   const files = open(read)
   const [shown, setShown] = createSignal("图.csv")
@@ -56,7 +56,7 @@ test("what may have changed is read again at once if it is shown, and else when 
   expect(view()).toBe("数据.csv 4")
 })
 
-test("a failure is reported and can be tried again, but not once the directory is left", async () => {
+test("an error is reported and the file can be loaded again, but nothing is reported after the directory was left", async () => {
   const read = vi.fn<() => Promise<FileContent>>().mockRejectedValue("断开")
   const files = open(read)
   await files.load("a.md")

@@ -13,7 +13,7 @@ interface FileState {
   content?: FileContent | undefined
 }
 
-/** The files of one directory that were asked for. Answers that arrive after the owner is gone are dropped. */
+/** Caches the requested files of one directory. Responses after the owner was disposed are ignored. */
 export function createFileContents(options: {
   read: (path: string) => Promise<FileContent>
   budget: ContentBudget
@@ -22,7 +22,7 @@ export function createFileContents(options: {
 }) {
   const [files, update] = createState<Record<string, FileState>>({})
   const held = new Map<string, HeldContent>()
-  /** How many views and computations follow a file. */
+  /** How many components and computations use a file. */
   const followers = new Map<string, number>()
   const request = createReads(read)
   let alive = true
@@ -59,7 +59,7 @@ export function createFileContents(options: {
       if (!alive) return
       const message = options.describe(error)
       change(path, { loading: false, error: message })
-      // Of a file that is shown, the last content stays, and the next change reads it again.
+      // No error for a file that is already shown: its last content stays, and the next change reads it again.
       if (!held.has(path)) options.onError(message)
     }
   }
@@ -72,7 +72,7 @@ export function createFileContents(options: {
     const entry = { bytes: approxBytes(content), evict }
     release(path)
     held.set(path, entry)
-    // A preview is drawn anew for every new record.
+    // Keeps the same record if the content is equal, because a preview is rendered again for each new one.
     const known = files[slot(path)]?.content
     const isSame = known?.type === content.type && known.content === content.content && known.diff === content.diff
     batch(() => {
@@ -91,7 +91,7 @@ export function createFileContents(options: {
     update((draft) => Object.assign((draft[slot(path)] ??= { path, name: path.replace(/^.*[/\\]/, "") }), changes))
   }
 
-  /** Reads a file again that may have changed; one that nobody looks at, only when somebody does. */
+  /** Reads a file again that may have changed. If it isn't shown, its content is dropped and read when it is needed. */
   function refresh(path: string) {
     const file = untrack(() => files[slot(path)])
     if (!file) return
@@ -104,5 +104,5 @@ export function createFileContents(options: {
   return { get, load, refresh, refreshAll: () => [...held.keys()].forEach(refresh) }
 }
 
-/** A file may be called "constructor", which every object has already. */
+/** The prefix is needed because a file may be called "constructor", which is a property of every object. */
 export const slot = (path: string) => `/${path}`

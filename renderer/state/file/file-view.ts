@@ -13,7 +13,7 @@ interface FileView {
   selectedLines?: SelectedLineRange | null
 }
 
-/** Where the user was in each file of one session. */
+/** Stores the scroll position and selected lines of each file, for one session. */
 export function createViewSession({ scope, directory, sessionID }: SessionPlace) {
   const legacy = [legacyKey(base64Encode(directory), "file", sessionID)]
   const [stored, update, ready] = persisted<{ file: Record<string, FileView> }>(

@@ -13,7 +13,7 @@ function usePage() {
   return { file, shown }
 }
 
-test("files with the signs of a URL in their names open from the tree and are found", async () => {
+test("files with URL characters in their names can be opened from the tree and found by searching", async () => {
   const { file } = await openPage(await startServer({ files }), usePage)
   await Promise.all([file.tree.list(""), file.tree.list("C#/")])
   const nodes = file.tree.children("").flatMap((node) => (node.type === "file" ? node : file.tree.children(node.path)))
@@ -25,7 +25,7 @@ test("files with the signs of a URL in their names open from the tree and are fo
   await expect.poll(() => file.searchFilesAndDirectories("C#")).toEqual(expect.arrayContaining(["C#/", "C#/x.md"]))
 })
 
-test("what the agent writes shows in open files and listed folders, also after a gap in the events", async () => {
+test("open files and listed folders show the agent's changes, also after a lost connection", async () => {
   const server = await startServer({ files })
   const { file, shown } = await openPage(server, usePage)
   await Promise.all([file.load("a#b.md"), file.tree.list("C#")])
@@ -44,7 +44,7 @@ test("what the agent writes shows in open files and listed folders, also after a
   await expect.poll(seen).toEqual(["三稿", "x.md", "y.md", "z.md"])
 })
 
-test("outside of a repository, open files follow commands, an undo, and the way back", async () => {
+test("outside of a repository, open files are updated after a command, an undo and a redo", async () => {
   const server = await startServer({ files })
   const { file, shown } = await openPage(server, usePage)
   await Promise.all([file.load("a#b.md"), file.tree.list(""), file.tree.list("C#")])

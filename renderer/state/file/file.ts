@@ -1,4 +1,4 @@
-// The files of the routed directory: their contents, the tree, the search, and where the user was in each.
+// The files of the open directory: contents, tree and search, and the user's scroll position and selection in each.
 
 import { createMemo, on } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
@@ -47,14 +47,14 @@ function createFile() {
     return data.map((entry) => normalize(entry.path))
   }
 
-  /** For suggestions while typing: finds nothing when it fails. */
+  /** Used for suggestions while typing. Returns an empty list if the request fails. */
   const suggest = async (query: string) => (await search(query, undefined).catch(failed("search for files"))) ?? []
 
   return {
     ...paths,
     ready: () => view().ready(),
     get: (path: string) => files().contents.get(normalize(path)),
-    /** Never rejects: a failure is shown, and is the file's `error`. */
+    /** Never rejects. An error is shown as a toast, and stored as the file's `error`. */
     load: (path: string, options?: { force?: boolean }) => files().contents.load(normalize(path), options?.force),
     scrollTop: (path: string) => view().get(normalize(path))?.scrollTop,
     scrollLeft: (path: string) => view().get(normalize(path))?.scrollLeft,
@@ -77,7 +77,7 @@ function createFile() {
   }
 }
 
-/** Made anew for each directory, so that nothing of one can show up in another. */
+/** Created for each directory, so that files of one can't appear in another. */
 function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isWorking: (sessionID: string) => boolean) {
   const { t } = useLanguage()
   const failure = (title: "toast.file.loadFailed.title" | "toast.file.listFailed.title") => ({
@@ -109,13 +109,14 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isWorking: 
     tree.refreshAll()
   }
 
-  // Only repositories are watched. In other folders these tell that a command or an undo may have changed files.
-  // During an answer the first one comes as well, right before the second.
+  // The server watches only Git repositories. In other folders, these events show that a command or an undo may have
+  // changed
+  // files. "session.diff" during an answer is ignored, because "session.idle" follows.
   sdk.event.on("session.diff", ({ properties }) => isWorking(properties.sessionID) || refreshAll())
   sdk.event.on("session.idle", refreshAll)
   listenTo("quorvel:terminal-rest", refreshAll)
 
-  // What changed while the event stream was down is never told.
+  // Events for changes during a lost connection are never sent.
   const server = useServerSDK()()
   server.event.listen(({ details }) => details.type === "server.connected" && refreshAll())
 

@@ -18,14 +18,14 @@ test.each([
   ["C:\\Study\\Proj", "file:///C:/Study/Proj/a.txt", "a.txt"],
   ["C:\\Study\\Proj", "D:/其他/a.txt", "D:/其他/a.txt"],
   ["C:\\Study\\Proj", "C:\\Study\\Proj", ""]
-])("in %s, %s is %s, also by way of its tab", (directory, input, path) => {
+])("in the project %s, the reference %s means %s, also when converted to a tab", (directory, input, path) => {
   const { normalize, tab, pathFromTab } = createPathHelpers(() => directory)
   expect(normalize(input)).toBe(path)
   expect(pathFromTab(tab(input))).toBe(path)
   expect(tab(tab(input))).toBe(tab(input))
 })
 
-test("a Windows path keeps its drive in a URL, and its folders have one spelling", () => {
+test("a Windows path keeps its drive in a URL, and its folders are normalized to slashes", () => {
   expect(encodeFilePath("C:\\Users\\x y\\f.txt")).toBe("/C:/Users/x%20y/f.txt")
   expect(createPathHelpers(() => "C:\\P").normalizeDir("C:\\P\\a\\b\\")).toBe("a/b")
 })

@@ -1,11 +1,16 @@
 const FILE_PROTOCOL = "file://"
-/** A file may be called "Q:A.md": macOS stores a slash in a name as a colon. */
+/**
+ * Requires a separator after the colon, because a file may be called "Q:A.md": macOS stores a slash in a name as a
+ * colon.
+ */
 const DRIVE = /^[a-z]:(?=[/\\]|$)/i
 const ESCAPES: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f", v: "\v" }
 
 export type PathHelpers = ReturnType<typeof createPathHelpers>
 
-/** Turns any reference to a file (relative, absolute, a file URL, quoted by git) into its path within the project. */
+/**
+ * Converts any reference to a file (relative, absolute, a file URL, quoted by Git) into a path relative to the project.
+ */
 export function createPathHelpers(directory: () => string) {
   const normalize = (input: string) => relativeTo(directory(), unquoteGitPath(fromFileURL(input)))
 
@@ -26,7 +31,7 @@ export const isFileTab = (tab: string) => tab.startsWith(FILE_PROTOCOL)
 
 const stripQueryAndHash = (text: string) => text.replace(/[?#].*$/s, "")
 
-/** A path as the path of a URL. */
+/** Encodes a file path as the path of a URL. */
 export function encodeFilePath(path: string) {
   const rooted = withSlashes(DRIVE.test(path) ? `/${path}` : path).toWellFormed()
   const encode = (segment: string, index: number) =>
@@ -34,7 +39,7 @@ export function encodeFilePath(path: string) {
   return rooted.split("/").map(encode).join("/")
 }
 
-/** Git quotes a path that is not plain ASCII, and writes its bytes as octal escapes. */
+/** Git quotes paths that aren't plain ASCII, and writes their bytes as octal escapes. */
 function unquoteGitPath(text: string) {
   if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
   const encoder = new TextEncoder()
@@ -45,7 +50,7 @@ function unquoteGitPath(text: string) {
   return new TextDecoder().decode(Uint8Array.from(bytes))
 }
 
-/** Only in a URL do "#", "?" and "%" mean something; anywhere else they belong to the file's name. */
+/** Decodes "#", "?" and "%" only in URLs. In a plain path they belong to the file name. */
 function fromFileURL(input: string) {
   if (!isFileTab(input)) return input
   const path = decodeFilePath(stripQueryAndHash(input.slice(FILE_PROTOCOL.length)))
@@ -56,7 +61,7 @@ export function decodeFilePath(path: string) {
   try {
     return decodeURIComponent(path)
   } catch {
-    // A URL written by hand or by a model, with a bare "%" in the name.
+    // The URL contains an unescaped "%", written by the user or a model.
     return path
   }
 }

@@ -1,4 +1,4 @@
-/** A file that is written without pause is read ten times a second at most. */
+/** Limits how often a file that changes constantly is read. */
 const MIN_INTERVAL_MS = 100
 
 interface Flight {
@@ -8,8 +8,8 @@ interface Flight {
 }
 
 /**
- * Runs one read at a time for each path. A forced request that comes during a read may be about a change which that
- * read has missed, so all such requests share one more read. `read` must not reject.
+ * Runs one read at a time for each path. Forced requests during a read share one more read afterwards, because the
+ * current one may have missed their change. `read` must not reject.
  */
 export function createReads(read: (path: string) => Promise<void>) {
   const flights = new Map<string, Flight>()

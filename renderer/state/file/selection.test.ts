@@ -10,6 +10,6 @@ test.each<[SelectedLineRange, SelectedLineRange]>([
     { start: 9, end: 3, side: "additions" },
     { start: 3, end: 9, side: "additions" }
   ]
-])("the upward selection %j runs downwards", (range, expected) => {
+])("the upward selection %j is normalized to run downwards", (range, expected) => {
   expect(normalizeSelectedLines(range)).toStrictEqual(expected)
 })

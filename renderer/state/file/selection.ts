@@ -3,13 +3,13 @@ export type SelectionSide = "additions" | "deletions"
 export interface SelectedLineRange {
   start: number
   end: number
-  /** In a diff, the side of the first line. */
+  /** The side of the first line in a diff. */
   side?: SelectionSide
-  /** The side of the last line, where that is the other one. */
+  /** The side of the last line, if it differs. */
   endSide?: SelectionSide
 }
 
-/** A copy that runs from top to bottom, also when the user dragged upwards. */
+/** Returns a copy that runs from top to bottom, even if the user has selected upwards. */
 export function normalizeSelectedLines(range: SelectedLineRange): SelectedLineRange {
   if (range.start <= range.end) return { ...range }
   const side = range.endSide ?? range.side

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import type { FileNode } from "#common/file.ts"
 import { createFileTreeStore } from "#renderer/state/file/tree.ts"
 
-test("an expanded folder that is deleted goes without a failure, and comes back expanded, and git's own is not shown", async () => {
+test("deleting an expanded folder causes no error, it is expanded again if it returns, and .git is hidden", async () => {
   const folder = (path: string): FileNode => ({ name: path, path, absolute: path, type: "directory", ignored: false })
   const disk = new Map([
     ["", [folder(".git"), folder("章")]],
@@ -12,7 +12,7 @@ test("an expanded folder that is deleted goes without a failure, and comes back 
   ])
   async function list(directory: string) {
     const entries = disk.get(directory)
-    // The root answers first.
+    // The root is listed first.
     if (directory) await Promise.resolve()
     if (!entries) throw new Error("No such folder")
     return entries

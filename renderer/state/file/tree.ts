@@ -14,7 +14,7 @@ interface DirectoryState {
 
 const NO_ENTRIES: readonly FileNode[] = []
 
-/** The tree of one project directory, listed one folder at a time. The root is "". */
+/** The file tree of a project, loaded folder by folder. The root is "". */
 export function createFileTreeStore(options: {
   normalizeDir: (path: string) => string
   list: (directory: string) => Promise<readonly FileNode[]>
@@ -22,16 +22,16 @@ export function createFileTreeStore(options: {
   onError: (message: string) => void
 }) {
   const [folders, update] = createState<Record<string, DirectoryState>>({ [slot("")]: { expanded: true } })
-  // Outside the store, which would wrap each of a folder's thousands of entries.
+  // Not in the store, which would create a proxy for each of thousands of entries.
   const [listings, setListings] = createSignal(new Map<string, readonly FileNode[]>(), { equals: false })
   const request = createReads(list)
-  /** The folder above no longer lists these. A request for one may still be waiting or under way. */
+  /** Deleted folders, for which a request may still be running. */
   const gone = new Set<string>()
   let alive = true
   onCleanup(() => (alive = false))
 
   const dirState = (directory: string) => folders[slot(options.normalizeDir(directory))]
-  /** In the server's order. The same list until the folder is listed again. */
+  /** Returns the entries in the server's order, and the same array until they change. */
   const children = (directory: string) => listings().get(options.normalizeDir(directory)) ?? NO_ENTRIES
 
   function listDir(directory: string, { force = false } = {}) {
@@ -51,14 +51,15 @@ export function createFileTreeStore(options: {
     if (!alive || gone.has(directory)) return
     change(directory, { loading: true, error: undefined })
     try {
-      // A file of git's own says nothing about her work, and a change to one could cost her its history.
+      // Hides .git: its files mean nothing to the user, and changing one could damage the history.
       const entries = (await options.list(directory)).filter(({ name }) => name !== ".git")
       if (alive) batch(() => store(directory, entries))
     } catch (error) {
       if (!alive) return
       const message = options.describe(error)
       change(directory, { loading: false, error: message })
-      // One that was listed before may just have been deleted, as the folder above it will tell.
+      // No error for a folder that was listed before. It may have been deleted, which the listing of its parent will
+      // show.
       if (!dirState(directory)?.loaded && !gone.has(directory)) options.onError(message)
     }
   }
@@ -67,13 +68,13 @@ export function createFileTreeStore(options: {
     const present = new Set(foldersOf(entries))
     for (const folder of present) gone.delete(folder)
     for (const folder of foldersOf(children(directory))) if (!present.has(folder)) forget(folder)
-    // New rows would take the place of one that is just being clicked.
+    // Keeps an equal list, because new rows would replace one that the user is just clicking.
     if (!sameJSON(listings().get(directory), entries)) setListings((known) => known.set(directory, entries))
     change(directory, { loaded: true, loading: false })
     for (const folder of present) if (dirState(folder)?.expanded) void listDir(folder)
   }
 
-  /** A folder keeps whether it was expanded, but is listed anew if it comes back. */
+  /** Removes a deleted folder with its subfolders. They stay marked as expanded in case they return. */
   function forget(folder: string) {
     if (!dirState(folder)) return
     gone.add(folder)
@@ -89,7 +90,7 @@ export function createFileTreeStore(options: {
     update((draft) => Object.assign((draft[slot(directory)] ??= { expanded: false }), changes))
   }
 
-  /** True while the first listing runs too, since that may miss a change that happens meanwhile. */
+  /** Also true while the first listing is running, which may miss a change. */
   const isListed = (directory: string) => Boolean(dirState(directory)?.loaded || dirState(directory)?.loading)
 
   function refreshAll() {

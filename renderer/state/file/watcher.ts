@@ -5,7 +5,7 @@ interface WatchedFiles {
   refreshDir: (path: string) => void
 }
 
-/** Reads again what a change on disk has made stale, and nothing that nobody has looked at. */
+/** Reads a changed file and its folder again, if they were loaded before. */
 export function invalidateFromWatcher(change: { file: string; event: string }, files: WatchedFiles) {
   const path = files.normalize(change.file)
   if (!path || /^\.git[/\\]/.test(path)) return

@@ -34,7 +34,7 @@ function stopClock() {
   return (ms: number) => vi.setSystemTime(Date.now() + ms)
 }
 
-test("after a restart the session unused for longest is dropped, but not its prompt, and never one with a tab", async () => {
+test("after a restart, the layout of the least recently used session without a tab is dropped, but not its prompt", async () => {
   const [disk, advance] = [createDisk(), stopClock()]
   const platform = createTestPlatform({}, disk)
   const before = await start(platform)
@@ -60,7 +60,7 @@ test("after a restart the session unused for longest is dropped, but not its pro
   await expect.poll(() => [lostIn(disk.items), lostIn(disk.drafts)]).toEqual([["ses_2"], []])
 })
 
-test("a directory whose own view is dropped keeps its terminals", async () => {
+test("dropping the layout of a directory keeps its terminals", async () => {
   const platform = createTestPlatform()
   const { view, record } = await start(platform)
   const target = Persist.serverWorkspace("local", "/论文", "terminal")
@@ -72,7 +72,7 @@ test("a directory whose own view is dropped keeps its terminals", async () => {
   expect([directoryKey in record.sessionView, terminals.all]).toEqual([false, ["pty_1"]])
 })
 
-test("a scroll position reads back at once and survives a page that is closed in that moment", async () => {
+test("a scroll position can be read at once, and is stored even if the page is closed immediately", async () => {
   const disk = createDisk()
   const before = await start(createTestPlatform({}, disk))
   const view = before.view(keyOf("a"))
@@ -84,7 +84,7 @@ test("a scroll position reads back at once and survives a page that is closed in
   expect(after.view(keyOf("a")).scroll("review")).toEqual({ x: 0, y: 300 })
 })
 
-test("one file has one tab, and a preview is no longer one when its tab is gone", async () => {
+test("a file has only one tab, and closing a preview tab resets the preview", async () => {
   const tabs = (await start()).tabs(keyOf("a"))
   tabs.open("file:///论文/a.md")
   tabs.open("file://a.md")
@@ -102,14 +102,14 @@ test("one file has one tab, and a preview is no longer one when its tab is gone"
 test.each([
   [PENDING_MESSAGE_TTL_MS, "msg_1"],
   [PENDING_MESSAGE_TTL_MS + 1, undefined]
-])("a pending message is, after %i ms, %s, and then gone", async (age, expected) => {
+])("after %i ms, a pending message is read as %s, and only once", async (age, expected) => {
   const [{ pendingMessage }, advance] = [await start(), stopClock()]
   pendingMessage.set(keyOf("a"), "msg_1")
   advance(age)
   expect([pendingMessage.consume(keyOf("a")), pendingMessage.consume(keyOf("a"))]).toEqual([expected, undefined])
 })
 
-test("an older record is brought up to date once", () => {
+test("a record of an older version is migrated once", () => {
   const migrated = migrateLayout({
     sidebar: { opened: true, workspaces: true },
     fileTree: { opened: false, width: 260 },

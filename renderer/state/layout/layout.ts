@@ -8,7 +8,7 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
-/** Belongs to the server in scope when it is mounted: key it on that server. */
+/** Uses the server at the time when it is mounted, so it must be keyed by server. */
 export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({ name: "Layout", init: createLayout })
 
 function createLayout() {
@@ -71,7 +71,7 @@ function createLayoutProjects() {
   return {
     list: () => bundle().projects.list(),
     rootFor: rootOf,
-    /** A sandbox opens the project that it belongs to. */
+    /** Opens a project. For a sandbox, opens the project to which it belongs. */
     open: (directory: string) => bundle().projects.open(rootOf(directory)),
     close: (directory: string) => bundle().projects.close(directory),
     move: (directory: string, index: number) => bundle().projects.move(directory, index)

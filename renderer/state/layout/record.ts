@@ -1,4 +1,4 @@
-// How the workbench is arranged for one server, as it is stored.
+// The stored layout for one server: the sizes of panels, and the tabs and view of each session.
 
 import { isRecord } from "#common/json.ts"
 import { migrateLegacySessionStateKeys, type ServerScope } from "#renderer/platform/scope.ts"
@@ -19,7 +19,7 @@ export const REVIEW_MODES = ["git", "branch", "turn"] as const
 export type ReviewMode = (typeof REVIEW_MODES)[number]
 
 export interface SessionView {
-  /** By tab. */
+  /** Scroll positions by tab. */
   scroll: ScrollPositions
   usedAt?: number
   todoCollapsed?: boolean
@@ -37,7 +37,7 @@ export interface LayoutRecord {
   fileTree: { opened: boolean; width: number; tab: "changes" | "all" }
   session: { width: number }
   mobileSidebar: { opened: boolean }
-  /** Both by session state key. */
+  /** Both are indexed by session state key. */
   sessionTabs: Record<string, SessionTabs>
   sessionView: Record<string, SessionView>
   home: { selection: { server: string } }
@@ -71,7 +71,7 @@ export function migrateLayout(stored: unknown) {
   return Object.entries(migrated).every(([name, value]) => value === stored[name]) ? stored : { ...stored, ...migrated }
 }
 
-/** One switch once stood for all projects. */
+/** Older versions had one switch for all projects. */
 function migrateSidebar(sidebar: unknown) {
   if (!isRecord(sidebar) || typeof sidebar["workspaces"] !== "boolean") return sidebar
   return { ...sidebar, workspaces: {}, workspacesDefault: sidebar["workspaces"] }
@@ -83,7 +83,7 @@ function migrateFileTree(tree: unknown) {
   return { ...tree, opened: true, tab: "changes", width: chosen ? tree["width"] : DEFAULT_FILE_TREE_WIDTH }
 }
 
-/** The review once opened with the file tree. */
+/** In older versions, the review was open whenever the file tree was. */
 function migrateReview(review: unknown, tree: unknown) {
   if (!isRecord(review) || typeof review["panelOpened"] === "boolean") return review
   const opened = isRecord(tree) ? tree["opened"] : undefined
@@ -96,7 +96,7 @@ function migrateSessionTabs(sessions: unknown) {
   return entries.every(([key, tabs]) => tabs === sessions[key]) ? sessions : Object.fromEntries(entries)
 }
 
-/** Damaged tabs or a damaged view would keep their session from ever being shown. */
+/** Drops damaged records, which would prevent their session from being shown. */
 function withoutDamagedViews(sessions: unknown) {
   if (!isRecord(sessions) || Object.values(sessions).every(isRecord)) return sessions
   return Object.fromEntries(Object.entries(sessions).filter(([, view]) => isRecord(view)))

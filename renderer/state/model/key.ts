@@ -10,18 +10,21 @@ export const keyOfModel = (model: { id: string; provider: { id: string } }): Mod
   modelID: model.id
 })
 
-/** The catalogue's own default holds once it has said one, even "none"; until then the configured "provider/model". */
+/**
+ * Returns the catalogue's default model. Until that is known (`undefined`), the configured "provider/model". Null means
+ * no default.
+ */
 export function resolveDefaultModel(current: ModelKey | null | undefined, configured: string | undefined) {
   if (current !== undefined) return current ?? undefined
   const [, providerID, modelID] = configured?.match(/^([^/]+)\/(.+)$/) ?? []
   return providerID && modelID ? { providerID, modelID } : undefined
 }
 
-/** The last resort: the first provider whose default model, or else first model, can be used. */
+/** Returns the default or first model of the first provider that has a usable one. */
 export function firstUsableModel(input: {
   providers: readonly { id: string; models: Readonly<Record<string, { id: string }>> }[]
   defaults: Readonly<Record<string, string | undefined>>
-  /** The only provider to consider, where the product has one of its own. */
+  /** Considers only this provider, if the product has one of its own. */
   only?: string | undefined
   usable: (model: ModelKey) => boolean
 }) {
@@ -35,6 +38,8 @@ export function firstUsableModel(input: {
     .find((model) => input.usable(model))
 }
 
-/** The item `direction` places from `index`, around both ends. From -1, which is none, forwards gives the first. */
+/**
+ * Returns the next or previous item, and continues at the other end. For the index -1, returns the first or last item.
+ */
 export const stepAround = <T>(items: readonly T[], index: number, direction: 1 | -1) =>
   index < 0 ? items.at(direction === 1 ? 0 : -1) : items.at((index + direction) % items.length)

@@ -6,7 +6,7 @@ interface DatedModel {
   release_date: string
 }
 
-/** What is shown unless the user says otherwise: the newest of each family if it is recent, and whatever has no date. */
+/** The models that are listed by default: the newest recent one of each family, and all without a date. */
 export function shownByDefault<Model extends DatedModel>(models: readonly Model[], now = Date.now()) {
   const ageOf = (model: Model) => Math.abs(now - Date.parse(model.release_date))
   const recent = models.filter((model) => model.family && ageOf(model) < LATEST_WITHIN_MS)

@@ -1,4 +1,4 @@
-// The agent and model that the user has chosen in one directory: for each session, and for the draft of a new one.
+// The agent and model that the user has chosen in a directory, for each session and for a new draft.
 
 import { useParams } from "@solidjs/router"
 import { batch, createEffect, createMemo, createRoot, createSignal, on, untrack } from "solid-js"
@@ -29,7 +29,7 @@ function createLocal() {
   const { scope, directory } = sdk()
   const [saved, update] = savedChoices(scope, directory, platform)
   const [draft, setDraft] = createSignal<Choice>()
-  /** What the draft has handed over, still shown until the route has moved to the new session. */
+  /** The draft's choice after it was moved to the new session. Used until the address has changed to that session. */
   const [promoting, setPromoting] = createSignal<Choice>()
   createEffect(
     on(
@@ -55,7 +55,7 @@ function createLocal() {
     preferred: (lastSent) => [params.id ? undefined : lastSent, agent.current()?.model]
   })
 
-  /** Gives the draft's choice to the session that its first prompt has made, which may lie in another directory. */
+  /** Moves the draft's choice to its new session, which may be in another directory. */
   function promote(sessionDirectory: string, sessionID: string, given: Choice | undefined = choice()) {
     if (!given) return
     const handed = snapshot(given)
@@ -70,7 +70,7 @@ function createLocal() {
     })
   }
 
-  /** A session for which nothing is remembered goes on with what its last message used. */
+  /** Uses the agent and model of a message, if nothing is stored for its session yet. */
   function restore({ sessionID, agent, model }: Pick<UserMessage, "sessionID" | "agent" | "model">) {
     if (untrack(() => sessionID !== params.id || saved.session[sessionID])) return
     const { providerID, modelID, variant = null } = model
@@ -84,7 +84,7 @@ function createAgentChoice(choice: () => Choice | undefined, write: (changes: Ch
   const [sync, settings] = [useSync(), useSettings()]
   const named = (name: string | undefined) => list().find((agent) => agent.name === name)
 
-  // The server lists the default agent first. That one is offered even when it is the user's own.
+  // The server lists the default agent first. It is always offered, even if it is a custom agent.
   const list = createMemo(() =>
     sync()
       .data.agent.filter((agent) => agent.mode !== "subagent" && !agent.hidden)
@@ -96,7 +96,7 @@ function createAgentChoice(choice: () => Choice | undefined, write: (changes: Ch
   const selected = () => named(choice()?.agent)
   const current = () => selected() ?? list()[0]
 
-  /** An agent's own model and variant take the place of the chosen ones. */
+  /** Selects an agent, with its own model and variant if it has any. */
   function set(name: string | undefined) {
     const agent = named(name)
     if (!agent) return

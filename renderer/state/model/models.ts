@@ -12,12 +12,12 @@ const RECENT_LIMIT = 5
 
 export interface ListedModel extends ProviderModel {
   readonly provider: ProviderInfo
-  /** The catalogue marks it "(latest)", which is taken out of its name. */
+  /** Whether the catalogue marks the model as "(latest)", which is removed from its name. */
   readonly latest: boolean
 }
 
 interface Preferences {
-  /** The `id` is what the lists of several windows are merged by. */
+  /** The lists of several windows are merged by `id`. */
   user: (ModelKey & { id: string; visibility: "show" | "hide" })[]
   recent: ModelKey[]
   variant: Record<string, string | undefined>
@@ -93,7 +93,7 @@ const idOf = ({ providerID, modelID }: ModelKey) => `${providerID}:${modelID}`
 
 const variantKey = ({ providerID, modelID }: ModelKey) => `${providerID}/${modelID}`
 
-/** Entries of older versions have no id. */
+/** Adds an id to entries of older versions. */
 function migrate(stored: unknown) {
   if (!isRecord(stored)) return stored
   const user = entriesIn(stored["user"]).map((entry) => ({ id: idOf(entry), ...entry }))

@@ -3,7 +3,7 @@ import { type Accessor, createMemo } from "solid-js"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
-/** In the order in which they are offered. */
+/** In the order in which the dialogs list them. */
 export const popularProviders: readonly string[] = [
   "deepseek",
   "alibaba-cn",
@@ -14,7 +14,9 @@ export const popularProviders: readonly string[] = [
   "openai"
 ]
 
-/** The providers of a directory (the routed one unless given), or of the server until that directory's are loaded. */
+/**
+ * Returns the providers of a directory, by default the one in the address. Until they are loaded, those of the server.
+ */
 export function useProviders(directory?: Accessor<string | undefined>) {
   const sync = useServerSync()
   const params = directory ? undefined : useParams<{ dir?: string }>()
@@ -36,7 +38,7 @@ export function useProviders(directory?: Accessor<string | undefined>) {
     defaultModel: () => catalog().defaultModel,
     popular: () => among(popularProviders),
     connected,
-    /** As pairs of id and provider. The agent service's own counts only when it has a model that costs something. */
+    /** Pairs of id and provider. The agent service's own provider is included only if it has a paid model. */
     paid: () =>
       connected()
         .filter(({ id, models }) => Object.values(models).some(({ cost }) => cost.input) || id !== "kestrune")

@@ -8,12 +8,12 @@ test.each([
   ["openrouter/", undefined],
   ["/qwen/max", undefined],
   ["qwen", undefined]
-])("the configured model %s is %j, unless the catalogue says that there is none", (configured, model) => {
+])("the configured model %s means %j, unless the catalogue reports no default", (configured, model) => {
   expect(resolveDefaultModel(undefined, configured)).toEqual(model)
   expect(resolveDefaultModel(null, configured)).toBeUndefined()
 })
 
-test("the last resort passes over a provider without a usable model", () => {
+test("the fallback skips providers without a usable model", () => {
   const provider = (id: string) => ({ id, models: { first: { id: "first" }, best: { id: "best" } } })
   const input = { providers: ["a", "b", "c"].map(provider), defaults: { a: "best", b: "best" } }
   const usable = ({ providerID }: { providerID: string }) => providerID !== "a"
@@ -27,12 +27,15 @@ test.each([
   { selected: undefined, configured: "high", used: "high", next: "low" },
   { selected: undefined, configured: "low", used: "low", next: "high" },
   { selected: "of another model", configured: undefined, used: "high", next: "low" }
-])("variant $selected, configured $configured: $used is used, $next comes next", ({ used, next, ...choice }) => {
-  const input = { ...choice, variants: ["low", "high"], remembered: "high" }
-  expect([resolveModelVariant(input), cycleModelVariant(input)]).toEqual([used, next])
-})
+])(
+  "with the selected variant $selected and the configured $configured, $used is used and $next is next",
+  ({ used, next, ...choice }) => {
+    const input = { ...choice, variants: ["low", "high"], remembered: "high" }
+    expect([resolveModelVariant(input), cycleModelVariant(input)]).toEqual([used, next])
+  }
+)
 
-test("the newest recent model of each provider's family is shown, and any without a date", () => {
+test("the newest recent model of each provider's family is shown, and all models without a date", () => {
   const models = [
     ["a", "qwen", "2026-04-01", false],
     ["a", "qwen", "2026-05-01", true],

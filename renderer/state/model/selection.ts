@@ -1,4 +1,4 @@
-// The model and variant of the next prompt, for whoever keeps the user's choice: a session, or a draft's prompt.
+// Determines the model and variant of the next prompt. The caller stores the user's choice, in a session or a draft.
 
 import { type Accessor, batch, createMemo } from "solid-js"
 import type { AgentInfo } from "#common/agent.ts"
@@ -21,7 +21,7 @@ export type ModelSelection = ReturnType<typeof createModelSelection>
 
 export interface ModelChoice {
   model?: ModelKey | undefined
-  /** Null when the user chose to have none. */
+  /** Null if the user has chosen no variant. */
   variant?: string | null | undefined
 }
 
@@ -29,7 +29,7 @@ interface ModelSelectionInput {
   agent: Accessor<Pick<AgentInfo, "model" | "variant"> | undefined>
   choice: Accessor<ModelChoice | undefined>
   write: (choice: ModelChoice) => void
-  /** What stands in for a model that the user has not chosen, best first, before the defaults. */
+  /** The models to use if the user hasn't chosen one, best first. The defaults come after them. */
   preferred: (lastSent: ModelKey | undefined) => readonly (ModelKey | undefined)[]
 }
 
@@ -90,7 +90,7 @@ export function createModelSelection(input: ModelSelectionInput) {
     })
   }
 
-  /** Goes on from the variant that is shown, also where that is only remembered. */
+  /** Selects the variant after the shown one, even if that one is only remembered. */
   function cycleVariant() {
     const choice = variantChoice()
     if (choice.variants.length === 0) return
@@ -111,12 +111,15 @@ export function createModelSelection(input: ModelSelectionInput) {
   }
 }
 
-/** The configured model, the most recent one, and the first that there is at all. */
+/** The fallbacks: the configured model, the most recent one, and the first usable one. */
 function useModelDefaults() {
   const [models, sdk, sync, { modelPickerProvider: only }] = [useModels(), useSDK(), useSync(), usePlatform()]
   const providers = useProviders(() => sdk().directory)
 
-  /** A product with a provider of its own offers the agent service's free models only where they are configured. */
+  /**
+   * If the product has a provider of its own, the free models of the agent service are usable only if they are
+   * configured.
+   */
   function usable(key: ModelKey) {
     const model = models.find(key)
     if (!model) return false

@@ -2,12 +2,12 @@ import type { ModelKey } from "#renderer/state/model/key.ts"
 
 interface VariantChoice {
   variants: readonly string[]
-  /** Null when the user chose to have no variant, absent when she has not chosen. */
+  /** Null if the user has chosen no variant, undefined if the user hasn't chosen. */
   selected: string | null | undefined
   configured: string | undefined
 }
 
-/** An agent's variant holds only for the agent's own model. */
+/** Returns the agent's variant. Applies only if the agent's own model is used. */
 export function getConfiguredAgentVariant(input: {
   agent: { model?: ModelKey | undefined; variant?: string | undefined } | undefined
   model: (ModelKey & { variants?: Readonly<Record<string, unknown>> | undefined }) | undefined
@@ -18,13 +18,13 @@ export function getConfiguredAgentVariant(input: {
   return Object.hasOwn(model.variants, agent.variant) ? agent.variant : undefined
 }
 
-/** The user's choice, else the agent's, else the one remembered for the model: the first that the model offers. */
+/** Returns the selected, the agent's or the remembered variant, in this order: the first one that the model offers. */
 export function resolveModelVariant(choice: VariantChoice & { remembered?: string | undefined }) {
   if (choice.selected === null) return undefined
   return [choice.selected, choice.configured, choice.remembered].find((name) => name && choice.variants.includes(name))
 }
 
-/** After the last variant that the user selected comes none. */
+/** Returns the next variant. Undefined, for none, after the last one that the user has selected. */
 export function cycleModelVariant({ variants, selected, configured }: VariantChoice) {
   if (selected === null) return variants[0]
   if (selected && variants.includes(selected)) return variants[variants.indexOf(selected) + 1]

@@ -25,8 +25,9 @@ interface Ask {
 }
 
 /**
- * Tells the user when a session waits for her permission or her answer. It follows the pending requests and not their
- * events: one may come while the connection is down, or be left to her only when a review or a reply has failed.
+ * Notifies the user when a session waits for a permission or an answer. Follows the pending requests instead of their
+ * events, because a request may come during a lost connection, or need the user only after an automatic reply has
+ * failed.
  */
 export function watchAsks(
   { sync: { session: sessions } }: ServerBundle,
@@ -79,7 +80,7 @@ export function watchAsks(
       if (notifications[channel]()) void platform.notify(title, description, show)
     }
 
-    // After a start or a gap the request is here before the session's title and its parents are.
+    // After a start or a reconnect, the request may be known before the session's title and parents.
     const [isLookedUp, setLookedUp] = createSignal(false)
     sessions.lineage
       .resolve(sessionID)

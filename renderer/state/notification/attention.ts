@@ -2,11 +2,11 @@ import { onCleanup } from "solid-js"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 
 /**
- * Every window hears a server's events, but only one may record them and ring. It is the one that had the focus last,
- * since that knows what the user is looking at. Answers whether it is this one.
+ * All windows receive a server's events, but only one may record them and play sounds: the one that was focused last.
+ * Returns a function that tells whether it is this window.
  */
 export function holdAttention(scope: ServerScope) {
-  // A page that is served over plain HTTP from another computer has no locks.
+  // Browsers provide no locks to pages from another computer over plain HTTP.
   if (!navigator.locks) return () => true
   let claim = new AbortController()
   let held = false
@@ -21,7 +21,7 @@ export function holdAttention(scope: ServerScope) {
         held = true
         signal.addEventListener("abort", release)
       })
-    // Rejects when another window has taken the lock: this one then waits its turn again.
+    // Rejects when another window steals the lock. This window then waits for it again.
     navigator.locks.request(`attention:${scope}`, steal ? { steal } : { signal }, hold).catch((error: unknown) => {
       if (signal.aborted) return
       held = !(error instanceof DOMException && error.name === "AbortError")
@@ -37,7 +37,7 @@ export function holdAttention(scope: ServerScope) {
   }
   request(document.hasFocus())
   addEventListener("focus", onFocus)
-  // A page on its way out can no longer take the lock that another one leaves to it.
+  // Gives up the lock before the page is closed, when it could no longer react.
   addEventListener("pagehide", withdraw)
   onCleanup(() => {
     removeEventListener("focus", onFocus)

@@ -17,7 +17,7 @@ function usePage() {
   return { notification: useNotification() }
 }
 
-test("of two windows one records and notifies, both count, and the other takes over when it closes", async () => {
+test("only one of two windows records and notifies, both show the count, and the other takes over when it closes", async () => {
   const [server, disk, notify] = [await startServer(), createDisk(), vi.fn<Platform["notify"]>(async () => {})]
   const one = await openPage(server, usePage, createTestPlatform({ notify }, disk))
   const two = await openPage(server, usePage, createTestPlatform({ notify, windowID: "window-2" }, disk))
@@ -32,7 +32,7 @@ test("of two windows one records and notifies, both count, and the other takes o
   one.notification.session.markViewed(sessionID)
   await expect.poll(() => unseenIn(two)).toBe(0)
   one.unmount()
-  // The browser hands the lock over in its own time.
+  // The browser passes on the lock with a delay.
   const waitsForLock = async () =>
     (await navigator.locks.query()).pending?.some(({ name }) => name === "attention:local")
   await expect.poll(waitsForLock).toBe(false)
@@ -42,7 +42,7 @@ test("of two windows one records and notifies, both count, and the other takes o
   expect(unseenIn(two)).toBe(0)
 })
 
-test("a failed turn is an error and no answer, and a stopped one is neither", async () => {
+test("a failed turn is reported as an error, not as an answer, and a stopped one isn't reported", async () => {
   const [server, notify] = [await startServer(), vi.fn<Platform["notify"]>(async () => {})]
   const { notification, location } = await openPage(server, usePage, createTestPlatform({ notify }))
   const sessionID = await createSession(server)
@@ -60,7 +60,7 @@ test("a failed turn is an error and no answer, and a stopped one is neither", as
   await expect.poll(() => location.pathname).toMatch(new RegExp(`^/server/.+/session/${sessionID}$`))
 })
 
-test("a session that waits in the background shows a toast until it is opened or answered", async () => {
+test("a background session that waits for permission shows a toast until it is opened or answered", async () => {
   const server = await startServer({ config: { permission: { edit: "ask" } } })
   const page = await openPage(server, usePage)
   const [sessionID, other] = [await createSession(server, { title: "修改引言" }), await createSession(server)]
@@ -84,7 +84,7 @@ test("a session that waits in the background shows a toast until it is opened or
   await expect.poll(shown).toEqual([])
 })
 
-test("two sessions of one name wait in two toasts, and an answer takes its own", async () => {
+test("two waiting sessions with the same title have two toasts, and an answer closes the right one", async () => {
   const server = await startServer({ config: { permission: { edit: "ask" } } })
   await openPage(server, usePage)
   const edit = { call: "write", with: { filePath: "一.md", content: "新" } }
@@ -97,7 +97,7 @@ test("two sessions of one name wait in two toasts, and an answer takes its own",
   await expect.poll(toasts).toHaveLength(1)
 })
 
-test("a session that began to wait while the connection was down is told of, and again after a reload", async () => {
+test("a request that came during a lost connection is notified, and shown again after a reload", async () => {
   const server = await startServer({ config: { permission: { edit: "ask" } } })
   const notify = vi.fn<Platform["notify"]>(async () => {})
   const page = await openPage(server, usePage, createTestPlatform({ notify }))
@@ -122,7 +122,7 @@ test("a session that began to wait while the connection was down is told of, and
     .toEqual([expect.stringContaining("修改引言")])
 })
 
-test("a record made before the stored ones are read joins them; old and surplus ones go", async () => {
+test("a record added before the stored ones have loaded is merged, and expired and surplus ones are removed", async () => {
   const disk = createDisk()
   const record = { type: "turn-complete", directory: "/论文", session: "old", time: Date.now(), viewed: false } as const
   const expired = { ...record, session: "expired", time: Date.now() - NOTIFICATION_TTL_MS - 1 }

@@ -33,9 +33,9 @@ function createNotification() {
   return {
     ensureServerState: ensure,
     ready: () => selected().ready(),
-    /** By session id. */
+    /** Takes a session id. */
     session: indexOf("session"),
-    /** By directory. */
+    /** Takes a directory. */
     project: indexOf("project")
   }
 }

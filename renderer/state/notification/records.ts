@@ -11,11 +11,11 @@ export const MAX_NOTIFICATIONS = 500
 export const NOTIFICATION_TTL_MS = 30 * 24 * 60 * 60 * 1000
 
 interface NotificationRecord {
-  /** What the lists of several windows are merged by. */
+  /** Used to merge the lists of several windows. */
   id: string
   type: "turn-complete" | "error"
   directory: string
-  /** The id of the session, or "global" for an error that names none. */
+  /** The id of the session, or "global" for an error without one. */
   session: string
   time: number
   viewed: boolean
@@ -26,7 +26,7 @@ export type NotificationRecords = ReturnType<typeof createNotificationRecords>
 
 const NONE: readonly NotificationRecord[] = []
 
-/** The turns that have ended and the errors of one server, and which of them the user has not seen. */
+/** Stores the finished turns and errors of one server, and which of them the user has seen. */
 export function createNotificationRecords(scope: ServerScope) {
   const [stored, update, ready] = persisted<{ list: NotificationRecord[] }>(
     Persist.shared({ ...Persist.serverGlobal(scope, "notification", ["notification.v1"]), migrate }),
@@ -67,7 +67,7 @@ export function createNotificationRecords(scope: ServerScope) {
 const pruneNotifications = (list: readonly NotificationRecord[]) =>
   list.filter((record) => record.time >= Date.now() - NOTIFICATION_TTL_MS).slice(-MAX_NOTIFICATIONS)
 
-/** Records of older versions have no id. Every window must make up the same one. */
+/** Adds an id to records of older versions. It is derived from the record, so that all windows create the same one. */
 function migrate(stored: unknown) {
   if (!isRecord(stored) || !Array.isArray(stored["list"])) return stored
   const records = stored["list"].filter((record) => isRecord(record) && typeof record["directory"] === "string")

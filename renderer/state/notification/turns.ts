@@ -17,10 +17,10 @@ interface TurnEnd {
   error?: unknown
 }
 
-/** Records, rings and notifies when a turn of a main session ends or fails. */
+/** Records, plays a sound and notifies when a turn ends or fails. Ignores subagents' sessions. */
 export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRecords, audience: Audience) {
   const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]
-  /** Sessions that have failed or were stopped. They go idle too, but no answer is ready. */
+  /** Sessions that have failed or were stopped. They become idle too, but without an answer. */
   const brokenOff = new Set<string>()
   let alive = true
   onCleanup(() => (alive = false))

@@ -12,6 +12,6 @@ const FILE_MANAGERS = {
   }
 } as const
 
-/** What the operating system calls the program that shows folders. */
+/** Returns the name and icon of the system's file manager. */
 export const fileManagerApp = (os: string | undefined) =>
   FILE_MANAGERS[os === "macos" || os === "windows" ? os : "other"]

@@ -16,12 +16,15 @@ test.each([
   { all: [browser], active: browser, listed: [], shown: "empty" },
   { all: [browser], active: browser, enabled: true, listed: [browser], shown: browser, closable: browser },
   { all: [], active: "file:///p/a.md", listed: [], shown: file }
-])("$all with $active active shows $shown", ({ all, active, enabled = false, listed, shown, closable }) => {
-  const tabs = () => ({ all: () => all, active: () => active })
-  const on = () => enabled
-  const panel = createRoot((dispose) => {
-    onTestFinished(dispose)
-    return createSessionTabs({ tabs, pathFromTab, normalizeTab, review: on, hasReview: on, fileBrowser: on })
-  })
-  expect([panel.panelTabs(), panel.activeTab(), panel.closableTab()]).toEqual([listed, shown, closable])
-})
+])(
+  "the panel with the tabs $all and the active tab $active shows $shown",
+  ({ all, active, enabled = false, listed, shown, closable }) => {
+    const tabs = () => ({ all: () => all, active: () => active })
+    const on = () => enabled
+    const panel = createRoot((dispose) => {
+      onTestFinished(dispose)
+      return createSessionTabs({ tabs, pathFromTab, normalizeTab, review: on, hasReview: on, fileBrowser: on })
+    })
+    expect([panel.panelTabs(), panel.activeTab(), panel.closableTab()]).toEqual([listed, shown, closable])
+  }
+)

@@ -5,15 +5,15 @@ interface SessionTabsInput {
   tabs: Accessor<{ active: Accessor<string | undefined>; all: Accessor<readonly string[]> }>
   pathFromTab: (tab: string) => string | undefined
   normalizeTab: (tab: string) => string
-  /** The review tab may be shown. */
+  /** Whether the review tab may be shown. */
   review?: Accessor<boolean>
-  /** There are changes to review. */
+  /** Whether there are changes to review. */
   hasReview?: Accessor<boolean>
-  /** The open-file tab is enabled. */
+  /** Whether the tab for choosing a file is enabled. */
   fileBrowser?: Accessor<boolean>
 }
 
-/** What the side panel shows of a session's stored tabs. */
+/** Derives the visible tabs of the side panel from the stored ones. */
 export function createSessionTabs(input: SessionTabsInput) {
   const active = () => input.tabs().active()
   const isOpen = (tab: string) => active() === tab || input.tabs().all().includes(tab)

@@ -2,7 +2,7 @@ import { createSignal, onCleanup } from "solid-js"
 
 const SETTLE_MS = 120
 
-/** Tells that a panel is being resized, so that its transitions don't lag behind the pointer. */
+/** Reports whether a panel is being resized, so that its transitions can be turned off meanwhile. */
 export function createSizing() {
   const [active, setActive] = createSignal(false)
   let timer: number | undefined
@@ -26,7 +26,7 @@ export function createSizing() {
     clearTimeout(timer)
   })
 
-  /** For the handle that resizes it. */
+  /** Returns the props for the resize handle. */
   const dragging = (resize: (size: number) => void) => ({
     onPointerDown: start,
     onResize(size: number) {

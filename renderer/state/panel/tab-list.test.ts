@@ -8,7 +8,7 @@ import {
 
 const operations = { open: openSessionTab, preview: previewSessionTab, close: closeSessionTab }
 
-/** "a b? > a": the tabs a and b, of which b is the preview and a is active. */
+/** "a b? > a" means the tabs a and b, with b as the preview and a as the active tab. */
 function parse(text: string): SessionTabState {
   const [listed = "", active] = text.split(">").map((half) => half.trim() || undefined)
   const all = listed.match(/\w+/g) ?? []
@@ -31,7 +31,7 @@ test.each([
   ["a b > a", "close", "b", "a > a"],
   ["a > a", "close", "a", ">"],
   ["a b > review", "close", "review", "a b > a"]
-] as const)("[%s] %s %s gives [%s]", (before, operation, tab, after) => {
+] as const)("in [%s], the operation %s %s results in [%s]", (before, operation, tab, after) => {
   const state = parse(before)
   expect(operations[operation](state, tab)).toEqual(parse(after))
   expect(state).toEqual(parse(before))

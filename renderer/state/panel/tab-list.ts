@@ -1,17 +1,17 @@
-// The side-panel tabs of one session. No operation changes its input.
+// Pure functions on the list of the side panel's tabs.
 
-/** The tab that browses for a file to open. */
+/** The id of the tab for choosing a file. */
 export const SESSION_OPEN_FILE_TAB = "open-file"
 
 export interface SessionTabs {
-  /** Never holds "review", which can only be active. */
+  /** Never contains "review", which can only be `active`. */
   all: string[]
   active?: string | undefined
 }
 
 export interface SessionTabState {
   tabs: SessionTabs
-  /** The tab that the next one replaces, instead of standing beside it. */
+  /** The preview tab, which the next opened tab replaces. */
   preview?: string | undefined
 }
 

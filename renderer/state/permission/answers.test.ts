@@ -22,7 +22,7 @@ function start(initial: Rule, step: (ask: Ask) => Promise<unknown>, asks = [firs
 
 const refuse = () => Promise.reject(new Error("503"))
 
-test("a refused answer is tried again after 1, 2 and 4 seconds, and then the user is asked", async () => {
+test("a failed reply is retried after 1, 2 and 4 seconds, and then the user is asked", async () => {
   const answers = start("accept", refuse)
   await vi.advanceTimersByTimeAsync(6999)
   expect([answers.accept.mock.calls.length, answers.autoResponds(first)]).toEqual([3, true])
@@ -36,8 +36,8 @@ test("a refused answer is tried again after 1, 2 and 4 seconds, and then the use
 test.each<[string, (answers: ReturnType<typeof start>) => unknown]>([
   ["the switch is turned off", (answers) => answers.setRule("user")],
   ["the request is answered elsewhere", (answers) => answers.setPending([])],
-  ["the server is left", (answers) => answers.dispose()]
-])("no further try is made once %s", async (_, interrupt) => {
+  ["the page is disposed", (answers) => answers.dispose()]
+])("there are no further retries after %s", async (_, interrupt) => {
   const answers = start("accept", refuse)
   await vi.advanceTimersByTimeAsync(500)
   interrupt(answers)
@@ -45,7 +45,7 @@ test.each<[string, (answers: ReturnType<typeof start>) => unknown]>([
   expect(answers.accept).toHaveBeenCalledOnce()
 })
 
-test("requests are reviewed side by side and once each; what a review leaves open is the user's", async () => {
+test("requests are reviewed in parallel and once each, and the user is asked if a review doesn't answer", async () => {
   const answers = start("review", () => new Promise((resolve) => setTimeout(resolve, 100)), [first, second])
   const state = () => [answers.review.mock.calls.length, answers.autoResponds(first), answers.autoResponds(second)]
   await vi.advanceTimersByTimeAsync(50)
@@ -58,7 +58,7 @@ test("requests are reviewed side by side and once each; what a review leaves ope
   expect(answers.accept).toHaveBeenCalledTimes(2)
 })
 
-test("what was not reviewed is the user's, and is handed in again when smart approval is switched on again", async () => {
+test("after a failed review the user is asked, and turning smart approval on again repeats the review", async () => {
   const answers = start("review", refuse)
   await vi.advanceTimersByTimeAsync(60_000)
   expect([answers.review.mock.calls.length, answers.autoResponds(first)]).toEqual([1, false])
@@ -68,7 +68,7 @@ test("what was not reviewed is the user's, and is handed in again when smart app
   expect([answers.review.mock.calls.length, answers.autoResponds(first)]).toEqual([2, false])
 })
 
-test("a request whose parent session can't be loaded goes to the user unanswered", async () => {
+test("if the parent session can't be loaded, the request is not answered automatically", async () => {
   const answers = start("lineage", refuse)
   await vi.advanceTimersByTimeAsync(60_000)
   expect([answers.accept.mock.calls.length, answers.autoResponds(first)]).toEqual([0, false])

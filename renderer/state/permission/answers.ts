@@ -1,4 +1,4 @@
-// Sees to every pending request that is hidden from the user, and hands it back to her when that fails.
+// Answers permission requests automatically. If that fails, the user is asked.
 
 import { createEffect, onCleanup, untrack } from "solid-js"
 import type { PermissionRequest } from "#common/permission.ts"
@@ -6,7 +6,7 @@ import { createState } from "#renderer/kit/state.ts"
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000]
 
-/** "lineage": the answer depends on a parent session that is not loaded yet. */
+/** "lineage" means that the rule depends on a parent session that isn't loaded yet. */
 export type Rule = "review" | "accept" | "lineage" | "user"
 
 export interface Ask {
@@ -15,10 +15,10 @@ export interface Ask {
 }
 
 interface AnswerSteps {
-  /** Reactive, as is `rule`. */
+  /** `pending` and `rule` are reactive. */
   pending: () => readonly Ask[]
   rule: (ask: Ask) => Rule
-  /** Each of these may reject. */
+  /** The three steps may reject. */
   review: (ask: Ask) => Promise<unknown>
   accept: (ask: Ask) => Promise<unknown>
   lineage: (ask: Ask) => Promise<unknown>
@@ -26,7 +26,7 @@ interface AnswerSteps {
 
 type Step = Exclude<Rule, "user">
 
-/** What has been tried for one request. Each step is taken once. */
+/** The steps that were taken for one request. Each one is taken only once. */
 type Progress = { running?: Step } & { [Name in Step]?: "done" | "failed" }
 
 export function createAnswers(steps: AnswerSteps) {
@@ -43,7 +43,7 @@ export function createAnswers(steps: AnswerSteps) {
     untrack(() => forgetAllBut(asks))
   })
 
-  /** True for as long as the user need not be asked. */
+  /** Whether the request is being answered automatically, so that the user isn't asked. */
   function autoResponds(ask: Ask) {
     const known = progress[ask.request.id]
     return known?.running === "review" || known?.accept === "done" || nextStep(ask) !== undefined
@@ -64,7 +64,7 @@ export function createAnswers(steps: AnswerSteps) {
     })
   }
 
-  /** No outcome when the step is no longer wanted, which is asked again after every wait. */
+  /** Takes a step, with retries. Returns undefined if it is no longer needed, which is checked before each attempt. */
   async function attempt(step: Step, ask: Ask, delaysMs: readonly number[]): Promise<Progress[Step]> {
     const isPending = steps.pending().some(({ request }) => request.id === ask.request.id)
     if (!alive || !isPending || steps.rule(ask) !== step) return undefined
@@ -87,7 +87,7 @@ export function createAnswers(steps: AnswerSteps) {
     })
   }
 
-  /** For when the user turns a switch on: she wants another try. */
+  /** Called when the user turns on automatic answers, to try failed requests again. */
   function forgetFailures() {
     update((draft) => {
       for (const known of Object.values(draft)) {

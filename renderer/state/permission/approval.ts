@@ -1,4 +1,4 @@
-// The page's side of smart approval: a reviewer in the desktop answers the requests of the sessions that have it on.
+// The connection to smart approval, with which the desktop app reviews and answers the requests of chosen sessions.
 
 import { batch } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
@@ -32,7 +32,7 @@ export function createApprovalConnection(options: {
     })
   })
 
-  /** Rejects when the request was not reviewed. What a review makes of it is no failure. */
+  /** Rejects if the request was not reviewed. Resolves whatever the result of the review is. */
   async function review(request: PermissionRequest, directory: string) {
     sendEvent("quorvel:approval-started", request)
     try {
@@ -43,7 +43,7 @@ export function createApprovalConnection(options: {
     }
   }
 
-  /** An absent argument matches everything. */
+  /** Turns smart approval off. Omitted arguments match all sessions or directories. */
   async function disable(sessionID?: string, directory?: string) {
     const switching = switchOff(sessionID, directory)
     if (switching.length > 0) await Promise.all(switching)

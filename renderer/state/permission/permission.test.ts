@@ -11,7 +11,7 @@ import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
 const config = { permission: { edit: "ask" } } as const
 const edit = (filePath: string) => ({ call: "write", with: { filePath, content: "新" } })
 
-/** `shown` collects every request that a view would have put before the user, however briefly. */
+/** `shown` collects all requests that a view would have shown to the user, even for a moment. */
 function usePage() {
   const [permission, server] = [usePermission(), useServerSync()]
   const shown = new Set<string>()
@@ -25,7 +25,7 @@ function usePage() {
 const replies = async (server: TestServer) =>
   (await server.relay.requests()).filter(({ method, url }) => method === "POST" && /^\/permission\/.*\/reply/.test(url))
 
-test("auto-accept answers each request of a session and of its children once, and shows none", async () => {
+test("auto-accept answers each request of a session and its subagents once, and shows none of them", async () => {
   const server = await startServer({ config })
   const { permission, shown } = await openPage(server, usePage)
   const parentID = await createSession(server)
@@ -38,7 +38,7 @@ test("auto-accept answers each request of a session and of its children once, an
   expect((await server.client.file.read({ path: "三.md" })).data.content).toBe("新")
 })
 
-test("switched off in one window, no window answers; switched on again, what waits is answered", async () => {
+test("turning auto-accept off in one window stops it in all, and turning it on again answers pending requests", async () => {
   const [server, disk] = [await startServer({ config }), createDisk()]
   const one = await openPage(server, usePage, createTestPlatform({}, disk))
   const two = await openPage(server, usePage, createTestPlatform({ windowID: "window-2" }, disk))
@@ -58,7 +58,7 @@ test("switched off in one window, no window answers; switched on again, what wai
   await turn
 })
 
-test("a request that came while the page was closed or cut off is answered", async () => {
+test("a request that came while the page was closed or disconnected is answered", async () => {
   const [server, disk] = [await startServer({ config }), createDisk()]
   const platform = createTestPlatform({}, disk)
   const before = await openPage(server, usePage, platform)
@@ -84,7 +84,7 @@ test("a request that came while the page was closed or cut off is answered", asy
 test.each<ConfigInfo>([
   { permission: { "*": "allow" }, agent: { build: { permission: { edit: "ask" } } } },
   { permission: { "*": "allow", edit: "ask" } }
-])("what the server asks in spite of a rule that allows all is the user's to answer: %j", async (config) => {
+])('requests that the server sends despite the rule {"*": "allow"} are shown to the user: %j', async (config) => {
   const server = await startServer({ config })
   const { shown } = await openPage(server, usePage)
   await server.model.say(edit("一.md"))
@@ -96,7 +96,7 @@ test.each<ConfigInfo>([
   expect(await replies(server)).toEqual([])
 })
 
-test('a server that reports plain "allow" is answered for as long as it does, unless the user says no', async () => {
+test('with the server setting "allow", requests are accepted until the setting changes or the user turns that off', async () => {
   const server = await startServer()
   const { permission, mirror } = await openPage(server, () => ({ ...usePage(), mirror: useServerSync() }))
   const [, update] = mirror().peek(server.directory)
@@ -109,7 +109,7 @@ test('a server that reports plain "allow" is answered for as long as it does, un
   expect(isOnWith("allow")).toBe(false)
 })
 
-test("smart approval goes before auto-accept, and what it leaves open is shown", async () => {
+test("smart approval takes precedence over auto-accept, and requests that it doesn't answer are shown", async () => {
   const server = await startServer({ config })
   const review = vi.fn(async (_sessionID: string, _directory: string, requestID: string) => {
     if (review.mock.calls.length === 1) await server.client.permission.reply({ requestID, reply: "once" })

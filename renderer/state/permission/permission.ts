@@ -25,7 +25,7 @@ function createPermission() {
     (...given: Given) =>
       pick(selected())(...given)
 
-  /** Whether the configuration of the shown directory asks for anything. */
+  /** Whether the configuration of the open directory requires permissions. */
   function permissionsEnabled() {
     const tab = tabs.current()
     const directory = decodeSegment(params.dir) ?? (tab && tabs.placeOf(tab)?.directory)

@@ -1,4 +1,4 @@
-// Who answers the permission requests of one server: smart approval, else auto-accept, else the user.
+// Decides how the permission requests of a server are answered: by smart approval, by auto-accept, or by the user.
 
 import { batch, createEffect, on, onCleanup } from "solid-js"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
@@ -21,7 +21,7 @@ import { sessionLineage } from "#renderer/state/project/lineage.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 
-/** A reply that hangs would keep its request hidden for ever. */
+/** Without a timeout, a reply that hangs would hide its request forever. */
 const REPLY_TIMEOUT_MS = 10_000
 
 export type ServerPermissionState = ReturnType<typeof createServerPermissionState>
@@ -33,11 +33,11 @@ interface PermissionResponse {
   directory?: string | undefined
 }
 
-/** `directories` are those that the user has open, where requests may wait that no event has told of. */
+/** `directories` are the open ones. They may have pending requests whose events were missed. */
 export function createServerPermissionState({ sdk, sync }: ServerBundle, directories: () => readonly string[]) {
   const platform = usePlatform()
   const sessions = sync.session
-  // Shared, so that what the user turns off in one window is not answered for her by another.
+  // Shared between windows, so that turning auto-accept off in one window also stops the others.
   const [switches, update, ready] = persisted<{ autoAccept: AutoAccept }>(
     Persist.shared({ ...Persist.serverGlobal(sdk.scope, "permission"), migrate: migrateAutoAccept }),
     { autoAccept: {} }
@@ -57,7 +57,8 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     lineage: ({ request }) => sessions.lineage.resolve(request.sessionID),
     accept: ({ request, directory }) =>
       respond({ sessionID: request.sessionID, permissionID: request.id, response: "once", directory }),
-    // The list tells whether the reviewer has replied. Its event may come later, and the dock would flash.
+    // Reads the list afterwards to see whether the review has answered. The event may come later, and the dock would
+    // flicker.
     review: ({ request, directory }) => approval.review(request, directory).finally(() => list(directory))
   })
 
@@ -90,8 +91,9 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
   }
 
   /**
-   * The configuration's "allow" is never stored as a switch: it must end when the user changes it to "ask". A rule
-   * {"*": "allow"} doesn't count: the server applies that itself, so what it still asks is meant for the user.
+   * Without a switch, uses the setting "allow" of the server. That is never stored, because it must end when the
+   * setting changes. A rule {"*": "allow"} doesn't count: the server applies it itself, so any request is meant for the
+   * user.
    */
   function isAutoAcceptingDirectory(directory: string) {
     const own = switches.autoAccept[directoryAcceptKey(directory)]
@@ -138,7 +140,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     })
   }
 
-  /** Rejects when the server has not taken the answer. A request that somebody else has answered is no failure. */
+  /** Rejects if the server hasn't received the answer. Succeeds if the request was already answered elsewhere (404). */
   async function respond({ sessionID, permissionID: requestID, response, directory }: PermissionResponse) {
     const reply = { sessionID, requestID, reply: response, location: directory ? { directory } : undefined }
     await sdk.api.permission.reply(reply, { signal: AbortSignal.timeout(REPLY_TIMEOUT_MS) }).catch((error: unknown) => {
@@ -160,7 +162,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
 
   return {
     ready,
-    /** True while the request is being answered for the user, who must then not be asked. */
+    /** Whether the request is being answered automatically, so that the user must not be asked. */
     autoResponds(request: PermissionRequest, directory?: string) {
       const ask = askOf(request, directory)
       return ask !== undefined && answers.autoResponds(ask)

@@ -2,7 +2,10 @@ import type { ServerPermissionState } from "#renderer/state/permission/server.ts
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
 
-/** Whether the session, or one that it has started, waits for the user: for her answer, or for a permission that only she gives. */
+/**
+ * Whether the session or one of its subagents waits for the user's answer or permission. Ignores requests that are
+ * answered automatically.
+ */
 export function awaitsUser(
   sync: ServerSync,
   { autoResponds }: Pick<ServerPermissionState, "autoResponds">,

@@ -20,6 +20,6 @@ test.each([
   [`/server/${slug}/session`, { type: "home" }],
   ["/server/!/session/ses_1", { type: "home" }],
   ["/settings/session", { type: "home" }]
-])("%s is %j", (href, route) => {
+])("the address %s is parsed as %j", (href, route) => {
   expect(routeOf(href)).toEqual(route)
 })

@@ -1,4 +1,4 @@
-// The addresses of conversations, and what an address names.
+// Builds and parses the addresses of conversations and drafts.
 
 import { base64Encode, decode64 } from "#renderer/platform/base64.ts"
 
@@ -15,17 +15,20 @@ export const legacySessionHref = (directory: string, sessionID: string) =>
 
 export const draftHref = (draftID: string) => `/new-session?draftId=${encodeURIComponent(draftID)}`
 
-/** The page of a directory's next session; with a draft's id, that draft's. */
+/** The address for a new session in a directory, or for a draft. */
 export const legacyNewSessionHref = (directory: string, draftID?: string) =>
   `/${base64Encode(directory)}/session${draftID ? `?draftId=${encodeURIComponent(draftID)}` : ""}`
 
-/** Many words happen to be base64; only what is encoded to the same segment again was made from a text. */
+/**
+ * Decodes a base64 segment. Many ordinary words are valid base64 too, so the result must encode to the same segment
+ * again.
+ */
 export function decodeSegment(segment: string | undefined) {
   const text = decode64(segment)
   return text && base64Encode(text) === segment ? text : undefined
 }
 
-/** For a whole address, with or without its origin. */
+/** Parses a whole address, with or without its origin. */
 export function routeOf(address: string) {
   const { pathname, search } = new URL(address, "http://localhost")
   return currentRoute(pathname, search)

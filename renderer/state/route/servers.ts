@@ -5,7 +5,7 @@ import { ServerConnection, type ServerKey } from "#renderer/sync/server/connecti
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
-/** The server that the page shows: the one in its address or of its draft, else the current one. */
+/** The server in the address or of the open draft, or the selected one. */
 export function useActiveServer() {
   const [server, tabs] = [useServer(), useTabs()]
   const key = createMemo(() => {
@@ -16,7 +16,9 @@ export function useActiveServer() {
   return key
 }
 
-/** One state for every listed server, also for those in the background. It ends with the server's bundle. */
+/**
+ * Creates a state for each listed server, also for those in the background. It is disposed with the server's bundle.
+ */
 export function createServerStates<State>(name: string, create: (bundle: ServerBundle, key: ServerKey) => State) {
   const [server, global, active] = [useServer(), useGlobal(), useActiveServer()]
 

@@ -5,11 +5,11 @@ import { type ServerScope, SessionRouteKey, SessionStateKey } from "#renderer/pl
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
-/** The keys under which the routed session's view and its directory's are stored. */
+/** The keys under which the layout of the open session and of its directory is stored. */
 export function useSessionKey() {
   const params = useParams<{ dir?: string; id?: string; serverKey?: string }>()
   const sdk = useSDK()
-  // Not the address's "dir": an address that names a server has none.
+  // Doesn't use `params.dir`, which is missing in addresses that contain a server.
   const workspaceKey = createMemo(() => sessionStateKey(sdk().scope, sdk().directory))
   const sessionKey = createMemo(() => sessionStateKey(sdk().scope, sdk().directory, params.id))
   return { params, sessionKey, workspaceKey }

@@ -14,7 +14,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 const UNDO_MS = 10_000
 
-/** Of the directory in scope. */
+/** Archives sessions of the open directory. */
 export function useSessionArchive() {
   const [sync, removal] = [useSync(), useSessionRemoval()]
   return {
@@ -35,7 +35,7 @@ export function useSessionRemoval() {
     showToast({ variant: "error", title, description: formatServerError(error, t, title) })
   }
 
-  /** Not every sidebar has a list of the archived ones. */
+  /** Shows a toast with an undo button, because not every sidebar lists archived sessions. */
   function offerUndo({ session: sessions }: DirectorySync, { id, title }: Session) {
     const undo = () => void sessions.unarchive(id).catch(report)
     showToast({
@@ -63,7 +63,7 @@ export function useSessionRemoval() {
     notifySessionTabsRemoved({ server, directory, sessionIDs: [sessionID] })
   }
 
-  /** Leaves a session that has just been archived or deleted, if it is the one on show. */
+  /** Navigates away from an archived or deleted session if it is open. */
   async function navigateAfterRemoval({ directory }: DirectorySync, sessionID: string, next: string | undefined) {
     if (params.id !== sessionID) return
     const server = routedServer()
@@ -77,7 +77,7 @@ export function useSessionRemoval() {
 
 const neighbourOf = (sync: DirectorySync, sessionID: string) => neighbourSession(sync.data.session, sessionID)?.id
 
-/** The next conversation, else the one before. A sub-agent's session takes no prompts, so it is none. */
+/** Returns the next or previous conversation. Skips subagents' sessions. */
 function neighbourSession(sessions: readonly Session[], sessionID: string) {
   const roots = sessions.filter((session) => !session.parentID && !isArchived(session))
   const index = roots.findIndex(({ id }) => id === sessionID)

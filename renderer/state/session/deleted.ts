@@ -7,11 +7,11 @@ type Deleted = Pick<Session, "id" | "directory">
 
 const missed = createEmitter<{ deletion: { session: Deleted; scope: ServerScope } }>()
 
-/** For a session that was deleted while no page listened: its server doesn't know it any more. */
+/** Reports a session that was deleted while no page was open, so that its event was missed. */
 export const reportMissedDeletion = (session: Deleted, scope: ServerScope) =>
   missed.emit("deletion", { session, scope })
 
-/** Calls `hear` for every session that is deleted on a listed server, in whichever window or program. */
+/** Calls `hear` for each session that is deleted on a listed server, by any window or program. */
 export function onSessionDeleted(hear: (session: Deleted, scope: ServerScope) => void) {
   missed.on("deletion", ({ session, scope }) => hear(session, scope))
   createServerStates("Deletion", ({ sdk }) =>

@@ -1,4 +1,4 @@
-// A whole session as one JSON file.
+// Exports a whole session as a JSON file.
 
 import type { Session } from "#common/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
@@ -7,14 +7,14 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 
-/** The action never rejects: a toast tells how it ended. */
+/** The returned function never rejects. It shows the result as a toast. */
 export function useSessionExport() {
   const [sdk, { t }] = [useSDK(), useLanguage()]
   return async (sessionID: string) => {
     try {
       const record = await fetchSessionExport({ sessionID, client: sdk().client })
       const filename = sessionExportFilename(record.info)
-      // She is asked only now where to save it, and can still cancel.
+      // The file dialog opens after this, and the user can still cancel.
       downloadSessionExport(filename, record)
       const description = t("toast.session.export.success.description", { filename })
       showToast({ variant: "success", title: t("toast.session.export.success.title"), description })
@@ -25,7 +25,7 @@ export function useSessionExport() {
   }
 }
 
-/** From the server, since the page holds only the latest messages. */
+/** Loads all messages from the server, because the page has only the latest ones. */
 async function fetchSessionExport({ sessionID, client }: { sessionID: string; client: DirectorySDK["client"] }) {
   const [info, messages] = await Promise.all([
     client.session.get({ sessionID }),
@@ -39,7 +39,9 @@ async function fetchSessionExport({ sessionID, client }: { sessionID: string; cl
 const downloadSessionExport = (filename: string, value: unknown) =>
   downloadBlob(new Blob([JSON.stringify(value, null, 2)], { type: "application/json" }), filename)
 
-/** The title without what a file system refuses; 60 characters stay below 255 bytes. */
+/**
+ * Builds a file name from the title, without invalid characters. 60 characters always fit into the limit of 255 bytes.
+ */
 export function sessionExportFilename({ id, title }: Pick<Session, "id" | "title">) {
   const name = Array.from(title.replace(/[\p{Cc}\s/\\:*?"<>|]+/gu, " ").replace(/^[. ]+/, ""))
   return `${name.slice(0, 60).join("").trim() || id}.json`

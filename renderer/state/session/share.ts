@@ -1,4 +1,4 @@
-// Public links of sessions. Their pages are made by the share service that the server's settings name.
+// Publishes sessions under a public link, with the share service in the server's settings.
 
 import { isRecord } from "#common/json.ts"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
@@ -7,12 +7,12 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-/** The actions never reject: a toast tells how they ended. */
+/** The actions never reject. They show the result as a toast. */
 export function useSessionSharing() {
   const [sdk, sync, { t }] = [useSDK(), useSync(), useLanguage()]
   const linkOf = (sessionID: string) => sync().session.get(sessionID)?.share?.url
 
-  /** What is public can be withdrawn after the service has left the settings, too. */
+  /** A shared session can be withdrawn even after the service was removed from the settings. */
   function isOffered(sessionID: string | undefined) {
     const { share, enterprise } = sync().data.config
     const hasService = isRecord(enterprise) && Boolean(enterprise["url"])

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { playSoundById, SOUND_OPTIONS, soundSrc } from "#renderer/state/sound/sound.ts"
 import texts from "#renderer/state/sound/texts/en.ts"
 
-test("every sound has a label and a short clip that can be heard and does not clip", async () => {
+test("every sound has a label and a short clip that is loud enough and not distorted", async () => {
   const decoder = new OfflineAudioContext(1, 1, 32_000)
   for (const { id, label } of SOUND_OPTIONS) {
     const clip = await decoder.decodeAudioData(await (await fetch((await soundSrc(id)) ?? "")).arrayBuffer())

@@ -11,7 +11,7 @@ export const SOUND_OPTIONS = Object.entries(FAMILIES).flatMap(([family, count]) 
   })
 )
 
-/** Resolves to the function that stops the sound, or to nothing when the id names no clip. */
+/** Resolves to a function that stops the sound, or to undefined if there is no clip with this id. */
 export const playSoundById = async (id: string | undefined) => playSound(await soundSrc(id))
 
 export async function soundSrc(id: string | undefined) {
@@ -25,11 +25,11 @@ export async function soundSrc(id: string | undefined) {
   }
 }
 
-/** Plays over whatever is still sounding. */
+/** Doesn't stop other sounds. */
 function playSound(address: string | undefined) {
   if (!address) return undefined
   const audio = new Audio(address)
-  // The browser refuses until the user has touched the page.
+  // Browsers refuse to play until the user has interacted with the page.
   audio.play().catch((error: unknown) => console.debug("[sound] not played", error))
   return () => {
     audio.pause()

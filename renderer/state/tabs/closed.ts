@@ -8,20 +8,20 @@ export const MAX_CLOSED_TABS = 25
 
 interface ClosedTab {
   tab: WindowTab
-  /** Where it stood. */
+  /** The former position. */
   index: number
-  /** A draft without text. */
+  /** Whether the tab was a draft without text. */
   blank: boolean
 }
 
-/** The tabs that can be reopened, the latest last. `onLost` is told of each that no longer can. */
+/** The closed tabs that can be reopened, latest last. Calls `onLost` for each one that is dropped. */
 export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab) => void) {
   const migrate = (stored: unknown) => (Array.isArray(stored) ? stored.flatMap(readEntry) : [])
   const [stack, update, ready] = persisted<ClosedTab[]>({ ...Persist.window("tabs.closed"), migrate }, [])
 
   function push(closed: ClosedTab) {
     keep((entry) => tabKey(entry.tab) !== tabKey(closed.tab))
-    // Closing the last tab opens a blank draft, so a held key closes dozens, which must not push written ones out.
+    // Drops blank drafts first. Closing the last tab opens one, so holding the shortcut closes dozens of them.
     const surplus = stack.length >= MAX_CLOSED_TABS && (stack.find((entry) => entry.blank) ?? stack[0])
     if (surplus) drop((tab) => tabKey(tab) === tabKey(surplus.tab))
     update((draft) => draft.push({ ...closed, tab: snapshot(closed.tab) }))

@@ -6,13 +6,13 @@ import type { ModelKey } from "#renderer/state/model/key.ts"
 
 const MAX_TITLE_LENGTH = 80
 
-/** What a new draft begins with. */
+/** The initial content of a new draft. */
 export interface DraftSeed {
   prompt?: string | undefined
   model?: (ModelKey & { variant?: string | null | undefined }) | undefined
 }
 
-/** The stored prompts of draft tabs. What such a record holds is the prompt's own business. */
+/** Stores the prompts of draft tabs. The caller defines the format of a prompt. */
 export function createDraftPrompts(onTitle: (draftID: string, title: string) => void) {
   const platform = usePlatform()
   const seeds = new Map<string, DraftSeed>()
@@ -23,7 +23,10 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
     seeds.set(draftID, seed)
   }
 
-  /** `persisted` for a draft: it begins with the draft's seed, names the tab, and takes no writes once discarded. */
+  /**
+   * Like `persisted`, for the prompt of a draft. Starts with the draft's seed, updates the tab's title, and ignores
+   * writes after `discard`.
+   */
   function open<Prompt extends object>(
     draftID: string,
     prompt: Pick<PersistTarget, "migrate"> & {
@@ -36,7 +39,7 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
     const seed = seeds.get(draftID)
     seeds.delete(draftID)
     if (seed?.prompt || seed?.model) update((draft) => Object.assign(draft, prompt.initial(seed)))
-    // Nothing is stored of a new draft, and whoever begins one writes at once.
+    // A new draft can be edited at once, because nothing is stored for it yet.
     const canWrite = Object.assign(() => seed !== undefined || ready(), { promise: ready.promise })
 
     createEffect(() => {
@@ -44,7 +47,7 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
       const title = draftTitle(prompt.text(state))
       untrack(() => onTitle(draftID, title))
     })
-    // An attachment that finishes loading after the draft was sent would bring the deleted record back.
+    // Ignores writes after `discard`: an attachment that loads late would restore the deleted record.
     return [state, (change) => void (discarded.has(draftID) || update(change)), canWrite]
   }
 

@@ -1,10 +1,10 @@
 import { createRoot, getOwner, type Owner, runWithOwner } from "solid-js"
 
-/** Named pieces of state that live as long as their tab. Each has a reactive scope of its own under `owner`. */
+/** Keeps named values for each tab until it is closed. Each value has a reactive root of its own below `owner`. */
 export function createTabMemory(owner: Owner | null) {
   const tabs = new Map<string, Map<string, { value: unknown; dispose: () => void }>>()
 
-  /** Whoever names a piece decides its type. */
+  /** The caller must use the type with which the value was created. */
   const get = <Value>(key: string, name: string) => tabs.get(key)?.get(name)?.value as Value | undefined
 
   function ensure<Value>(key: string, name: string, create: () => Value) {
@@ -15,7 +15,7 @@ export function createTabMemory(owner: Owner | null) {
     return piece.value as Value
   }
 
-  /** A root keeps the function that it was made with, and `create` would keep the whole page that asked. */
+  /** Doesn't pass `create` to `createRoot`, which keeps a reference to its function and so to the calling page. */
   function open<Value>(create: () => Value) {
     const scope = createRoot((dispose) => ({ owner: getOwner(), dispose }), owner)
     return { value: runWithOwner(scope.owner, create), dispose: scope.dispose }

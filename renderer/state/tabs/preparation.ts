@@ -1,9 +1,12 @@
-// How the panels that keep something for a draft hand it to the session that takes the draft's place.
+// Lets panels that store something for a draft move it to the draft's new session.
 
 import type { Preparation, PreparationScope } from "#renderer/platform/event/session.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 
-/** Call it before the session exists, so that the listeners still see the draft. The answer runs what they register. */
+/**
+ * Must be called before the session exists, while the draft is still open. Returns a function that runs what the panels
+ * register.
+ */
 export function captureQuorvelSessionPreparation(scope: PreparationScope) {
   const preparations: Preparation[] = []
   sendEvent("quorvel:session-prepare", { ...scope, register: (preparation) => void preparations.push(preparation) })

@@ -1,11 +1,11 @@
-// How any part of the page tells the window's tabs that sessions were deleted or archived.
+// The event that tells the window's tabs that sessions were deleted or archived.
 
 import { isRecord } from "#common/json.ts"
 
 export const SESSION_TABS_REMOVED_EVENT = "kestrune:session-tabs-removed"
 
 export interface RemovedSessions {
-  /** Without it, the sessions' tabs go on every server: their ids are unique. */
+  /** If undefined, the tabs are closed for every server, because session ids are unique. */
   server?: string | undefined
   directory: string
   sessionIDs: readonly string[]

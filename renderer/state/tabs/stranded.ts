@@ -1,4 +1,4 @@
-// A window that is closed while others stay open loses its tabs. Its drafts with text move to one of the others.
+// Closing a window removes its tabs. If other windows are open, its drafts with text move to one of them.
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
@@ -16,7 +16,7 @@ interface WrittenDraft {
   title: string
 }
 
-/** The main process removes a closed window's store half a second after the next one has got the focus. */
+/** The main process removes the storage of a closed window half a second after the next window was focused. */
 const LOOK_AFTER_MS = 1500
 
 const TARGET = { ...Persist.shared(Persist.global("tabs.written")), migrate }
@@ -55,7 +55,7 @@ export function adoptStrandedDrafts(list: ReturnType<typeof createTabList>) {
       if (owner !== windowID && (await isClosed(owner))) closed.push(owner)
     if (closed.length === 0) return
 
-    // Under a lock, so that no draft ends up in two windows.
+    // Uses a lock, so that a draft isn't moved to two windows.
     let claimed: WrittenDraft[] = []
     function claim(record: Record<string, WrittenDraft>) {
       const stranded = Object.values(record).filter((draft) => closed.includes(draft.windowID))

@@ -59,7 +59,7 @@ test.each([
   { shown: "b", closed: [1, 2], left: "a d", next: "d" },
   { shown: "c", closed: [0, 2, 2, 3], left: "b", next: "b" }
 ])(
-  "closing $closed at once while $shown is shown leaves $left and shows $next",
+  "closing the tabs $closed at the same time while $shown is shown leaves $left and shows $next",
   async ({ shown, closed, left, next }) => {
     const { tabs, names, href } = await openWindow(["a", "b", "c", "d"], shown)
     await Promise.all(closed.map(tabs.closeTab))
@@ -68,7 +68,7 @@ test.each([
   }
 )
 
-test("the last tab gives way to a draft in its directory, or to the start page, and its memory ends", async () => {
+test("closing the last tab opens a draft in its directory or the start page, and disposes the tab's state", async () => {
   const { tabs, href } = await openWindow(["a"], "a")
   const ended = vi.fn()
   tabs.state(session("a"), "terminal", () => onCleanup(ended))
@@ -82,7 +82,7 @@ test("the last tab gives way to a draft in its directory, or to the start page, 
   expect([tabs.current(), tabs.info]).toEqual([tabs.store[0], {}])
 })
 
-test("a draft keeps its text and place through a restart and an accidental close", async () => {
+test("a draft keeps its text and position after a restart and after it was closed and reopened", async () => {
   const disk = createDisk()
   const before = await openWindow(["a"], "a", disk)
   const draft = await before.tabs.newDraft(place, "\n 你好\n世界")
@@ -96,11 +96,11 @@ test("a draft keeps its text and place through a restart and an accidental close
   await tabs.closeTab(1)
   await tabs.reopenClosedTab()
   expect([names(), href()]).toEqual(["a draft b", tabHref(draft)])
-  // What is typed before the stored text is there would compete with it.
+  // Typing must wait for the stored text, which would otherwise overwrite it.
   expect(await promptOf(draft)).toMatchObject({ canWriteAtOnce: false, prompt: { text: "\n 你好\n世界" } })
 })
 
-test("a closed draft's text is deleted when it can no longer be reopened", async () => {
+test("the text of a closed draft is deleted when the draft can no longer be reopened", async () => {
   const others = Array.from({ length: MAX_CLOSED_TABS }, (_, index) => `s${index}`)
   const { tabs, promptOf, storedPrompts } = await openWindow(others, "s0")
   await promptOf(await tabs.newDraft(place, "你好"))
@@ -110,7 +110,7 @@ test("a closed draft's text is deleted when it can no longer be reopened", async
   expect(await storedPrompts()).toEqual([])
 })
 
-test("holding the key that closes tabs loses no text to the blank drafts that it opens", async () => {
+test("holding the shortcut that closes tabs opens many blank drafts, but deletes no draft with text", async () => {
   const { tabs, promptOf, storedPrompts } = await openWindow()
   await promptOf(await tabs.newDraft(place, "你好"))
   for (let press = 0; press < 2 * MAX_CLOSED_TABS; press++) {
@@ -120,7 +120,7 @@ test("holding the key that closes tabs loses no text to the blank drafts that it
   expect(await storedPrompts()).toEqual(['{"text":"你好"}'])
 })
 
-test("a sent draft becomes its session in place, and a late write does not bring its text back", async () => {
+test("a sent draft is replaced by its session in the same place, and a late write doesn't restore its text", async () => {
   const { tabs, names, href, promptOf, storedPrompts } = await openWindow()
   const draft = await tabs.newDraft(place, "你好")
   const { type } = await promptOf(draft)
@@ -133,7 +133,7 @@ test("a sent draft becomes its session in place, and a late write does not bring
   expect([names(), href(), await storedPrompts()]).toEqual(["new other", sessionHref("local", "new"), []])
 })
 
-test.each([0, 1, 2, 3])("a draft that is aborted after %i turns of the queue leaves no trace", async (turns) => {
+test.each([0, 1, 2, 3])("a draft that is aborted after %i microtasks leaves nothing behind", async (turns) => {
   const { tabs, names, href } = await openWindow(["a"], "a")
   const abort = new AbortController()
   const draft = tabs.newDraft(place, "你好", undefined, { signal: abort.signal })
@@ -143,7 +143,7 @@ test.each([0, 1, 2, 3])("a draft that is aborted after %i turns of the queue lea
   expect([names(), href()]).toEqual(["a", sessionHref("local", "a")])
 })
 
-test("deleted sessions lose their tabs on any server and can't be reopened", async () => {
+test("the tabs of deleted sessions are closed on all servers and can't be reopened", async () => {
   const { tabs, names, href } = await openWindow(["a", "b", "c", "d"], "b")
   tabs.addSessionTab(session("far", "http://far"))
   await tabs.closeTab(2)
@@ -152,7 +152,7 @@ test("deleted sessions lose their tabs on any server and can't be reopened", asy
   await expect.poll(() => [names(), href()]).toEqual(["a d", sessionHref("local", "d")])
 })
 
-test("a sub-agent's session is shown in its root's tab, which goes when that session is gone", async () => {
+test("a subagent's session is shown in its root session's tab, which closes if the subagent's session is deleted", async () => {
   const { tabs, names, href, navigate } = await openWindow(["a", "b"], "a")
   navigate(sessionHref("local", "child"))
   await expect.poll(href).toContain("child")
@@ -161,7 +161,7 @@ test("a sub-agent's session is shown in its root's tab, which goes when that ses
   expect([names(), href()]).toEqual(["b", sessionHref("local", "b")])
 })
 
-test("an order that doesn't name every tab is ignored", async () => {
+test("a new order that doesn't contain every tab is ignored", async () => {
   const { tabs, names } = await openWindow(["a", "b", "c"], "a")
   const reorder = (...ids: string[]) => tabs.reorder(ids.map((id) => tabKey(session(id))))
   reorder("c", "gone", "a", "b")
@@ -169,7 +169,7 @@ test("an order that doesn't name every tab is ignored", async () => {
   expect(names()).toBe("c a b")
 })
 
-test("of stored tabs only the sound ones are kept, each once", () => {
+test("damaged and duplicate stored tabs are dropped", () => {
   const stored = [
     null,
     { type: "session", sessionId: "a", extra: 1 },
@@ -180,7 +180,7 @@ test("of stored tabs only the sound ones are kept, each once", () => {
   expect(migrateTabs(stored, "local")).toEqual([session("a")])
 })
 
-test("a damaged title is forgotten", async () => {
+test("damaged stored titles are dropped", async () => {
   const disk = createDisk()
   const info = { title: "引言", directory: "/论文" }
   const stored = { a: { ...info, title: 7 }, b: { title: "引言" }, c: null, d: info }
@@ -188,7 +188,7 @@ test("a damaged title is forgotten", async () => {
   expect((await openWindow([], undefined, disk)).tabs.info).toEqual({ d: info })
 })
 
-test("a closed window's draft goes to one window, also when two look at once", async () => {
+test("the draft of a closed window moves to exactly one other window", async () => {
   const disk = createDisk()
   const tab = { type: "draft", draftID: "a", ...place }
   const written = { a: { windowID: "closed", tab, title: "写了一半" }, damaged: null }

@@ -32,7 +32,7 @@ type SessionPlace = Pick<SessionTab, "server" | "sessionId">
 
 interface DraftNavigation {
   draftID?: string | undefined
-  /** An abort takes the draft and the navigation back. */
+  /** Aborting removes the draft and reverts the navigation. */
   signal?: AbortSignal | undefined
   replace?: boolean | undefined
   chooseProject?: boolean | undefined
@@ -42,7 +42,7 @@ function createTabs() {
   const [server, location, navigate] = [useServer(), useLocation(), useNavigate()]
   const list = createTabList(server.key())
   const prompts = createDraftPrompts(nameDraft)
-  // A draft's text is kept for as long as its tab can be reopened.
+  // The text of a closed draft is kept while the tab can be reopened.
   const closed = createClosedTabs(server.key(), discardPrompt)
   adoptStrandedDrafts(list)
   const [promotions, updatePromotions] = createState<Record<string, SessionTab>>({})
@@ -82,7 +82,7 @@ function createTabs() {
     throw signal.reason
   }
 
-  /** A draft where the user is working, else in the last project. Without any, the start page asks for one. */
+  /** Opens a draft in the directory of the current tab or in the last project. Without either, opens the start page. */
   async function newTab() {
     const tab = list.current()
     const directory = server.projects.last() ?? server.projects.list()[0]?.worktree
@@ -96,17 +96,17 @@ function createTabs() {
     list.update((draft) => Object.assign(draft[indexOfTab(draft, draftKey(draftID))] ?? {}, place))
   }
 
-  /** The caller has copied the draft's prompt to the session. */
+  /** Replaces a draft by its session. The caller must have copied the prompt already. */
   async function promoteDraft(draftID: string, session: SessionPlace) {
     const [key, tab] = [draftKey(draftID), sessionTab(session)]
-    // First, so that a route which finds its draft gone knows where to go.
+    // Must come first: the draft's route reads it when the draft has disappeared.
     updatePromotions((draft) => (draft[draftID] = tab))
     await startTransition(() => {
       const route = list.route()
       if (route.type === "draft" && route.draftID === draftID) list.select(tab, { replace: true })
       list.update((draft) => {
         if (indexOfTab(draft, key) < 0) return
-        // The session's route may have added its tab already.
+        // The session's route may have added a tab already.
         const twin = indexOfTab(draft, tabKey(tab))
         if (twin >= 0) draft.splice(twin, 1)
         draft[indexOfTab(draft, key)] = { ...tab }
@@ -141,7 +141,7 @@ function createTabs() {
     })
   }
 
-  /** Ignored unless the keys name every tab. */
+  /** Has no effect unless `keys` contains every tab. */
   function reorder(keys: readonly string[]) {
     list.update((draft) => {
       const ordered = [...new Set(keys)].flatMap((key) => draft[indexOfTab(draft, key)] ?? [])
@@ -149,7 +149,7 @@ function createTabs() {
     })
   }
 
-  /** For a session that is gone. When the route names it and it has no tab, the tab that shows it goes. */
+  /** Closes the tab of a deleted session, or the current tab if that shows it. */
   async function removeSessionTab(session: SessionPlace) {
     const key = tabKey(sessionTab(session))
     const tab = list.find(key) ?? (isRouted(sessionTab(session), list.route()) ? list.current() : undefined)
@@ -174,7 +174,7 @@ function createTabs() {
     if (wasActive) navigate("/")
   }
 
-  /** For a server whose address has changed: its tabs follow. */
+  /** Updates the tabs of a server whose address has changed. */
   async function moveServer(from: string, to: string) {
     closed.moveServer(from, to)
     await list.moveServer(from, to)
@@ -205,14 +205,16 @@ function createTabs() {
     store: list.tabs,
     ready: list.ready,
     recentReady: list.recentReady,
-    /** By tab key. A draft's title is the first line of its text, and empty without one. */
+    /** Titles and directories by tab key. The title of a draft is the first line of its text, or empty. */
     info: list.info,
     route: list.route,
-    /** The tab that is shown. */
+    /** The visible tab. */
     current: list.current,
-    /** The tab that was shown last. */
+    /** The tab that was visible last. */
     recent: list.recentTab,
-    /** Makes a tab the recent one without going there, as the route of a sub-agent's session does for its root. */
+    /**
+     * Marks a tab as the recent one without opening it. Used if a subagent's session is shown in the tab of its root.
+     */
     remember: list.remember,
     select: (tab: WindowTab) => list.select(tab),
     placeOf,

@@ -8,7 +8,7 @@ import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage } from "#renderer/test/state.tsx"
 
-test("tabs are loaded two at a time and get their titles; one without a session is missing", async () => {
+test("tabs are preloaded two at a time and get their titles, and a tab without a session counts as missing", async () => {
   const server = await startServer()
   const titles = ["一", "二", "三", "四", "五"]
   const ids = await Promise.all(titles.map((title) => createSession(server, { title })))
@@ -30,7 +30,7 @@ test("tabs are loaded two at a time and get their titles; one without a session 
   expect(requests.most).toBe(2)
 })
 
-test("a server that doesn't answer keeps only its own tabs waiting", async () => {
+test("a server that doesn't respond delays only its own tabs", async () => {
   const server = await startServer()
   const id = await createSession(server)
   const away = { type: "http", http: { url: "http://lab.test" } } as const

@@ -6,12 +6,15 @@ import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
-/** For each server: a browser opens six connections to it for all windows together, and the shown page needs some. */
+/**
+ * The number of concurrent requests per server. Browsers allow six connections for all windows, and the open page needs
+ * some.
+ */
 const AT_ONCE = 2
 
 /**
- * Loads each session tab once, the shown one first, so that switching to it waits for nothing, and keeps the tabs'
- * remembered titles current. Call it once for a window.
+ * Preloads the sessions of all tabs, the visible one first, so that switching tabs is immediate. Also updates the
+ * stored titles of the tabs. Must be called once per window.
  */
 export function createTabWarmUp() {
   const [tabs, server, global] = [useTabs(), useServer(), useGlobal()]
@@ -44,7 +47,7 @@ export function createTabWarmUp() {
     update((draft) => (draft[key] = "loading"))
     try {
       const { directory } = await sync.session.resolve(tab.sessionId)
-      // The directory's store is kept for as long as the scope that asks for it.
+      // The root keeps the directory's store alive until the session has loaded.
       await createRoot((release) =>
         sync.ensureDirSyncContext(directory, { ahead: true }).session.sync(tab.sessionId).finally(release)
       )
@@ -55,7 +58,7 @@ export function createTabWarmUp() {
   }
 
   return {
-    /** Its loading is over and has brought no session. */
+    /** Whether the tab was loaded but its session doesn't exist. */
     isMissing: (tab: SessionTab) => progress[tabKey(tab)] === "settled" && !syncOf(tab)?.session.peek(tab.sessionId)
   }
 }

@@ -7,7 +7,7 @@ export interface SessionTab {
   sessionId: string
 }
 
-/** A conversation that the server doesn't know yet. */
+/** A conversation that has no session on the server yet. */
 export interface DraftTab {
   type: "draft"
   server: string
@@ -33,7 +33,7 @@ export function isRouted(tab: WindowTab, route: LayoutRoute) {
   return route.type === "session" && route.sessionId === tab.sessionId && (route.server ?? tab.server) === tab.server
 }
 
-/** The nearest tab that stays: the one that moves into the closed tab's place, else one before it. */
+/** Returns the tab to show after closing one: the next remaining tab, or the previous one. */
 export const nextTabAfterClose = (tabs: readonly WindowTab[], index: number, stays: (tab: WindowTab) => boolean) =>
   tabs.slice(index + 1).find(stays) ?? tabs.slice(0, index).findLast(stays)
 

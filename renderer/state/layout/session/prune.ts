@@ -5,7 +5,7 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 
 export const MAX_SESSION_KEYS = 50
 
-/** The keys to drop: the least recently used beyond `max`, and of those never used the first stored. */
+/** Returns the keys to drop if there are more than `max`: first those without a time, then the least recently used. */
 export function pruneSessionKeys(input: {
   keys: readonly string[]
   max: number
@@ -21,8 +21,8 @@ export function pruneSessionKeys(input: {
 }
 
 /**
- * What goes with a session's view. The unsent prompt does not, since it is the user's writing, nor do the terminals:
- * all sessions of a directory share them, and their programs run on.
+ * Removes the state that is stored for a session's view. Keeps the unsent prompt, which the user has written, and the
+ * terminals, which all sessions of a directory share.
  */
 export function removeSessionState(sessionKey: string, platform: Platform) {
   const { scope, slug, sessionID } = SessionStateKey.parse(sessionKey)
@@ -31,6 +31,6 @@ export function removeSessionState(sessionKey: string, platform: Platform) {
   if (scope === ServerScope.local) removePersisted({ key: legacyKey(slug, "file", sessionID) }, platform)
 }
 
-/** Where older versions kept the state of a directory or of one of its sessions. */
+/** The storage key that older versions used for the state of a directory or session. */
 export const legacyKey = (directory: string, name: string, sessionID: string | undefined, version = "v1") =>
   `${directory}/${name}${sessionID ? `/${sessionID}` : ""}.${version}`

@@ -4,15 +4,15 @@ import { createState } from "#renderer/kit/state.ts"
 export interface ScrollPosition {
   x: number
   y: number
-  /** In a text, the line in the middle of the view. */
+  /** The line in the middle of the view, for texts. */
   line?: number
-  /** In a list of files, the one at the top; the other two are then counted from there. */
+  /** The file at the top, for a list of files. `x` and `y` are then relative to it. */
   file?: string
 }
 
 export type ScrollPositions = Record<string, ScrollPosition>
 
-/** Keeps scroll positions by session key and tab, and writes them only when the scrolling pauses. */
+/** Keeps scroll positions by session key and tab. Writes them with a debounce. */
 export function createScrollPersistence(options: {
   debounceMs: number
   getSnapshot: (key: string) => Readonly<ScrollPositions> | undefined
@@ -44,7 +44,7 @@ export function createScrollPersistence(options: {
 
   const flushAll = () => batch(() => [...timers.keys()].forEach(flush))
 
-  /** Nothing of these keys is written any more. */
+  /** Discards the positions of these keys that aren't written yet. */
   function drop(keys: readonly string[]) {
     for (const key of keys) {
       clearTimeout(timers.get(key))

@@ -1,4 +1,4 @@
-// What the layout remembers for each session, and for how long.
+// The stored view and tabs of each session. The least recently used are dropped.
 
 import {
   type Accessor,
@@ -26,7 +26,7 @@ const SCROLL_DEBOUNCE_MS = 250
 
 type SessionKey = string | Accessor<string>
 
-/** The state of a session for which `hasTab` holds is never dropped. */
+/** Never drops the state of a session for which `hasTab` returns true. */
 export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTab: (key: string) => boolean) {
   const [layout, update, ready] = storage
   const platform = usePlatform()
@@ -41,7 +41,7 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
 
   function onPageHide() {
     scrolling.flushAll()
-    // The stores may have heard this event already.
+    // The stores may have handled this event before, so they must write again.
     flushPersistedAtOnce(platform)
   }
   const listeners = new AbortController()
@@ -61,7 +61,7 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
     change: changeTabs
   }
 
-  /** Reading a session's state is a use of it. */
+  /** Marks a session as used when its state is read. */
   function follow(given: SessionKey) {
     const key = typeof given === "string" ? () => given : given
     if (getOwner()) createEffect(on(createMemo(key), touch))
@@ -118,7 +118,7 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
     removeSessionState(key, platform)
   }
 
-  /** A message that the session's page is to bring into view when it opens. */
+  /** The message to which the session's page should scroll when it opens. */
   const pendingMessage = {
     set(key: string, messageID: string) {
       const pending = { pendingMessage: messageID, pendingMessageAt: Date.now() }
@@ -143,7 +143,7 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
   }
 }
 
-/** Whether these panels are open is the same for all sessions of a server. */
+/** The open panels, which are the same for all sessions of a server. */
 function createPanels([layout, update]: Persisted<LayoutRecord>) {
   const [source, setSource] = createSignal("other")
   const setTerminal = (opened: boolean) => update((draft) => (draft.terminal.opened = opened))
@@ -162,7 +162,7 @@ function createPanels([layout, update]: Persisted<LayoutRecord>) {
     },
     reviewPanel: {
       opened: () => layout.review.panelOpened,
-      /** What has opened it. */
+      /** What has opened the panel. */
       source,
       open: (source?: string) => setReview(true, source),
       close: () => setReview(false),

@@ -12,7 +12,7 @@ interface SessionViewStore {
 
 const NO_PATHS: readonly string[] = []
 
-/** The view of the session that `key` names at the moment. */
+/** The stored view of the session with the current `key`. */
 export function sessionViewOf(store: SessionViewStore, key: Accessor<string>) {
   const view = () => store.read(key())
   const change = (change: (view: SessionView) => void) => store.change(key(), change)
@@ -45,7 +45,7 @@ export function sessionViewOf(store: SessionViewStore, key: Accessor<string>) {
       setMode: (mode: ReviewMode) => change((view) => (view.reviewMode = mode)),
       file,
       setFile: (path: string | undefined) => change((view) => (view.reviewFile = path)),
-      /** The paths that are expanded. */
+      /** The expanded paths. */
       open,
       setOpen: (paths: readonly string[]) => changeOpen(() => paths),
       openPath,

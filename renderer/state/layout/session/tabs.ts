@@ -15,7 +15,7 @@ interface SessionTabStore {
   change: (key: string, change: (state: SessionTabState) => SessionTabState) => void
 }
 
-/** The side-panel tabs of the session that `key` names at the moment. */
+/** The side panel's tabs for the session with the current `key`. */
 export function sessionTabsOf(store: SessionTabStore, key: Accessor<string>) {
   const tabs = (): Readonly<SessionTabs> => store.read(key()).tabs
 
@@ -59,7 +59,7 @@ export function sessionTabsOf(store: SessionTabStore, key: Accessor<string>) {
   }
 }
 
-/** One file has one tab, however its path was written. */
+/** Normalizes the path in a file tab, so that each file has only one tab. */
 export function normalizeSessionTab(key: string, tab: string) {
   if (!isFileTab(tab)) return tab
   return createPathHelpers(() => decode64(SessionStateKey.parse(key).slug) ?? "").tab(tab)

@@ -1,4 +1,4 @@
-// A deleted conversation takes along what this computer has kept of it.
+// Removes the local data of deleted conversations.
 
 import { createEffect, createRoot, getOwner } from "solid-js"
 import { forgetBrowser } from "#renderer/browser/browser-memory.ts"
@@ -22,14 +22,14 @@ export function DeletedSessions() {
   function forget(id: string, directory: string, scope: ServerScope) {
     removeSessionStore(scope, directory, id, platform)
     forgetRemembered(id)
-    // What the user has signed in to beside it would outlast it on a shared computer.
+    // Otherwise, the user would stay signed in to the websites that were open beside the conversation.
     for (const cookies of forgetBrowser(id))
       void platform.quorvel?.browser.forget(cookies).catch(failed("clear a deleted conversation's browser"))
   }
 
   onSessionDeleted((session, scope) =>
     createRoot((dispose) => {
-      // Its page offers to move the unsent text to a new conversation, where another window has deleted this one.
+      // Waits while the conversation is open, because its page offers to move the unsent text to a new one.
       createEffect(() => {
         if (isShown(session.id)) return
         dispose()

@@ -24,7 +24,7 @@ const rail = page.getByRole("button", { name: "快捷键" })
 
 beforeEach(() => page.viewport(1400, 800))
 
-/** The contexts of the design that is shown, which are others after each switch. */
+/** Returns the contexts of the current design, which change with every switch. */
 async function openApp(server: TestServer, disk = createDisk()) {
   const asked = new Set<string>()
   const network = { deletion: Promise.resolve() }
@@ -74,7 +74,7 @@ async function openApp(server: TestServer, disk = createDisk()) {
   return { key, asked, network, address, shown: () => shown, unmount }
 }
 
-test("a change of design keeps the tabs, what is typed, the address, and a setting of the same moment", async () => {
+test("a change of the design keeps the tabs, the typed text, the address, and a setting that was just changed", async () => {
   const server = await startServer()
   const { key, asked, address, shown } = await openApp(server)
   const sessionId = await createSession(server, { title: "引言" })
@@ -104,7 +104,7 @@ test("a change of design keeps the tabs, what is typed, the address, and a setti
   expect([...asked]).toEqual([new URL(server.connection.http.url).origin])
 })
 
-test("a design that was changed in another window waits until this one's dialogs are closed", async () => {
+test("a change of the design in another window is applied after the dialogs of this one are closed", async () => {
   const { shown } = await openApp(await startServer())
   const field = page.getByRole("textbox", { name: "接口地址" })
   await expect.element(editor).toBeVisible()
@@ -119,7 +119,7 @@ test("a design that was changed in another window waits until this one's dialogs
   await expect.element(rail).toBeVisible()
 })
 
-test("a workspace that is being deleted stays busy through a change of design, and its end moves nobody", async () => {
+test("after a change of the design, a workspace is still being deleted, and the user stays on the page", async () => {
   const server = await startServer({ files: { "引言.md": "# 引言" } })
   const command = "git init -q && git add . && git -c user.name=t -c user.email=t@t commit -qm 初稿"
   const sessionID = await createSession(server)
@@ -156,7 +156,7 @@ test("a workspace that is being deleted stays busy through a change of design, a
   expect(address()).toBe(before)
 })
 
-test("a conversation of another server is shown on that one, and is found again, after a restart too", async () => {
+test("a conversation of another server opens with that server, also after a restart", async () => {
   const [own, other] = await Promise.all([startServer(), startServer()])
   const sessionId = await createSession(other, { title: "在实验室" })
   const disk = createDisk()
@@ -208,7 +208,7 @@ test.for(["second", "classic"])(
   }
 )
 
-test("in the classic design, whoever allows all before the first message is told that it is for the whole folder", async () => {
+test("in the classic design, allowing everything before the first message says that it applies to the directory", async () => {
   const server = await startServer()
   const { shown } = await openApp(server)
   shown().settings.general.setNewLayoutDesigns(false)
@@ -220,7 +220,7 @@ test("in the classic design, whoever allows all before the first message is told
   await expect.poll(() => toasts()[0]?.options().description).toContain(`“${folder}”的所有对话`)
 })
 
-test("in the classic design each link to a folder brings its text, also while that folder is open", async () => {
+test("in the classic design, a link to a directory inserts its text, even if the directory is open", async () => {
   const server = await startServer()
   const { shown, address } = await openApp(server)
   shown().settings.general.setNewLayoutDesigns(false)
@@ -233,7 +233,7 @@ test("in the classic design each link to a folder brings its text, also while th
   }
 })
 
-test("in the classic design a half-written draft is found again where it was begun, until its text is gone", async () => {
+test("in the classic design, an unsent draft opens again in its directory until its text is deleted", async () => {
   const server = await startServer()
   const sessionID = await createSession(server)
   const { key, shown } = await openApp(server)
@@ -252,7 +252,7 @@ test("in the classic design a half-written draft is found again where it was beg
   await expect.element(editor).not.toHaveTextContent("写到一半")
 })
 
-test("in the classic design the unsent text of a deleted conversation can be moved to a new one", async () => {
+test("in the classic design, the unsent text of a deleted conversation can be moved to a new one", async () => {
   const server = await startServer()
   const sessionID = await createSession(server)
   const { shown } = await openApp(server)
@@ -267,7 +267,7 @@ test("in the classic design the unsent text of a deleted conversation can be mov
   expect(shown().location.pathname).not.toContain(sessionID)
 })
 
-test("in the classic design too, the text for a conversation that was deleted meanwhile goes with its page", async () => {
+test("in the classic design, the unsent text of a deleted conversation is removed when its page is closed", async () => {
   const [server, disk] = [await startServer(), createDisk()]
   const sessionID = await createSession(server, { title: "引言" })
   const unsent = () => [...disk.drafts.values(), ...disk.items.values()].filter((text) => text.includes("没有发出"))

@@ -28,7 +28,7 @@ beforeEach(() => page.viewport(1200, 800))
 interface AppOptions {
   platform?: Platform
   slots?: SessionSlots
-  /** The server is on another computer. */
+  /** Whether the server is on another computer. */
   remote?: boolean
 }
 
@@ -63,7 +63,7 @@ async function openApp(server: TestServer, href: string, options: AppOptions = {
   return { ...(await contexts.promise), unmount, key, go, address: () => history.get() }
 }
 
-test("an address that names only a directory ends in a draft, and those that name nothing all in one blank one", async () => {
+test("the address of a directory opens a draft, and addresses without a directory share one empty draft", async () => {
   const server = await startServer()
   const { go, address, tabs } = await openApp(server, `/${base64Encode(server.directory)}/session?prompt=写引言`)
   await expect.element(editor).toHaveTextContent("写引言")
@@ -80,7 +80,7 @@ test("an address that names only a directory ends in a draft, and those that nam
   }
 })
 
-test("back leads neither to a deleted conversation nor to a blank tab of its own making", async () => {
+test("going back skips deleted conversations, and never creates an empty tab", async () => {
   const server = await startServer()
   const { go, address, tabs, key } = await openApp(server, "/")
   await expect.element(editor).toBeVisible()
@@ -102,7 +102,7 @@ test("back leads neither to a deleted conversation nor to a blank tab of its own
   expect(tabs.store).toHaveLength(4)
 })
 
-test("a deleted conversation takes along all that was kept of it, once its page with the unsent text is closed", async () => {
+test("the local data of a deleted conversation is removed after its page with the unsent text is closed", async () => {
   const [server, disk] = [await startServer(), createDisk()]
   const [sessionID, platform] = [await createSession(server), createTestPlatform({}, disk)]
   await openApp(server, sessionHref(ServerConnection.key(server.connection), sessionID), { platform })
@@ -119,11 +119,11 @@ test("a deleted conversation takes along all that was kept of it, once its page 
   await expect.poll(kept).toEqual([])
 })
 
-test("a folder that is opened through a link stands in the list once, and its draft goes on under the real path", async () => {
+test("a directory that is opened through a symbolic link is listed once, and its draft gets the real path", async () => {
   const server = await startServer()
   const { servers, tabs, key } = await openApp(server, "/")
   await expect.element(editor).toBeVisible()
-  // To the pages any second path is like a link: only the server knows that both lead to one folder.
+  // For the pages, a second path is like a symbolic link: only the server knows that both are the same directory.
   const link = `${server.directory}/../${server.directory.split("/").at(-1)}`
   servers.projects.open(link)
   servers.projects.touch(link)
@@ -134,7 +134,7 @@ test("a folder that is opened through a link stands in the list once, and its dr
   await expect.element(editor).toHaveTextContent("写引言")
 })
 
-test("an old address of a sub-agent's session leads to it, in the tab of its root", async () => {
+test("an old address of a subagent's session opens it in the tab of its root", async () => {
   const server = await startServer()
   const root = await createSession(server)
   const child = await createSession(server, { parentID: root })
@@ -144,7 +144,7 @@ test("an old address of a sub-agent's session leads to it, in the tab of its roo
   expect(tabs.store).toHaveLength(1)
 })
 
-test("a missing session says so, and neither the next one nor the page around it suffers", async () => {
+test("a missing session shows an error, and the next session and the rest of the page work", async () => {
   const server = await startServer()
   const [first, second] = [
     await createSession(server, { title: "引言" }),
@@ -205,7 +205,7 @@ test.each([
   await expect.poll(unsent).toHaveLength(left)
 })
 
-test("a draft's message waits for its file, also when another tab was shown while the file was read", async () => {
+test("the message of a draft waits until its file is read, even if another tab was opened meanwhile", async () => {
   const [server, scan] = [await startServer(), Promise.withResolvers<File>()]
   await server.model.say("好")
   const files = [{ name: "扫描.pdf", size: 40_000_000, read: () => scan.promise }]
@@ -232,7 +232,7 @@ test("a draft's message waits for its file, also when another tab was shown whil
   await expect.poll(sent).toMatchObject([{ text: "读" }, { filename: "扫描.pdf" }])
 })
 
-test("a server that can't name a folder or an agent leaves a way on, and the prompt stays", async () => {
+test("if the server can't load the directory or the agents, the page offers a retry and keeps the prompt", async () => {
   const server = await startServer()
   let broken: RegExp | undefined = /\/(path|agent)$/
   const platform = createTestPlatform({
@@ -262,7 +262,7 @@ test("a server that can't name a folder or an agent leaves a way on, and the pro
   expect(address()).toContain("/session/ses_")
 })
 
-test("without the cloud, a conversation begins with a model of the user's own", async () => {
+test("without the cloud, a new conversation uses a model of the user", async () => {
   const server = await startServer()
   const checkConnection = async () => ({ ok: false, code: "network" }) as const
   await openApp(server, `/${base64Encode(server.directory)}`, { slots: { checkConnection } })
@@ -272,7 +272,7 @@ test("without the cloud, a conversation begins with a model of the user's own", 
   await expect.element(page.getByText("不用联网")).toBeVisible()
 })
 
-test("the keyboard moves a draft to another project, but not with an input method's keys", async () => {
+test("a draft can be moved to another project with the keyboard, but keys of an input method are ignored", async () => {
   const server = await startServer({ files: { "基金/申请书.md": "", "综述/提纲.md": "" } })
   const { servers, tabs } = await openApp(server, `/${base64Encode(server.directory)}`)
   await userEvent.fill(editor, "带着这句话")
@@ -306,7 +306,7 @@ test("the keyboard moves a draft to another project, but not with an input metho
   await expect.element(editor).toHaveFocus()
 })
 
-test("the side panel and the terminal stand beside the conversation, and take its place in a narrow window", async () => {
+test("the side panel and the terminal are beside the conversation, and replace it in a narrow window", async () => {
   const server = await startServer()
   function OpenPanels(props: ParentProps) {
     const { view } = useSessionLayout()
@@ -344,7 +344,7 @@ test.for(["by the shortcut", "by the button"])(
   }
 )
 
-test("without snapshots, nobody says that the last turn has changed nothing", async () => {
+test("without snapshots, the page doesn't say that the last turn has changed nothing", async () => {
   const server = await startServer({ config: { snapshot: false } })
   const sessionID = await createSession(server)
   await server.model.say({ call: "write", with: { filePath: "摘要.md", content: "绿地" } }, "写好了")

@@ -18,9 +18,9 @@ test.each([
   [heapUse({ used: GIB }), undefined],
   [isBad(undefined, 1), false],
   [isBad(40, 50, true), true]
-])("%s is %s", (shown, expected) => expect(shown).toBe(expected))
+])("%s is formatted as %s", (shown, expected) => expect(shown).toBe(expected))
 
-test("ways to and from a session are timed, and the focus display is switched on and off", async () => {
+test("navigations to and from a session are measured, and the focus styles can be forced", async () => {
   const setForceFocus = vi.fn(async () => {})
   let navigate!: ReturnType<typeof useNavigate>
   function View() {

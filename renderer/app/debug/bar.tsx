@@ -1,4 +1,4 @@
-// A developer's strip of live figures about the page. No user's build contains it.
+// Shows the performance of the page to developers. Not included in releases.
 
 import { createSignal, For, onCleanup, Show } from "solid-js"
 import { Cell, ToggleCell } from "#renderer/app/debug/cell.tsx"
@@ -10,7 +10,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import "./bar.css"
 
-/** The title bar's switch for the strip, and the strip. */
+/** The debug bar and the button that hides it. */
 export default function DebugTools() {
   const [visible, setVisible] = createSignal(true)
   return (

@@ -7,7 +7,7 @@ interface Form {
   label: string
   value: string | undefined
   tip: string
-  /** Label and value side by side, else one above the other. */
+  /** Shows the label beside the value instead of above it. */
   inline: boolean | undefined
 }
 

@@ -1,27 +1,27 @@
-// What the browser tells of its own speed, over the last few seconds.
+// The performance of the page over the last few seconds.
 
 import { onCleanup } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
 
 const SPAN_MS = 5000
 const UPDATE_MS = 500
-/** A frame that takes longer than two of sixty in a second. */
+/** The duration of two frames at 60 frames per second. Longer ones count as janky. */
 const JANK_MS = 34
-/** What of a task counts as blocking. */
+/** Time above this limit counts as blocking. */
 const LONG_TASK_MS = 50
 
-/** All absent until measured. */
+/** Figures are undefined until they are measured. */
 interface Figures {
   /** Layout shift. */
   cls?: number
-  /** Between an input and the start of its handlers. */
+  /** The time between an input and the start of its handlers. */
   delay?: number
   fps?: number
   /** The longest time between two frames. */
   gap?: number
-  /** Between an input and the next paint. */
+  /** The time between an input and the next paint. */
   inp?: number
-  /** How many frames took too long. */
+  /** The number of janky frames. */
   jank?: number
   long?: { block: number; count: number; max: number }
   heap?: { used: number; limit: number }
@@ -58,7 +58,7 @@ export function createFigures() {
     last = now
     frame = requestAnimationFrame(count)
   })
-  // No frames are drawn in a hidden window, and the pause is no gap.
+  // Hidden windows have no frames, and that doesn't count as a gap.
   const pause = () => (last = undefined)
   document.addEventListener("visibilitychange", pause)
 

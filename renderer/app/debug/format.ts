@@ -1,4 +1,4 @@
-// The figures as the bar shows them. Each answers nothing for what has not been measured.
+// Formats the figures of the debug bar. Unknown figures become undefined.
 
 type Figure = number | undefined
 
@@ -17,6 +17,6 @@ export function megabytes(bytes: Figure) {
 export const heapUse = ({ used = 0, limit }: { used?: number; limit?: number }) =>
   known(limit) && limit > 0 ? `${Math.round((used / limit) * 100)}%` : undefined
 
-/** Above its limit, or below it where low values are bad. */
+/** Returns whether a value is above its limit, or below it with `lowIsBad`. */
 export const isBad = (value: Figure, limit: number, lowIsBad = false) =>
   known(value) && (lowIsBad ? value < limit : value > limit)

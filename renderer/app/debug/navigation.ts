@@ -4,7 +4,7 @@ import { createState } from "#renderer/kit/state.ts"
 
 const isSession = (place: string) => place.includes("/session")
 
-/** How long it takes to go to a session or away from one, up to the first paint of what is shown then. */
+/** Measures the time from the start of a navigation to or from a session until the first paint of the new page. */
 export function createNavigationTiming() {
   const [nav, update] = createState<{ dur?: number | undefined; pending: boolean }>({ pending: false })
   const [isRouting, location] = [useIsRouting(), useLocation()]
@@ -21,7 +21,7 @@ export function createNavigationTiming() {
       cancelAnimationFrame(frame)
       if (startedAt !== undefined) return
       startedAt = performance.now()
-      // A navigation that overtakes another leaves that one without an end.
+      // If a second navigation starts before the first one has ended, the first one has no result.
       if (isSession(left) || untrack(() => nav.pending)) show(undefined, isSession(left))
       return
     }

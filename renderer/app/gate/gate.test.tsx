@@ -22,7 +22,7 @@ async function openGate(defaultServer: string, startup?: Promise<void>) {
     </ServerProvider>
   )
   await mount(view, { platform: createTestPlatform({ fetch }), locale: "zh" })
-  /** The page's text when so much more time has passed. */
+  /** Returns the text of the page after more time has passed. */
   async function after(ms: number) {
     for (let passed = 0; passed < ms; passed += 50) await vi.advanceTimersByTimeAsync(50)
     return document.body.textContent.trim()
@@ -30,7 +30,7 @@ async function openGate(defaultServer: string, startup?: Promise<void>) {
   return { up, after }
 }
 
-test("waits for a local server that is still starting, and keeps the interface covered until the start has ended", async () => {
+test("the gate waits for a starting local server, and covers the interface until the startup has ended", async () => {
   const startup = Promise.withResolvers<void>()
   const { up, after } = await openGate("local", startup.promise)
   expect(await after(4000)).not.toContain("无法连接")
@@ -41,7 +41,7 @@ test("waits for a local server that is still starting, and keeps the interface c
   expect(await after(50)).toBe("界面")
 })
 
-test("gives a local server up after ten seconds, and goes on by itself when it answers", async () => {
+test("after ten seconds without a local server an error is shown, until the server responds", async () => {
   const { up, after } = await openGate("local")
   expect(await after(9500)).not.toContain("无法连接")
   expect(await after(1000)).toContain("无法连接到“本机”")
@@ -49,7 +49,7 @@ test("gives a local server up after ten seconds, and goes on by itself when it a
   expect(await after(2500)).toBe("界面")
 })
 
-test("asks a server with an address once, and offers the others", async () => {
+test("a remote server is asked once, and then the other servers are offered", async () => {
   const { up, after } = await openGate("http://lab")
   up.add("local")
   expect(await after(500)).toContain("无法连接到“实验室”")

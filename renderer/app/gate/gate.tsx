@@ -15,7 +15,7 @@ interface GateProps extends ParentProps {
   onServerChosen?: (server: ServerKey) => void
 }
 
-/** Holds the interface back until the server answers, and covers it until `startup` has ended. */
+/** Shows the interface after the server has responded, and covers it until `startup` has settled. */
 export function ConnectionGate(props: GateProps) {
   const reach = createReach()
   const [hasStarted, setStarted] = createSignal(false)

@@ -1,4 +1,4 @@
-// Whether the interface may stand: the current server has to have answered once.
+// Whether the current server has responded once, so that the interface can be shown.
 
 import { createSignal, onCleanup, untrack } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
@@ -7,7 +7,7 @@ import { useCheckServerHealth } from "#renderer/sync/server/health.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 const RUN_LIMIT_MS = 10_000
-/** A result is cached, so without a pause the checks would spin in microtasks and freeze the page. */
+/** Health checks are cached, so without a delay the loop would block the page. */
 const PAUSE_MS = 250
 
 export function createReach() {
@@ -16,7 +16,7 @@ export function createReach() {
   let running: AbortController | undefined
   onCleanup(() => running?.abort())
 
-  /** A server of our own may still be starting, so a patient run asks it again and again. */
+  /** With `isPatient`, a sidecar is asked again and again, because it may still be starting. */
   async function answers(isPatient: boolean, signal: AbortSignal) {
     const current = untrack(server.current)
     if (!current) return true

@@ -3,7 +3,7 @@ import { Splash } from "#renderer/kit/display/logo.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./gate.css"
 
-/** Covers the window while it starts, and says for what it waits when that takes long. */
+/** Covers the window while it starts. Adds a text if that takes long. */
 export function Starting() {
   const { t } = useLanguage()
   const takesLong = createDelayedPending(() => true, 1500)

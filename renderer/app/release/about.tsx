@@ -1,4 +1,4 @@
-// The desktop's section of the settings: its version, the way to a newer one, and the licences.
+// The version, updates and licences in the settings of the desktop application.
 
 import { createResource, createSignal, For, Show, untrack } from "solid-js"
 import type { UpdaterState } from "#common/bridge.ts"
@@ -36,7 +36,7 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
   function status() {
     const failure = installFailed() ? INSTALL_FAILED : FAILURE_TEXTS.find((key) => key === state().messageKey)
     const { status, available } = state()
-    // This installation can't replace itself, so the newer version is only announced.
+    // This installation can't update itself, so it only mentions the new version.
     if (!failure && status === "idle" && available) return t("quorvel.update.available", { version: available })
     const key = failure ?? STATUS_TEXTS[status]
     return key && t(key)
@@ -101,14 +101,14 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
   )
 }
 
-/** The build writes the file from the packages that it ships. */
+/** Shows a file that the build creates from the licences of all included packages. */
 function Licences() {
   const { t } = useLanguage()
   const [isOpen, setOpen] = createSignal(false)
   const [text] = createResource(isOpen, async () => {
     const response = await fetch("/licenses.txt")
     if (!response.ok) throw new Error(`The licences can't be read: ${response.status}`)
-    // In parts, as the whole text would take a second to lay out.
+    // Split, because the layout of the whole text would take a second.
     return (await response.text()).split(/^-{80}$/m)
   })
   return (

@@ -1,7 +1,7 @@
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 
-/** Stores the version that the user has last seen running. */
+/** Stores the version that the user has last used. */
 export function rememberSeenVersion() {
   const { version } = usePlatform()
   const [seen, update, ready] = persisted<{ version?: string }>("highlights.v1", {})

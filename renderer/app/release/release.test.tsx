@@ -7,7 +7,7 @@ import TabsInfoPopup from "#renderer/app/release/tabs-introduction.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
 
-test("the section follows the updater, tells a failed install, and ends a subscription that comes late", async () => {
+test("the settings show the state of the updater and a failed installation, and always unsubscribe", async () => {
   const subscribed = Promise.withResolvers<() => void>()
   let tell!: (state: UpdaterState) => void
   const updates = {
@@ -44,7 +44,7 @@ test("the section follows the updater, tells a failed install, and ends a subscr
   await expect.poll(() => stop).toHaveBeenCalledOnce()
 })
 
-test("the seen version moves forward with an update", async () => {
+test("the stored version changes with an update", async () => {
   const disk = createDisk()
   for (const version of ["1.0.0", "1.1.0"]) {
     await mountValue(rememberSeenVersion, { platform: createTestPlatform({ version }, disk) })
@@ -52,7 +52,7 @@ test("the seen version moves forward with an update", async () => {
   }
 })
 
-test("the card about tabs gives way to its explanation", async () => {
+test("a click on the card about tabs replaces it by the explanation", async () => {
   await mount(() => {
     useSettings().general.setTabsToastPending(true)
     return <TabsInfoPopup />

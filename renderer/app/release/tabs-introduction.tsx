@@ -1,4 +1,4 @@
-// Tells a user who comes from the layout without tabs what they are, once.
+// Explains tabs once to users who come from the classic design.
 
 import { createSignal, For, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -62,7 +62,7 @@ export default function TabsInfoPopup() {
   )
 }
 
-/** Three tabs over a sheet, in the theme's own colours. */
+/** Draws three tabs above a page in the colours of the theme. */
 const Illustration = () => (
   <span data-slot="tabs-illustration" aria-hidden="true">
     <i />

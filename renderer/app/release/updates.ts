@@ -9,7 +9,7 @@ const CHECK_FAILED: UpdaterState = {
   messageKey: "desktop.updater.dialog.checkFailed.message"
 }
 
-/** Follows the updater for as long as the reactive owner lives. */
+/** Returns the state of the updater, until the reactive owner is disposed. */
 export function observeUpdates(source: UpdateSource) {
   const [state, setState] = createSignal<UpdaterState>({ status: "idle", automatic: false })
 
@@ -24,7 +24,7 @@ export function observeUpdates(source: UpdateSource) {
   return { state, retry: () => void source.check().catch(fail) }
 }
 
-/** One note a line, without the marks of a Markdown list or heading. */
+/** Returns the lines without the Markdown syntax of lists and headings. */
 export const releaseNoteLines = (notes = "") =>
   notes
     .split("\n")

@@ -1,4 +1,4 @@
-// The root of the pages in a plain browser, where the agent server has served them itself.
+// Starts the pages in a browser. They come from the agent server.
 
 import { Router } from "@solidjs/router"
 import { AppBaseProviders, AppInterface } from "#renderer/app/providers.tsx"
@@ -8,8 +8,8 @@ import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
 export async function startInBrowser() {
-  // `npm start` prints an address that holds the password. The browser remembers it, and a page under such an address
-  // can fetch nothing by a relative one.
+  // `npm start` prints an address with the password. The browser remembers the password, but refuses relative requests
+  // from such an address, so it is removed.
   if (URL.parse(document.baseURI)?.password) {
     location.replace(Object.assign(new URL(location.href), { username: "", password: "" }).href)
     return new Promise<never>(() => {})

@@ -1,4 +1,4 @@
-// The root of a desktop window: what has to be known before the interface can stand, and its ties to the main process.
+// Starts the pages in a desktop window: loads what the interface needs first, and connects it to the main process.
 
 import { createResource, lazy, Show } from "solid-js"
 import type { DesktopApi, SidecarConnection, TitlebarTheme } from "#common/bridge.ts"
@@ -28,15 +28,15 @@ export async function startOnDesktop(api: DesktopApi) {
     api.awaitInitialization().then(askAhead, (error) => Promise.reject(markLocalServerStartup(error))),
     platform.getDefaultServer(),
     createDesktopMemoryRouter(platform),
-    // Asked before the account is, and so answered before it: what follows the account finds these in place.
+    // Requested before the account, so that the services are known when the account arrives.
     api.quorvel.services().then((services) => Object.assign(platform, cloudAbilities(api.quorvel, services)))
   ])
-  // While the texts load, the server gives the answer that the interface waits for.
+  // Checks the server while the texts are loading. The interface then uses the cached result.
   function askAhead(server: SidecarConnection) {
     void shareHealthCheck(server, platform.fetch)
     return server
   }
-  // The error page shows the failure, but only once the language is there.
+  // Prevents an unhandled rejection. The error page shows the failure after the texts have loaded.
   loads.catch(() => {})
   const locale = await loadInitialLocale(platform)
   const startup = Promise.withResolvers<void>()
@@ -83,18 +83,18 @@ export async function startOnDesktop(api: DesktopApi) {
   )
 }
 
-/** The background is read when a theme has been applied: when it is chosen, its colours may still be loading. */
+/** Must be called after a theme was applied, because this reads the background from the page. */
 function colorWindow(api: DesktopApi, theme: TitlebarTheme) {
   api.setTitlebar(theme).catch(warn("the title bar's colours"))
   const color = getComputedStyle(document.documentElement).getPropertyValue("--background-base").trim()
   if (color) api.setBackgroundColor(color).catch(warn("the window's colour"))
 }
 
-/** The bridge puts words of its own before the main process's message. */
+/** Removes the prefix that the bridge adds to errors of the main process. */
 function markLocalServerStartup(failure: unknown) {
   const told = failure instanceof Error ? failure.message : String(failure)
   const message = told.replace("Error invoking remote method 'await-initialization': Error: ", "")
-  // The page's stack says nothing of what happened in another process.
+  // The stack trace is removed, because it only contains the page, not the main process.
   return Object.assign(new Error(message), { stack: undefined, localServerStartup: true })
 }
 

@@ -1,4 +1,4 @@
-/** For a failure before there is a language or an error page, hence in two languages and without a component. */
+/** Shows an error before the language and the components are loaded, and therefore in two languages. */
 export function showStartFailure(root: HTMLElement, error: unknown) {
   console.error("The page could not start", error)
   const page = Object.assign(document.createElement("div"), { role: "alert", className: "start-failure" })

@@ -4,7 +4,7 @@ import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 
-test("with a dialog open, the menu's key for closing closes that and not the tab behind it", async () => {
+test("the menu's shortcut for closing a tab closes an open dialog instead", async () => {
   let choose = (_id: string) => {}
   const closed: string[] = []
   const { value: dialog } = await mountValue(

@@ -1,4 +1,4 @@
-// At the first launch there is no project yet: the main process makes one, and a draft is opened in it.
+// Opens a draft at the first launch, in a project that the main process creates.
 
 import { useLocation } from "@solidjs/router"
 import { onMount } from "solid-js"
@@ -24,7 +24,7 @@ export function DesktopFirstLaunchOnboarding(props: { api: DesktopApi; onLoaded:
 
     const isBlank = location.pathname === "/" && tabs.store.length === 0
     const isDue = server.isLocal() && isBlank && (pending || server.list().every(ServerConnection.builtin))
-    // A further window of somebody who has projects starts in the last of them.
+    // New windows of a user who has projects open the last one instead.
     const shouldTrigger = isDue && (pending || server.projects.list().length === 0)
     log("first launch onboarding evaluated", {
       pending,
@@ -52,5 +52,5 @@ export function DesktopFirstLaunchOnboarding(props: { api: DesktopApi; onLoaded:
   return null
 }
 
-/** As text: the main process's log would get an object as "[object Object]". */
+/** Logs data as text, because the log of the main process would only contain "[object Object]". */
 const log = (message: string, data: object) => console.debug(`[desktop-onboarding] ${message}`, JSON.stringify(data))

@@ -8,7 +8,7 @@ import { routeOf } from "#renderer/state/route/address.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
-/** A window has no address bar: its router starts at the session that it was opened for, or where it was last. */
+/** Creates a router that starts with the session for which the window was opened, or with its last address. */
 export async function createDesktopMemoryRouter(platform: Platform) {
   const [last, update, ready] = createRoot(() =>
     persisted(Persist.window("address"), { url: "/", server: "" }, platform)
@@ -22,7 +22,7 @@ export async function createDesktopMemoryRouter(platform: Platform) {
   let isStart = true
   function DesktopMemoryRouter(props: RouterProps) {
     const [history, server, { general }] = [createMemoryHistory(), useServer(), useSettings()]
-    // A classic address doesn't name the server that it is read on.
+    // Addresses of the classic design don't contain the server.
     untrack(() => isStart && last.server && !general.newLayoutDesigns() && server.setActive(last.server))
     isStart = false
     history.set({ value: untrack(() => last.url), replace: true, scroll: false })
@@ -37,8 +37,8 @@ export async function createDesktopMemoryRouter(platform: Platform) {
 }
 
 /**
- * Where to begin for a user who has turned to this server because another was down: the page of the last address may be
- * on that one. A classic address is `readOn` a server, and that of a draft doesn't tell.
+ * Returns the start address after the user has switched to `server` because another one is down: the last address if it
+ * is a session of that server, or else the home page. `readOn` is the server of addresses that don't contain one.
  */
 export function addressOn(server: ServerKey, address: string, readOn?: ServerKey) {
   const route = routeOf(address)

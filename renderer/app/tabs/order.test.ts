@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { adjacentTabKey, mergeVisibleTabOrder } from "#renderer/app/tabs/order.ts"
 
-test("a tab that is not shown keeps its place when the others are reordered", () => {
+test("a hidden tab keeps its position when the others are reordered", () => {
   expect(mergeVisibleTabOrder(["a", "h", "b", "c"], ["a", "b", "c"], ["c", "a", "b"])).toEqual(["c", "h", "a", "b"])
 })
 
@@ -10,6 +10,6 @@ test.each([
   ["c", 1, "a"],
   ["x", 1, undefined],
   [undefined, 1, undefined]
-])("from %s by %i comes %s", (current, offset, next) => {
+])("the tab at an offset from %s by %i is %s", (current, offset, next) => {
   expect(adjacentTabKey(["a", "b", "c"], current, offset)).toBe(next)
 })

@@ -1,10 +1,10 @@
-/** Puts the shown keys in their new order. A key that is not shown keeps its place. */
+/** Applies a new order to the visible keys. Hidden keys keep their position. */
 export function mergeVisibleTabOrder(all: readonly string[], shown: readonly string[], next: readonly string[]) {
   const rest = next.values()
   return all.map((key) => (shown.includes(key) ? (rest.next().value ?? key) : key))
 }
 
-/** Wraps around at both ends. */
+/** Returns the key at an offset from the current one. Wraps around at both ends. */
 export function adjacentTabKey(order: readonly string[], current: string | undefined, offset: number) {
   const index = current === undefined ? -1 : order.indexOf(current)
   return index < 0 ? undefined : order[(index + offset + order.length) % order.length]

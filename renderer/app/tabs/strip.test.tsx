@@ -56,7 +56,7 @@ async function openStrip(names: string[], options?: ServerOptions, workbench?: S
   return { server, tabs, ids, add, renames, storedTitle }
 }
 
-test("Enter of an input method keeps the rename open; the next Enter sends one request", async () => {
+test("Enter in an input method doesn't end the renaming, and the next Enter sends one request", async () => {
   const { renames, storedTitle } = await openStrip(["旧标题"])
   await tab("旧标题").click({ button: "right" })
   await page.getByRole("menuitem", { name: "重命名" }).click()
@@ -70,7 +70,7 @@ test("Enter of an input method keeps the rename open; the next Enter sends one r
   expect([titles(), renames.sent]).toEqual([["摘要"], 1])
 })
 
-test("a press outside commits; Escape and a blank title send nothing; a refusal brings the old title back", async () => {
+test("a click elsewhere saves the title, Escape and a blank title don't, and a failure restores the old one", async () => {
   const { renames } = await openStrip(["旧标题"])
   async function type(text: string) {
     await tab("旧标题").dblClick()
@@ -89,7 +89,7 @@ test("a press outside commits; Escape and a blank title send nothing; a refusal 
   expect([titles(), renames.sent]).toEqual([["旧标题"], 1])
 })
 
-test("the position keys follow a drag, and a middle click closes without selecting", async () => {
+test("the number shortcuts use the new order after a drag, and a middle click closes a tab without selecting it", async () => {
   const { tabs, ids } = await openStrip(["引言", "方法", "结论"])
   await mouse.move(tab("引言").element())
   await import("#renderer/kit/panel/tab-sorting.tsx")
@@ -111,7 +111,7 @@ test("the position keys follow a drag, and a middle click closes without selecti
   expect(shown()).toContain("方法")
 })
 
-test("Escape cancels a drag, and does not reach the field that has the focus", async () => {
+test("Escape cancels a drag, and the focused field doesn't get the key", async () => {
   await openStrip(["引言", "方法"])
   const input = page.getByRole("textbox", { name: "输入" }).element()
   const heard = vi.fn()
@@ -130,7 +130,7 @@ test("Escape cancels a drag, and does not reach the field that has the focus", a
   expect([heard.mock.calls, document.activeElement]).toEqual([[], input])
 })
 
-test("the current tab stays in sight when the window becomes narrower", async () => {
+test("the active tab stays visible when the window becomes narrower", async () => {
   const { tabs } = await openStrip(["引言", "方法", "数据", "结果", "讨论", "结论"])
   await tabs.select(tabs.store.at(-1)!)
   await expect.poll(shown).toContain("结论")
@@ -140,7 +140,7 @@ test("the current tab stays in sight when the window becomes narrower", async ()
   await expect.poll(() => strip.scrollWidth - strip.clientWidth - strip.scrollLeft).toBeLessThan(20)
 })
 
-test("a double click on a narrow tab renames it, although its close button has come under the pointer", async () => {
+test("a double click on a narrow tab renames it, and doesn't hit its close button", async () => {
   await openStrip(["引言", "方法", "结论"])
   await page.viewport(360, 500)
   await mouse.click(tab("引言").element())
@@ -153,7 +153,7 @@ test("a double click on a narrow tab renames it, although its close button has c
   await expect.element(field).toHaveValue("方法")
 })
 
-test("after the keyboard has closed another tab, typing goes on in the editor", async () => {
+test("after another tab was closed with the keyboard, the editor has the focus", async () => {
   await openStrip(["甲", "乙"])
   const element = page.getByRole("textbox", { name: "输入" }).element() as HTMLElement
   createRoot((end) => {
@@ -167,7 +167,7 @@ test("after the keyboard has closed another tab, typing goes on in the editor", 
   await expect.element(page.getByRole("textbox", { name: "输入" })).toHaveFocus()
 })
 
-test("a button that the keyboard came back to lets go of the focus when a tab is clicked", async () => {
+test("a click on a tab takes the focus from a button", async () => {
   await openStrip(["甲", "乙"])
   await userEvent.keyboard("{Tab}")
   const button = page.getByRole("button", { name: "关闭标签页" }).first().element()
@@ -177,7 +177,7 @@ test("a button that the keyboard came back to lets go of the focus when a tab is
   expect(document.activeElement).toBe(document.body)
 })
 
-test("the tab of the open conversation brings it out from under the documents, another tab leaves the layout alone", async () => {
+test("selecting the active tab shows its conversation, and selecting another one doesn't change the layout", async () => {
   const workbench = { showConversation: vi.fn(), reveal: vi.fn() }
   const { ids } = await openStrip(["引言", "方法"], {}, workbench as Partial<ShellSidebar> as ShellSidebar)
   await tab("引言").click()
@@ -187,7 +187,7 @@ test("the tab of the open conversation brings it out from under the documents, a
   expect([workbench.showConversation.mock.calls.length, workbench.reveal.mock.calls.length]).toEqual([2, 1])
 })
 
-test("a session that is gone gets a tab that can be closed", async () => {
+test("the tab of a deleted session can be closed", async () => {
   const { add } = await openStrip(["引言"])
   add("ses_000000000000aaaaaaaaaaaaaa")
   await tab("未知对话").hover()
@@ -195,7 +195,7 @@ test("a session that is gone gets a tab that can be closed", async () => {
   await expect.poll(titles).toEqual(["引言"])
 })
 
-test("the picture tells that the assistant works, and that a subagent waits for the user", async () => {
+test("the avatar shows that a session is running, and that a subagent waits for the user", async () => {
   const { server, ids } = await openStrip(["引言"], { config: { permission: { bash: "ask" } } })
   const task = { description: "查文献", prompt: "查", subagent_type: "general" }
   await server.model.say([{ gate: "start" }, { call: "task", with: task }], {
@@ -210,7 +210,7 @@ test("the picture tells that the assistant works, and that a subagent waits for 
   await turn
 })
 
-test("the preview opens on a resting pointer, follows it to the next tab, and goes with a press", async () => {
+test("the preview opens when the pointer rests on a tab, moves with it to the next one, and closes with a click", async () => {
   const { server } = await openStrip(["引言", "方法"])
   const card = () => document.querySelector('[data-component="tab-preview"]')?.textContent
   await mouse.move({ x: 300, y: 300 })
@@ -229,4 +229,6 @@ test.each([
   ["/home/林知远/论文", "/home/林", "/home/林知远/论文"],
   ["C:\\Users\\林\\论文", "C:\\Users\\林", "~/论文"],
   ["/论文", "", "/论文"]
-])("%s under the home %s reads %s", (directory, home, path) => expect(shortenHome(directory, home)).toBe(path))
+])("the path %s with the home directory %s is shown as %s", (directory, home, path) =>
+  expect(shortenHome(directory, home)).toBe(path)
+)

@@ -19,7 +19,7 @@ const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 export function TitlebarTabs() {
   const [strip, command, { t }] = [createTabStrip(), useCommand(), useLanguage()]
   const [dragged, setDragged] = createSignal<string>()
-  // The drag library is large, and nothing can be dragged before a pointer has come.
+  // The library for dragging is large, so it is only loaded when the pointer enters the tabs.
   const [pointed, setPointed] = createSignal(false)
   const { size, observe } = createElementSize()
   let row!: HTMLElement
@@ -38,7 +38,7 @@ export function TitlebarTabs() {
         data-fade-ends=""
         aria-label={t("session.tab.list")}
         onPointerEnter={() => setPointed(true)}
-        // Most mice have no wheel that goes sideways.
+        // Scrolls sideways with a normal mouse wheel.
         on:wheel={{ passive: true, handleEvent: ({ deltaY }) => row.scrollBy({ left: deltaY }) }}
       >
         <For each={strip.keys()}>{(key) => <TabSlot key={key} strip={strip} dragging={dragged() === key} />}</For>

@@ -1,4 +1,4 @@
-// Which tabs the strip shows, and the commands that reach them.
+// The visible tabs of the window, and their commands.
 
 import { createMemo } from "solid-js"
 import { adjacentTabKey, mergeVisibleTabOrder } from "#renderer/app/tabs/order.ts"
@@ -18,7 +18,7 @@ export function createTabStrip() {
   const [tabs, warmUp, command, { t }] = [useTabs(), createTabWarmUp(), useCommand(), useLanguage()]
   const workbench = useShellSidebar()
 
-  // A session's tab waits until there is something to call it.
+  // The tab of a session is hidden until its title is known.
   const isShown = (tab: WindowTab) => tab.type === "draft" || tabKey(tab) in tabs.info || warmUp.isMissing(tab)
   const keys = createMemo(() => tabs.store.filter(isShown).map(tabKey))
   const currentKey = createMemo(() => {
@@ -30,11 +30,11 @@ export function createTabStrip() {
 
   async function close(key: string) {
     await tabs.closeTab(indexOfTab(tabs.store, key))
-    // By keyboard, the focus was on the button that has gone with the tab.
+    // With the keyboard, the focus was on the close button, which no longer exists.
     if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 
-  /** Also of the tab whose conversation is open: the list of documents may cover it, or it may be folded. */
+  /** Also shows the conversation of a tab that is active already, because it may be covered or collapsed. */
   function select(key: string | undefined) {
     const tab = key && find(key)
     if (!tab) return

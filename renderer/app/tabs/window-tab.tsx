@@ -1,4 +1,4 @@
-// What the tab of a draft and the tab of a session have in common.
+// The shared component for the tabs of drafts and sessions.
 
 import { children, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
@@ -20,9 +20,9 @@ interface TabContent {
   href: string
   title: string
   icon: JSX.Element
-  /** Shown under a resting pointer. */
+  /** The tooltip. */
   hint?: string
-  /** Takes the place of the title and the close button. */
+  /** Replaces the title and the close button. */
   editor?: JSX.Element
   onRename?: () => void
 }
@@ -35,20 +35,20 @@ export function Tab(props: TabProps & TabContent) {
   function press(event: MouseEvent) {
     if (event.button !== PRIMARY_MOUSE_BUTTON) return
     justSelected = true
-    // After Escape in a dialog its button has the focus again, and would keep it from the next conversation's editor.
+    // After Escape in a dialog, its button has the focus, which would keep the next conversation from focusing its editor.
     document.querySelector<HTMLElement>("button:focus-visible")?.blur()
     props.onNavigate()
   }
 
   function close(event: MouseEvent) {
-    // Selecting a narrow tab puts its close button under the pointer, where the rest of a double click lands.
+    // The first click of a double click on a narrow tab shows its close button, which then gets the second click.
     if (event.detail > 1 && justSelected) props.onRename?.()
     else props.onClose()
   }
 
   function click(event: MouseEvent) {
     event.preventDefault()
-    // A pointer has navigated on its press; a click without a count comes from the keyboard.
+    // `press` handles the pointer. A click with `detail` 0 comes from the keyboard.
     if (event.detail === 0) props.onNavigate()
   }
 
@@ -58,9 +58,9 @@ export function Tab(props: TabProps & TabContent) {
       data-active={flag(props.active)}
       data-dragging={flag(props.dragging)}
       data-editing={flag(editor())}
-      // The focus stays in the page, so that typing goes on there, and the middle button starts no scrolling.
+      // Keeps the focus in the page, and prevents scrolling with the middle button.
       onMouseDown={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
-      // Or Linux would paste the selected text there with the middle button.
+      // On Linux, the middle button would paste the selected text into the focused field.
       onMouseUp={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
       onPointerLeave={() => (justSelected = false)}
       onAuxClick={(event) => {

@@ -1,4 +1,4 @@
-// The classic layout has no tabs: its title bar opens the sidebar, and goes back and forward.
+// The buttons of the classic title bar, which has no tabs: sidebar, back and forward.
 
 import { Show } from "solid-js"
 import type { createRouteHistory } from "#renderer/app/titlebar/history.ts"

@@ -1,4 +1,4 @@
-// The system draws its window buttons over the page at a fixed size, whatever the page's zoom.
+// The size of the title bar. The system draws its window buttons over the page, in a size that ignores the page's zoom.
 
 import type { JSX } from "solid-js"
 import type { OperatingSystem } from "#renderer/platform/os.ts"
@@ -10,7 +10,7 @@ const windowsControlsBaseWidth = 138
 const minTitlebarZoom = 0.6
 
 interface TitlebarFacts {
-  /** The system whose buttons lie over the page; none where the window has the system's own frame. */
+  /** The system whose buttons cover the page, or undefined if the window has a native frame. */
   buttons: OperatingSystem | undefined
   fullscreen: boolean
   zoom: number

@@ -3,7 +3,10 @@ import { applyPath, backPath, forwardPath, replacePath, type RouteHistory } from
 
 const exists = (path: string) => path !== "/closed"
 
-/** "<" and ">" move; "<!" moves back and is redirected to the next path; one after "=" takes the shown one's place. */
+/**
+ * "<" and ">" go back and forward. "<!" goes back, and is redirected to the next path. A path after "=" replaces the
+ * current one.
+ */
 function walk(steps: string) {
   let state: RouteHistory = { stack: [], index: 0 }
   for (const step of steps.split(" ")) {
@@ -30,4 +33,4 @@ test.each([
   ["/a /closed /b < >", "/ /a /closed [/b]"],
   ["/a /closed /a <", "[/] /a /closed /a"],
   ["/a /b /c /d /e", "/b /c /d [/e]"]
-])("%s leaves %s", (steps, history) => expect(walk(steps)).toBe(history))
+])("the steps %s result in the history %s", (steps, history) => expect(walk(steps)).toBe(history))

@@ -1,4 +1,4 @@
-// Back and forward over the addresses that this window has shown.
+// Back and forward navigation in a window.
 
 import { useBeforeLeave, useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createSignal } from "solid-js"
@@ -13,7 +13,7 @@ const MAX_TITLEBAR_HISTORY = 100
 export interface RouteHistory {
   readonly stack: readonly string[]
   readonly index: number
-  /** Set from the start of a move until its address arrives. */
+  /** Set from the start of a navigation until the router has the new address. */
   readonly action?: "back" | "forward"
 }
 
@@ -23,13 +23,13 @@ export function createRouteHistory() {
   const [location, navigate, tabs, { general }] = [useLocation(), useNavigate(), useTabs(), useSettings()]
   const [history, setHistory] = createSignal<RouteHistory>({ stack: [], index: 0 })
 
-  // An address that leads on puts the next one in its place. As an entry it would lead on again at each step back.
+  // A redirect replaces its address in the history. Otherwise, going back to it would redirect again.
   let replacing: boolean[] = []
   useBeforeLeave(({ options }) => void replacing.push(options?.replace === true))
 
   createEffect(() => {
     const path = location.pathname + location.search + location.hash
-    // Several may have come since the last time: a new address leads on at once.
+    // Several navigations can have happened since the last run, for example a new address and its redirect.
     const apply = replacing.length > 0 && replacing.every(Boolean) ? replacePath : applyPath
     replacing = []
     setHistory((state) => apply(state, path))
@@ -42,7 +42,7 @@ export function createRouteHistory() {
     const route = routeOf(path)
     if (route.type === "session") return !deleted().has(route.sessionId)
     if (route.type === "draft") return tabs.store.some((tab) => isRouted(tab, route))
-    // The start page leads on, to a new draft. Beside tabs, so does the address of a folder's next conversation.
+    // The home page redirects to a new draft. With tabs, the address of a directory does too.
     return route.type !== "home" && !general.newLayoutDesigns()
   }
 
@@ -60,11 +60,11 @@ export function createRouteHistory() {
   }
 }
 
-/** Answers `state` itself when nothing changes. */
+/** Returns the same object if nothing changes. */
 export function applyPath(state: RouteHistory, path: string, max = MAX_TITLEBAR_HISTORY): RouteHistory {
   const { stack, index, action } = state
   if (stack.length === 0) return endingIn(path === "/" ? ["/"] : ["/", path])
-  // Wherever a move ends, also after a redirect, it is no new entry.
+  // Back and forward never add an entry, even if they end with a redirect.
   if (action) return { stack, index }
   return path === stack[index] ? state : pushPath(state, path, max)
 }
@@ -85,7 +85,7 @@ const pushPath = ({ stack, index }: RouteHistory, path: string, max: number) =>
 const endingIn = (stack: readonly string[]): RouteHistory => ({ stack, index: stack.length - 1 })
 
 function step({ stack, index: from }: RouteHistory, action: "back" | "forward", exists: PathTest) {
-  // A move to the present address would never arrive.
+  // Navigating to the current address would have no effect, and `action` would stay set.
   const leadsAway = (path: string) => path !== stack[from] && exists(path)
   const index =
     action === "back"

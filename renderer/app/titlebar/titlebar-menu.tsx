@@ -1,4 +1,4 @@
-// The application menu, where the system has no menu bar for it.
+// The application menu on systems without a menu bar.
 
 import { For } from "solid-js"
 import { DESKTOP_MENU, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
@@ -20,7 +20,7 @@ export function WindowsAppMenu() {
     (!item.command || command.options.some(({ id, disabled }) => id === item.command && !disabled))
 
   function run(item: DesktopMenuItem) {
-    // The menu has taken the focus, and "paste" must reach the field that had it.
+    // Restores the focus that the menu has taken, because commands like "paste" apply to the focused field.
     if (focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true })
     if (item.command) command.trigger(item.command)
     else if (item.action)

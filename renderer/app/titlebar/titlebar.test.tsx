@@ -11,7 +11,7 @@ import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
 
-test("room is kept for the window buttons only where they lie over the page", async () => {
+test("there is only space for the window buttons if they cover the page", async () => {
   const wrapper = pageOn(await startServer())
   const cases: [Partial<Platform>, left: number, right: number][] = [
     [{ os: "macos", frameless: true }, 76, 0],
@@ -30,7 +30,7 @@ test("room is kept for the window buttons only where they lie over the page", as
   }
 })
 
-test("an edit action reaches the field that had the focus, and a command that nobody offers is disabled", async () => {
+test("an edit command applies to the previously focused field, and unavailable commands are disabled", async () => {
   const ran: unknown[] = []
   const runDesktopMenuAction = async (action: string) => void ran.push([action, document.activeElement?.tagName])
   await mount(() => [<WindowsAppMenu />, <input />], { platform: createTestPlatform({ runDesktopMenuAction }) })
@@ -44,7 +44,7 @@ test("an edit action reaches the field that had the focus, and a command that no
   await expect.poll(() => ran).toEqual([["edit.paste", "INPUT"]])
 })
 
-test("the update button shows for a downloaded update, and can be pressed again after a failure", async () => {
+test("the update button is visible after the download, and can be clicked again after a failure", async () => {
   const [state, setState] = createSignal<UpdaterState>({ status: "disabled", automatic: false })
   const installation = Promise.withResolvers<void>()
   const updater = { installOnQuit: true, state, check: vi.fn(), install: () => installation.promise }

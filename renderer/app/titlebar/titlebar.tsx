@@ -15,7 +15,7 @@ import { offerTitlebarMount, type TitlebarMountName } from "#renderer/state/titl
 import "./titlebar.css"
 
 const ClassicNavigation = lazy(() => import("#renderer/app/titlebar/classic.tsx"))
-/** Only in a build with VITE_DEBUG_BAR set; any other doesn't contain it. */
+/** Only included in builds with VITE_DEBUG_BAR. */
 const DebugTools = import.meta.env.VITE_DEBUG_BAR ? lazy(() => import("#renderer/app/debug/bar.tsx")) : undefined
 
 export function Titlebar() {

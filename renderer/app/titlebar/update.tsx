@@ -4,7 +4,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
-/** Shows once an update has been downloaded. The main process installs it while quitting. */
+/** Visible after an update was downloaded. The main process installs it when the application quits. */
 export function TitlebarUpdateButton() {
   const [{ updater }, { t }] = [usePlatform(), useLanguage()]
   const [installing, setInstalling] = createSignal(false)

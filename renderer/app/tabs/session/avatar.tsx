@@ -1,4 +1,4 @@
-// The picture that tells a session's project, whether it wants the user, and whether the assistant is at work.
+// Shows the project of a session, whether it is running, and whether it waits for the user.
 
 import { type Accessor, createMemo, Show } from "solid-js"
 import { ProjectAvatar } from "#renderer/kit/display/project-avatar.tsx"
@@ -17,7 +17,7 @@ import "./avatar.css"
 interface Place {
   directory: string
   project?: LocalProject | undefined
-  /** Whether the project's picture replaces the progress indicator under the pointer. It does unless false. */
+  /** Whether the project's image replaces the progress indicator on hover. True by default. */
   revealProjectOnHover?: boolean | undefined
 }
 

@@ -1,4 +1,4 @@
-// The card that tells where a tab's session lives, once the pointer has rested on the tab.
+// Shows the project and the path of a session after the pointer has rested on its tab.
 
 import { Popper } from "@kobalte/core/popper"
 import { type Accessor, createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
@@ -6,7 +6,7 @@ import { Portal } from "solid-js/web"
 import "./preview.css"
 
 const OPEN_DELAY = 2000
-/** So soon after one card the next opens at once, and the pointer can run along the tabs. */
+/** For this time after a card was closed, the next one opens without a delay. */
 const SKIP_WINDOW = 500
 
 let lastClosedAt = 0

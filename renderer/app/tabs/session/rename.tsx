@@ -3,10 +3,10 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 
-/** `onClose` gets the typed title, or nothing when the user has cancelled or has changed nothing. */
+/** `onClose` gets the new title, or undefined if the user has cancelled or hasn't changed it. */
 export function RenameField(props: { title: string; onClose: (title: string | undefined) => void }) {
   const { t } = useLanguage()
-  // The assistant may name the session meanwhile. That neither replaces what is typed, nor is it undone unasked.
+  // The server may change the title meanwhile. This keeps the typed text, and never restores the old title unasked.
   const initial = untrack(() => props.title)
   const focusedBefore = document.activeElement
   let field!: HTMLInputElement
@@ -21,7 +21,7 @@ export function RenameField(props: { title: string; onClose: (title: string | un
     if (event.key === "Enter") commit()
     else props.onClose(undefined)
     if (focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true })
-    // The tab's page may have arrived during the rename, and an input method needs a focused field.
+    // Without a focused element, an input method can't be used. The previous one may have been replaced meanwhile.
     if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 
@@ -39,7 +39,7 @@ export function RenameField(props: { title: string; onClose: (title: string | un
       aria-label={t("session.tab.title")}
       spellcheck={false}
       on:keydown={answerKey}
-      // Without a next element it is the window that has lost the focus, and the user will come back.
+      // Without a `relatedTarget`, the whole window has lost the focus, and the user can continue later.
       onBlur={(event) => event.relatedTarget && commit()}
     />
   )

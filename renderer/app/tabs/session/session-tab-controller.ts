@@ -1,4 +1,4 @@
-// What a session's tab knows of its session, and the request that renames it.
+// The data of a session for its tab, and renaming it.
 
 import { type Accessor, createEffect, createMemo, createSignal, untrack } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
@@ -32,13 +32,13 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
 
   const project = createMemo(() => {
     const [record, projects] = [session(), bundle()?.projects.list() ?? []]
-    // The folder first: all folders without version control share one project id.
+    // Compares directories first, because all directories outside of a repository have the same project id.
     return (
       projectForDirectory(directory(), projects) ?? (record && projectForSession(record, projects.filter(hasOwnID)))
     )
   })
 
-  // Read ahead, so that an unsent prompt is there in the first frame after a switch.
+  // Loads the unsent prompt in advance, so that it is visible at once after switching to the tab.
   createEffect(() => {
     const [record, scope] = [session(), bundle()?.sdk.scope]
     if (record && scope) untrack(() => tabPrompt(tabs, tab(), scope, { dir: base64Encode(directory()), id: record.id }))
@@ -57,7 +57,7 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
     try {
       await context.sdk.createApi(record.directory).session.rename({ sessionID, title: next })
     } catch (error) {
-      // A title that somebody else has given meanwhile stays.
+      // Does nothing if the title was changed again meanwhile.
       retitle(next, old)
       report(error)
     }

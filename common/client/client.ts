@@ -101,6 +101,10 @@ interface Table {
   readonly [name: string]: Operation | Table
 }
 
+/** Creates the methods of another table, for a server that has more operations than ours. */
+export const createMethods = <Rows extends Table>(rows: Rows, { client }: KestruneClient<true>) =>
+  group(rows, client) as Group<Rows, true>
+
 /** Pages create a client for each directory, so members are created on first use. */
 function group(table: Table, client: Transport): object {
   const members = {}

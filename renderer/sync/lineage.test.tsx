@@ -26,7 +26,7 @@ async function openRoute(first: string) {
   return { setID, setLost, update, requests, shown: () => container.textContent }
 }
 
-test("a known session needs no request, and the failure of one that was left is not shown", async () => {
+test("a loaded session causes no request, and the error of a previously shown session is ignored", async () => {
   const route = await openRoute("cached")
   expect([route.shown(), route.requests.size]).toEqual(["绪论", 0])
   route.setID("left")
@@ -38,7 +38,7 @@ test("a known session needs no request, and the failure of one that was left is 
   expect(route.shown()).toBe("结论")
 })
 
-test("a failed request reaches the error boundary, and so does one that leaves the lineage unknown", async () => {
+test("the error boundary gets the error if the request fails or the session is still missing", async () => {
   const [failed, orphan] = [await openRoute("a"), await openRoute("b")]
   failed.requests.get("a")!.reject(new Error("连接中断"))
   orphan.requests.get("b")!.resolve()
@@ -46,7 +46,7 @@ test("a failed request reaches the error boundary, and so does one that leaves t
   await expect.poll(orphan.shown).toBe(sessionNotFoundError("b").message)
 })
 
-test("a session that is opened while the connection is lost waits for it, and is asked for again", async () => {
+test("a session that is opened while the connection is lost is loaded after it is restored", async () => {
   const route = await openRoute("cached")
   route.setLost(true)
   route.setID("a")

@@ -8,15 +8,15 @@ interface LineageSource<Lineage> {
 }
 
 /**
- * A session and its root, loaded on demand. Nothing while that runs, or while the connection is lost; any other
- * failure is thrown to the error boundary.
+ * Returns a session and its root, and loads them if necessary. Undefined while they are loading, and while the
+ * connection is lost. Any other error is thrown, for the error boundary.
  */
 export function createSessionLineage<Lineage>(
   sessionID: Accessor<string>,
   lineage: Accessor<LineageSource<Lineage>>,
   isLost: Accessor<boolean> = () => false
 ) {
-  // A new object for each change, so that the outcome of an earlier request never counts for this one.
+  // Each change creates a new object, which tells the outcomes of earlier requests apart.
   const request = createMemo(() => ({ id: sessionID(), source: lineage() }), undefined, {
     equals: (a, b) => a.id === b.id && a.source === b.source
   })
@@ -26,7 +26,7 @@ export function createSessionLineage<Lineage>(
   createEffect(() => {
     const of = request()
     if (untrack(cached)) return void setOutcome({ of })
-    // Asks again when this changes.
+    // Tracked, so that the session is loaded again after the connection is restored.
     const wasLost = isLost()
     let isStale = false
     onCleanup(() => (isStale = true))

@@ -1,4 +1,4 @@
-// A server's clients and events, narrowed to one directory.
+// The clients and events of a server for a single directory.
 
 import { type Accessor, createMemo } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
@@ -19,7 +19,7 @@ export const { provider: SDKProvider, use: useSDK } = createSimpleContext({
   }
 })
 
-/** Hears the server's events for as long as the reactive owner lives. */
+/** Receives events until the reactive owner is disposed. */
 function createDirSdkContext(directory: string, server: ServerSDK) {
   const { scope, url, protocol, lastSentModel, createClient } = server
   const event = createEmitter<{ [Type in ServerEvent["type"]]: ServerEventOf<Type> }>()
@@ -33,7 +33,7 @@ function createDirSdkContext(directory: string, server: ServerSDK) {
     directory,
     client: createClient({ directory, throwOnError: true }),
     api: server.createApi(directory),
-    /** By the event's type. */
+    /** Events are named after their type. */
     event
   }
 }

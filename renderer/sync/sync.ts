@@ -4,7 +4,7 @@ import type { DirectorySync } from "#renderer/sync/directory/directory-sync.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
-/** The mirrored data of the directory in scope. */
+/** Returns the data of the current directory. Conversations can't be shared from the desktop application. */
 export function useSync(): Accessor<DirectorySync> {
   const [server, sdk, { managedSettings }] = [useServerSync(), useSDK(), usePlatform()]
   const sync = createMemo(() => {
@@ -19,6 +19,6 @@ function withoutSharing(view: DirectorySync): DirectorySync {
   return overlay(view, "data", overlay(view.data, "config", config))
 }
 
-/** Every other member reads through, and so stays reactive. */
+/** Replaces a single member. All others are read from `base`, so they stay reactive. */
 const overlay = <Base extends object, Name extends keyof Base>(base: Base, name: Name, value: Base[Name]) =>
   new Proxy(base, { get: (_, asked) => (asked === name ? value : Reflect.get(base, asked)) })

@@ -13,7 +13,6 @@ import { findByKey } from "#renderer/kit/list/list-controller.ts"
 import { List } from "#renderer/kit/list/list.tsx"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
@@ -46,7 +45,7 @@ export function DialogFork(props: ForkProps) {
     const parts = snapshot(sync().data.part[messageID] ?? [])
     setForking(messageID)
     try {
-      const session = normalizeSessionInfo(await sdk().api.session.fork({ sessionID: props.sessionID, messageID }))
+      const session = await sdk().api.session.fork({ sessionID: props.sessionID, messageID })
       if (!isOpen) return
       sync().session.remember(session)
       // Closed at once, as a fading dialog would keep the focus from the new session's editor.

@@ -16,7 +16,6 @@ import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
@@ -41,7 +40,7 @@ export function createCommandPaletteModel(text: Accessor<string>, input: Palette
   async function findSessions(search: string, signal: AbortSignal) {
     const { sdk, projects, sync } = bundle()
     const { data } = await sdk.api.session.list({ parentID: null, search, limit: LIMIT }, { signal })
-    return sessionEntries(data.map(normalizeSessionInfo), [...projects.list(), ...sync.data.project])
+    return sessionEntries(data, [...projects.list(), ...sync.data.project])
   }
 
   // Each kind is shown as soon as it is found: only the search for sessions is debounced.

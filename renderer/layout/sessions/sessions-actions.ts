@@ -8,8 +8,7 @@ import type { SidebarOrganization } from "#renderer/layout/sessions/organization
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
-import { isTimeout, withSidebarRequestTimeout } from "#renderer/sync/read/home.ts"
-import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
+import { isTimeout, withSidebarRequestTimeout } from "#renderer/sync/read/session-lists.ts"
 import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
@@ -101,7 +100,7 @@ export function createSidebarActions(input: ActionsInput) {
   const rename = (session: ListedSession, title: string) =>
     run(async (guard) => {
       await guard(api().rename({ ...addressOf(session), title }))
-      const renamed = normalizeSessionInfo(await guard(api().get(addressOf(session))))
+      const renamed = await guard(api().get(addressOf(session)))
       input.remember(renamed)
       organization.remember(renamed)
     })
@@ -116,7 +115,7 @@ export function createSidebarActions(input: ActionsInput) {
 
   const fork = (session: ListedSession) =>
     run(async (guard) => {
-      const copy = normalizeSessionInfo(await guard(api().fork(addressOf(session))))
+      const copy = await guard(api().fork(addressOf(session)))
       input.remember(copy)
       organization.move(copy.id, organization.section(session.id))
       input.open(copy)
@@ -137,8 +136,7 @@ export function createSidebarActions(input: ActionsInput) {
         await input.removing(session)(true)
         throw new Error(t("quorvel.sessionMenu.gone"))
       }
-      const restored = normalizeSessionInfo(found)
-      input.remember(isArchived(restored) ? await guard(unarchive(session)) : restored)
+      input.remember(isArchived(found) ? await guard(unarchive(session)) : found)
       organization.restore(session.id)
     })
 

@@ -36,19 +36,21 @@ type Posted = OutgoingPrompt & { messageID: string; parts: readonly BuiltPart[] 
 /** Resolves as soon as the server holds the message. */
 export async function post({ sdk }: SendingServer, { sessionID, directory }: SessionAddress, message: Posted) {
   const { messageID: id, agent, model, variant, command, parts } = message
-  const text = promptText(message.prompt)
   const api = sdk.createApi(directory)
 
   if (message.mode === "shell") {
     return untilStored(sdk, id, (signal) =>
-      sdk.client.session.shell({ sessionID, directory, messageID: id, agent, model, command: text }, { signal })
+      sdk.client.session.shell(
+        { sessionID, directory, messageID: id, agent, model, command: promptText(message.prompt) },
+        { signal }
+      )
     )
   }
   const options = { fetch: async (request: Request) => sdk.fetch(await withAttachments(request, parts)) }
-  const files = parts.filter((part) => part.type === "file").map(attachmentOf)
   if (command) {
     const notes = parts.flatMap((part) => (part.type === "text" && part.synthetic ? [part.text] : []))
-    const words = text.trimStart().slice(`/${command}`.length).trim()
+    const files = parts.filter((part) => part.type === "file")
+    const words = promptText(message.prompt).trimStart().slice(`/${command}`.length).trim()
     const typed = [words, ...notes].filter(Boolean).join("\n\n")
     const choice = { id: model.modelID, providerID: model.providerID, ...(variant && { variant }) }
     return untilStored(sdk, id, (signal) =>
@@ -58,10 +60,7 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
       )
     )
   }
-  const agents = parts
-    .filter((part) => part.type === "agent")
-    .map(({ name, source }) => ({ name, ...mentionOf(source) }))
-  await api.session.prompt({ sessionID, id, agent, model, variant, text, files, agents, legacyParts: parts }, options)
+  await api.session.prompt({ sessionID, id, agent, model, variant, parts }, options)
 }
 
 /** Rejects when the server can't be asked. */
@@ -70,7 +69,7 @@ export async function isStored({ sdk }: SendingServer, session: SessionAddress, 
   // With nothing newer it isn't there. To ask for a message that is missing leaves an error in the console.
   if (isFirst && (await isNewerThanAll(sdk, session, messageID))) return false
   try {
-    await (isFirst ? sdk.client : sdk.currentApi).session.message({ ...session, messageID })
+    await (isFirst ? sdk.client : sdk.client.v2).session.message({ ...session, messageID })
     return true
   } catch (error) {
     if (serverErrorStatus(error) === 404) return false
@@ -99,12 +98,3 @@ async function untilStored(sdk: ServerSDK, messageID: string, begin: (signal: Ab
   // on without one.
   if (sdk.scope === ServerScope.local) hangUp.abort()
 }
-
-const attachmentOf = ({ url, filename, source }: Extract<BuiltPart, { type: "file" }>) => ({
-  uri: url,
-  ...(filename && { name: filename }),
-  ...mentionOf(source?.text)
-})
-
-const mentionOf = (span: { value: string; start: number; end: number } | undefined) =>
-  span && { mention: { text: span.value, start: span.start, end: span.end } }

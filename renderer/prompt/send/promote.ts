@@ -11,7 +11,6 @@ import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { type PromptSession, tabPrompt } from "#renderer/prompt/state/stored.ts"
 import { announceQuorvelSessionCreated, captureQuorvelSessionPreparation } from "#renderer/state/tabs/preparation.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
-import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { upsert } from "#renderer/sync/read/sorted.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
@@ -127,7 +126,7 @@ async function createSession(
   const stop = sdk.event.listen(({ name, details }) => {
     if (name === location.directory && details.type === "session.created") onAnnounced(details.properties.info.id)
   })
-  return normalizeSessionInfo(await sdk.createApi(location.directory).session.create({ location }).finally(stop))
+  return sdk.createApi(location.directory).session.create({ location }).finally(stop)
 }
 
 /** Lists the session before its event has come, so that its page opens without asking for it. */

@@ -10,24 +10,24 @@ import type { FolderTrust } from "#common/trust.ts"
 import type { VcsInfo } from "#common/vcs.ts"
 import { emptyCatalog, type ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 
-/** What a page knows of one folder on a server. */
+/** The loaded data of a directory. */
 export interface DirectoryData {
-  /** "partial": paths, project, configuration and agents were asked for; the rest is on its way or has failed. */
+  /** "partial": paths, project, configuration and agents were requested. Other requests are running or have failed. */
   status: "loading" | "partial" | "complete"
-  /** Until it is loaded only `directory` is set, as it was asked for. */
+  /** Until it is loaded, only `directory` is set, to the requested path. */
   path: Paths
-  /** The project's id; empty until it is known. */
+  /** The project's id, empty until it is loaded. */
   project: string
-  /** Sorted by id, children included. */
+  /** Sorted by id. Includes child sessions. */
   session: Session[]
-  /** How many root sessions are kept, besides the recent ones. */
+  /** The number of root sessions that are kept in addition to recent ones. */
   limit: number
-  /** An estimate of the root sessions on the server: above those listed while there are more. */
+  /** The estimated number of root sessions on the server. Greater than that of the listed ones if there are more. */
   sessionTotal: number
   provider: ProviderCatalog
   provider_ready: boolean
   config: ConfigInfo
-  /** Which of the folder's settings wait until the user trusts them. */
+  /** The settings of the directory that are ignored until the user trusts them. */
   trust: FolderTrust
   agent: readonly AgentInfo[]
   command: readonly CommandInfo[]
@@ -36,7 +36,7 @@ export interface DirectoryData {
   lsp: readonly LspStatus[]
   lsp_ready: boolean
   vcs: VcsInfo
-  /** What the user has set for a project that the server keeps no record of. */
+  /** The name and settings that the user has given to a project without a record on the server. */
   projectMeta?: ProjectUpdate | undefined
   icon?: string | undefined
 }

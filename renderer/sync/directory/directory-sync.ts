@@ -1,4 +1,4 @@
-// One directory's data and its server's sessions behind one face: what the pages of a conversation read.
+// The data of a directory together with the sessions of its server, for the pages of a conversation.
 
 import { batch, mergeProps } from "solid-js"
 import { unwrap } from "solid-js/store"
@@ -28,7 +28,7 @@ export function createDirSyncContext(
     sdk: ServerSDK
     session: ServerSession
     projects: () => readonly Project[]
-    /** Shows a session's new record everywhere, before its event has come. */
+    /** Updates a session everywhere, before the server has sent the event. */
     announce: (session: Session) => void
     toggleMcp: (name: string) => Promise<void>
   }
@@ -54,7 +54,7 @@ export function createDirSyncContext(
     sessions.optimistic.add({ sessionID, message, parts })
   }
 
-  /** Second-generation servers have no archive. Without a time the session comes back from it. */
+  /** Does nothing on second-generation servers, which have no archive. Without a time, the session is restored. */
   async function changeArchive(sessionID: string, time: { archived?: number }) {
     if ((await sdk.protocol) !== "v1") return
     server.announce((await sdk.client.session.update({ sessionID, directory: directory.key, time })).data)
@@ -62,7 +62,7 @@ export function createDirSyncContext(
 
   return {
     data,
-    /** Changes the directory's own fields; `session.update` changes those of the sessions. */
+    /** Changes the fields of the directory. `session.update` changes those of the sessions. */
     update,
     get status() {
       return store.status
@@ -74,7 +74,7 @@ export function createDirSyncContext(
     get project() {
       return findById(server.projects(), store.project)
     },
-    /** All folders outside of a repository share one record, also with repositories that have no commit yet. */
+    /** Repositories without a commit belong to the project "global", like all folders outside of a repository. */
     get hasGit() {
       return this.project?.id === "global" ? Boolean(store.vcs.branch) : this.project?.vcs === "git"
     },
@@ -83,7 +83,7 @@ export function createDirSyncContext(
     },
     absolute: (path: string) => `${store.path.directory.replace(/\/$/, "")}/${path.replace(/^\//, "")}`,
     mcp: { toggle: server.toggleMcp },
-    /** Agrees to the folder's settings as they were read. The server then opens the folder anew with all of them. */
+    /** Trusts the loaded settings of the directory. The server then applies them and opens the directory again. */
     async trustSettings() {
       const { fingerprint } = unwrap(store).trust
       try {
@@ -95,7 +95,7 @@ export function createDirSyncContext(
     session: {
       get(sessionID: string) {
         const session = sessions.get(sessionID)
-        // Read here too, so that the answer follows when the server's name for the folder arrives.
+        // Tracks the path, so that the result is updated when the server returns the real path of the directory.
         return session && (session.directory === store.path.directory || list.isHere(session.directory))
           ? session
           : undefined

@@ -1,4 +1,4 @@
-// One folder of a server as the page mirrors it: its store, its loads, and what its live events do.
+// A directory of a server: its store, the loading of its data, and its events.
 
 import { createMemo, onCleanup } from "solid-js"
 import { unwrap } from "solid-js/store"
@@ -16,7 +16,7 @@ import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 
 export type Directory = ReturnType<typeof createDirectory>
 
-/** `hold` keeps the store from being evicted while its work runs. */
+/** `hold` prevents the eviction of the store until a promise has settled. */
 export function createDirectory(key: string, services: DirectoryServices, hold: Hold) {
   const state = createState(emptyDirectoryData(key))
   const [store, update] = state
@@ -25,9 +25,9 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
   const loads = createDirectoryLoad(key, state, services, tellFailure)
   const tree = createMemo(() => sessionTree(store.session))
 
-  /** Only an active directory is loaded, and only a load makes the server start its instance. */
+  /** Only active directories are loaded. Loading one makes the server start its instance. */
   let isActive = false
-  /** Nobody has opened it yet: it is only read ahead. */
+  /** Whether it is only loaded in advance, and the user hasn't opened it yet. */
   let isAhead = true
   let wantsMcp = false
   let loading: Promise<void> | undefined
@@ -41,27 +41,27 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     void reload()
   }
 
-  /** The folder is gone: nothing reads it again until somebody opens it. */
+  /** Called when the directory was deleted. It is not loaded again until it is opened. */
   function deactivate() {
     isActive = wantsMcp = false
     list.abandon()
   }
 
-  /** That a folder is gone matters once she goes there, which loads it again. */
+  /** A missing directory that was loaded in advance isn't reported until the user opens it, which loads it again. */
   function tellFailure(failure: unknown) {
     if (isAhead && missingFolder(failure)) return deactivate()
     services.notices.directoryFailed(key, failure)
   }
 
-  /** Reads what an earlier load could not, for instance while the folder's disk was not connected. */
+  /** Loads the directory again after a failure, for instance because its disk wasn't connected. */
   async function retry() {
     if (!isActive) return activate()
-    // One that still runs may have failed already.
+    // A part of the running load may have failed already.
     await loading
     if (!loading && held.status !== "complete") void reload()
   }
 
-  /** A load that runs may have read before the change that asks for this one, so this one follows it. */
+  /** Waits for a running load and then starts another one, because the first may have missed the latest change. */
   function reload() {
     const done: Promise<void> = Promise.resolve(loading)
       .then(() => (isActive && !isDisposed ? load() : undefined))
@@ -99,7 +99,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
       case "vcs.branch.updated": {
         const vcs = withoutAbsent({ ...held.vcs, branch: event.properties.branch })
         update((draft) => overwrite(draft.vcs, vcs))
-        // A read that is under way would bring the old branch back. A new repository has got its default one meanwhile.
+        // A running load could restore the old branch, and a new repository has a default branch only now.
         return (loading || !vcs.default_branch) && inBackground(loads.loadVcs())
       }
       case "lsp.updated":

@@ -1,4 +1,4 @@
-// Fills a directory's store from the server, and tells what could not be read.
+// Loads the data of a directory into its store, and reports failures.
 
 import { unwrap } from "solid-js/store"
 import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
@@ -7,7 +7,7 @@ import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
 import { followQuery, reread } from "#renderer/sync/read/queries.ts"
 
-/** Must run under the store's reactive root. */
+/** Must be called under the store's reactive root. */
 export function createDirectoryLoad(
   key: string,
   [store, update]: State<DirectoryData>,
@@ -17,7 +17,7 @@ export function createDirectoryLoad(
   const { queryClient, queryOptions: queries, notices } = services
   const held = unwrap(store)
 
-  // Whoever fetches one of these queries, the store shows its answer.
+  // The store is updated with every response to these queries, also if another component has sent them.
   const copy =
     <Field extends "path" | "config" | "trust" | "agent" | "command" | "vcs" | "mcp" | "lsp">(field: Field) =>
     (answer: DirectoryData[Field]) =>
@@ -41,7 +41,7 @@ export function createDirectoryLoad(
   let providerRevision = 0
   let othersSucceeded = false
 
-  /** Everything is asked for at once, and each answer shows as it comes. One failure doesn't stop the others. */
+  /** Loads everything in parallel, and stores each response at once. One failure doesn't stop the others. */
   async function load(more: readonly Promise<unknown>[]) {
     const essential = [
       reread(queryClient, queries.path(key)),
@@ -71,7 +71,7 @@ export function createDirectoryLoad(
     update((draft) => (draft.project = project.id))
   }
 
-  /** False after a failure. The notice and its retry fall silent once a newer load has begun. */
+  /** Returns whether it has succeeded. Only the latest load shows a notice, and can be retried from it. */
   async function loadProviders(): Promise<boolean> {
     const revision = ++providerRevision
     const isLatest = () => revision === providerRevision
@@ -89,7 +89,7 @@ export function createDirectoryLoad(
   const loadTrust = () => reread(queryClient, queries.trust(key))
   const loadLsp = () => reread(queryClient, queries.lsp(key))
 
-  /** The commands belong here because the prompts of MCP servers are among them. */
+  /** Also loads the commands, which include the prompts of MCP servers. */
   const loadMcp = () => Promise.all([reread(queryClient, queries.mcp(key)), reread(queryClient, queries.commands(key))])
 
   const reloadMcpResources = () =>
@@ -98,5 +98,5 @@ export function createDirectoryLoad(
   return { load, loadVcs, loadTrust, loadLsp, loadMcp, loadProviders, reloadMcpResources }
 }
 
-/** An older server knows no such question, and the folder has loaded without an answer. */
+/** Older servers don't have this route, and the directory works without it. */
 const warnOfTrust = failed("read what the folder's settings wait for")

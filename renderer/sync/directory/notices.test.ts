@@ -4,7 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createNotices } from "#renderer/sync/directory/notices.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 
-test("each server that fails to load its models has a retry of its own", async () => {
+test("each server whose models can't be loaded has its own notice with a retry", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   const retried: string[] = []
   for (const server of ["a", "b"]) {
@@ -16,7 +16,7 @@ test("each server that fails to load its models has a retry of its own", async (
   expect(retried.toSorted()).toEqual(["a", "b"])
 })
 
-test("a folder that is gone is not blamed on the connection to the models", async () => {
+test("a missing directory is not reported as a failure to load the models", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   const { value: notices } = await mountValue(() => createNotices(useLanguage().t, "a", () => false))
   const body = { name: "BadRequest", data: { message: "No such folder: /论文" } }

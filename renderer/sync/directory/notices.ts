@@ -8,7 +8,7 @@ import { formatServerError, missingFolder } from "#renderer/sync/server/error.ts
 
 export type Notices = ReturnType<typeof createNotices>
 
-/** Tells of loads that nobody waits for. Silent once its owner has ended, which cancels them all. */
+/** Shows the failures of background loads. Stops with the reactive owner, which cancels all loads. */
 export function createNotices(t: Translator["t"], server: ServerScope, isStreamLost: () => boolean) {
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
@@ -16,7 +16,7 @@ export function createNotices(t: Translator["t"], server: ServerScope, isStreamL
   function tell(what: string, failure: unknown, toast: ToastOptions) {
     if (isDisposed) return
     console.error(`Failed to load ${what}`, failure)
-    // The window says once that the connection is lost, and all of this is read again when it is back.
+    // The window already says that the connection is lost, and everything is loaded again when it is restored.
     if (isStreamLost() && isTransient(failure)) return
     showToast({ variant: "error", description: formatServerError(failure, t), ...toast })
   }
@@ -28,7 +28,7 @@ export function createNotices(t: Translator["t"], server: ServerScope, isStreamL
     sessionsFailed: (directory: string, failure: unknown) =>
       tell("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) }),
     providersFailed(failure: unknown, again: () => Promise<void>) {
-      // The folder's own notice says so.
+      // `directoryFailed` reports a missing directory.
       if (missingFolder(failure)) return
       tell("provider catalog", failure, {
         subjectID: server,

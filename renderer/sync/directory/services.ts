@@ -6,7 +6,7 @@ import type { QueryOptions } from "#renderer/sync/read/queries.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
-/** What all directories of a server share. */
+/** Shared by all directories of a server. */
 export interface DirectoryServices {
   readonly scope: ServerScope
   readonly reader: ServerReader
@@ -15,7 +15,7 @@ export interface DirectoryServices {
   readonly queryOptions: QueryOptions
   readonly notices: Notices
   readonly onProject: (project: Project) => void
-  /** Reads which sessions of the directory run and ask. */
+  /** Loads which sessions of the directory are running or waiting for an answer. */
   readonly refreshActivity: (directory: string) => Promise<void>
   readonly queueReload: (key: string) => void
 }

@@ -1,4 +1,4 @@
-// A directory's list of sessions: read up to a limit, and kept current by events.
+// The list of a directory's sessions. It is loaded up to a limit, and updated by events.
 
 import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
@@ -14,18 +14,18 @@ import { isRecordEvent, type RecordEvent } from "#renderer/sync/session/events.t
 export function createSessionList(key: string, [store, update]: State<DirectoryData>, services: DirectoryServices) {
   const { session: sessions, reader, queryClient, queryOptions } = services
   const held = unwrap(store)
-  /** The highest limit that was read; it never goes down. */
+  /** The highest limit so far. */
   let loadedLimit = 0
   let state: "unread" | "fresh" | "stale" = "unread"
   let queue: Promise<unknown> = Promise.resolve()
 
-  /** The server may know the folder by another name, such as the target of a link. */
+  /** Also compares the real path, if the directory was opened through a symbolic link. */
   const isHere = (directory: string) => [key, pathKey(held.path.directory)].includes(pathKey(directory))
   const retainedLimit = (asked = 0) => Math.max(held.limit, loadedLimit, asked)
   const trimmed = (list: readonly Session[]) =>
     trimSessions(list, { limit: retainedLimit(), needed: sessions.needed() })
 
-  /** One read at a time; a later call asks only for what the earlier one has left open. */
+  /** Runs one read at a time. Waiting calls are skipped if the previous read was sufficient. */
   function load(limit?: number) {
     const done = queue.then(() => (state === "fresh" && loadedLimit >= retainedLimit(limit) ? undefined : read(limit)))
     queue = Promise.allSettled([done])
@@ -35,7 +35,7 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
   const read = (asked?: number) =>
     sessions.journal.during(isRecordEvent, async (events) => {
       const limit = retainedLimit(asked)
-      // Set first, so that a gap during the read leaves it stale.
+      // Set before the read, so that `expire` can mark it as stale during the read.
       state = "fresh"
       const queryFn = () => readRoots(limit + SESSION_RECENT_LIMIT)
       const answer = await queryClient.fetchQuery({ ...queryOptions.sessions(key), queryFn }).catch((failure) => {
@@ -50,7 +50,7 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
         else current.delete(info.id)
       }
       const needed = sessions.needed()
-      // The answer holds only roots, and of those only the newest.
+      // Keeps what the response leaves out: child sessions, and needed roots beyond the limit.
       const unread = held.session.filter(
         ({ id, parentID }) => !current.has(id) && (parentID || (answer.hasMore && needed.has(id)))
       )
@@ -65,7 +65,7 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
       })
     })
 
-  /** The server counts archived sessions against the limit, so it is raised until enough others are among them. */
+  /** The server includes archived sessions in the limit, so it is raised until there are enough others. */
   async function readRoots(wanted: number) {
     for (let limit = wanted; ; limit *= 4) {
       const { data, limited } = await reader.rootSessions(key, limit)
@@ -96,7 +96,7 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
     })
   }
 
-  /** Lists a session of this directory however old it is. */
+  /** Adds a session of this directory, regardless of its age. */
   function index(session: Session) {
     if (isHere(session.directory) && !isArchived(session)) update((draft) => upsert(draft.session, session))
   }

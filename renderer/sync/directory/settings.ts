@@ -6,13 +6,13 @@ import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 
-/** The name, icon and commands that the user gave a folder, kept on this computer and shown in its store. */
+/** Stores a name, an icon and commands for a directory on this computer, and adds them to its data. */
 export function createProjectSettings(scope: ServerScope, key: string, update: State<DirectoryData>[1]) {
   const target = Persist.shared(Persist.serverWorkspace(scope, key, "project"))
   const [stored, store] = persisted<{ meta: ProjectUpdate; icon: string }>(target, { meta: {}, icon: "" })
 
   createComputed(() => {
-    // Written out, so that every member is tracked.
+    // Reads all members, so that each of them is tracked.
     const meta: ProjectUpdate = JSON.parse(JSON.stringify(stored.meta))
     const icon = stored.icon || undefined
     update((draft) => Object.assign(draft, { projectMeta: Object.keys(meta).length > 0 ? meta : undefined, icon }))

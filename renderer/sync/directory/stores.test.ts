@@ -15,7 +15,7 @@ function setUp() {
   return { stores, ended, pass: (ms: number) => vi.setSystemTime(Date.now() + ms) }
 }
 
-test("beyond the limit the least recently used stores end, but none that a view or a load holds", () => {
+test("beyond the limit, the least recently used stores are evicted, but not if a view or a load uses them", () => {
   const { stores, ended, pass } = setUp()
   createRoot(() => stores.child("/0"))
   void stores.peek("/1").hold(new Promise(() => {}))
@@ -27,7 +27,7 @@ test("beyond the limit the least recently used stores end, but none that a view 
   expect(ended).toEqual(["/3", "/4"])
 })
 
-test("an idle store ends, but not between two runs of the computation that holds it", () => {
+test("an idle store is evicted, but not between two runs of a computation that uses it", () => {
   const { stores, ended, pass } = setUp()
   const [version, setVersion] = createSignal(0)
   const release = createRoot((dispose) => {

@@ -1,4 +1,4 @@
-// Keeps one store for each directory in use, and ends those that nobody has held for a while.
+// Keeps a store for each directory in use, and removes stores that were not used for a while.
 
 import { createRoot, getOwner, onCleanup, type Owner } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
@@ -13,13 +13,13 @@ interface Usage {
   lastAccessAt: number
 }
 
-/** `create` runs in a reactive root of its own, which ends when the store is evicted. */
+/** `create` runs under a new reactive root, which is disposed when the store is evicted. */
 export function createDirectoryStores<Store>(create: (key: string, hold: Hold) => Store) {
   const owner = getOwner()
   type Entry = Usage & { readonly store: Store; readonly holders: WeakSet<Owner>; readonly dispose: () => void }
   const entries = new Map<string, Entry>()
 
-  /** Counts as a use, so even a caller without an owner has the store for the idle time. */
+  /** Resets the idle time, so that callers without a reactive owner can use the store for a while too. */
   function use(directory: string) {
     const key = pathKey(directory)
     const entry = entries.get(key) ?? createRoot((dispose) => open(key, dispose), owner)
@@ -39,12 +39,12 @@ export function createDirectoryStores<Store>(create: (key: string, hold: Hold) =
     entry.pins++
     return () => {
       entry.pins--
-      // A memo lets go right before it asks again; its store must not count as idle in between.
+      // A memo that runs again releases the store for a moment. It must not be evicted then.
       entry.lastAccessAt = Date.now()
     }
   }
 
-  /** Pinned once for the reactive owner that asks, until that one ends or runs again. */
+  /** Returns a store, and pins it until the reactive owner of the caller is disposed or runs again. */
   function child(directory: string) {
     const entry = use(directory)
     const holder = getOwner()
@@ -78,7 +78,7 @@ export function createDirectoryStores<Store>(create: (key: string, hold: Hold) =
   }
 }
 
-/** Every idle store and as many more as there are too many, least recently used first; never a pinned one. */
+/** Returns all idle stores, and the least recently used ones beyond the maximum. Pinned stores are never evicted. */
 function pickDirectoriesToEvict(stores: ReadonlyMap<string, Usage>, now: number) {
   const overflow = stores.size - MAX_DIR_STORES
   return [...stores]

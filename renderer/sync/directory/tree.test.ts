@@ -10,6 +10,6 @@ test.for([
   ["b", "of d"],
   ["unknown", undefined],
   [undefined, undefined]
-])("the nearest request below %s, in a tree with a cycle", ([id, expected]) => {
+])("the nearest request below %s is found, even in a tree with a cycle", ([id, expected]) => {
   expect(sessionTreeRequest(tree, requests, id, (request) => request !== "hidden")).toBe(expected)
 })

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { SESSION_RECENT_WINDOW, trimSessions } from "#renderer/sync/directory/trim.ts"
 import { session } from "#renderer/test/records.ts"
 
-test("a list keeps its newest roots, the recent ones, their children and what is needed", () => {
+test("a list keeps its newest and recent roots, their children, and needed sessions", () => {
   const at = (id: string, updated: number, parentID?: string) =>
     session(id, { time: { created: 1, updated }, ...(parentID && { parentID }) })
   const sessions = [

@@ -1,4 +1,4 @@
-// Which sessions a directory's list keeps.
+// Decides which sessions the list of a directory keeps.
 
 import type { Session } from "#common/session.ts"
 import { byId } from "#renderer/sync/read/sorted.ts"
@@ -10,7 +10,7 @@ export const isArchived = (session: Session) => session.time.archived !== undefi
 
 const compareSessionRecent = (a: Session, b: Session) => b.time.updated - a.time.updated || byId(a, b)
 
-/** The newest `limit` roots and some more recent ones with their children, recent children, and all of `needed`. */
+/** Keeps the newest `limit` roots and some other recent ones, their children, all recent children, and `needed`. */
 export function trimSessions(
   sessions: readonly Session[],
   options: { limit: number; needed: ReadonlySet<string>; now?: number }

@@ -1,4 +1,4 @@
-// Where each live event of a server goes, and what is read again after a gap between two connections.
+// Passes the events of a server on to the stores, and reloads data after the event stream was interrupted.
 
 import { batch } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
@@ -26,14 +26,14 @@ export function createDispatcher(mirror: {
   const { session, directories, server, home, queue } = mirror
 
   function dispatch(name: string, event: ServerEvent) {
-    // Nearly all events are these, and they concern the session store alone.
+    // Most events are about messages, which only concern the session store.
     if (isMessageEvent(event)) return session.apply(event)
     batch(() => {
       if (event.current) mirror.reader.follow?.(event.current)
       session.apply(event, name === "global" ? undefined : name)
       if (isRecordEvent(event)) {
         home.apply(event)
-        // By the record's own directory: a session can be changed through any instance.
+        // Informs all directories, because the event can come from another one than that of the session.
         for (const directory of directories()) directory.list.apply(event)
       }
       applyToServer(name, event)
@@ -86,7 +86,7 @@ export function createDispatcher(mirror: {
     if (known) announce({ ...known, ...patch(known) })
   }
 
-  /** What the user looks at or waits for comes first; the rest goes through the queue. */
+  /** Reloads everything after missed events, beginning with visible and running sessions. */
   function closeGap() {
     void home.refresh()
     for (const reload of session.expire()) inBackground(reload)
@@ -98,7 +98,7 @@ export function createDispatcher(mirror: {
   }
 
   function reloadAll() {
-    // Sessions also run in directories that no page has opened.
+    // Includes sessions in directories that are not open.
     const busy = new Set([...session.activity.active().values()].map(pathKey))
     for (const key of busy) inBackground(refreshActivity(key))
     inBackground(findActivity(busy))
@@ -106,7 +106,7 @@ export function createDispatcher(mirror: {
     for (const directory of directories()) if (directory.isActive()) queue.push(directory.key)
   }
 
-  /** Looks into the directories that no page has opened, and where sessions run: one of them may wait for an answer. */
+  /** Loads the open requests of running sessions in directories that are not open. */
   async function findActivity(known: ReadonlySet<string> = new Set()) {
     const running = Object.keys(await mirror.reader.statuses()).map((id) => session.resolve(id))
     const found = (await Promise.allSettled(running)).flatMap((outcome) =>
@@ -125,7 +125,7 @@ export function createDispatcher(mirror: {
     }
   }
 
-  /** A subagent's ask shows in its root's conversation, which finds it through the directory's list. */
+  /** Lists a session and its ancestors, so that a conversation finds the requests of its subagents. */
   async function listLineage(sessionID: string) {
     await session.lineage.resolve(sessionID)
     for (let link = session.get(sessionID); link; link = link.parentID ? session.get(link.parentID) : undefined) {

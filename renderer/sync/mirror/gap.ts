@@ -1,6 +1,6 @@
-// The server replays nothing: whatever was read before the event stream stood may have missed a change.
+// The server doesn't repeat events, so data that was loaded before the event stream was open may be out of date.
 
-/** A server that sends no events is still read after this long. */
+/** After this time, data is loaded even if the event stream is not open. */
 const streamWaitMs = 1000
 
 export function createGapWatch(protocol: Promise<unknown>) {
@@ -9,12 +9,12 @@ export function createGapWatch(protocol: Promise<unknown>) {
   void protocol.then(() => setTimeout(stream.resolve, streamWaitMs))
 
   return {
-    /** The first reads wait for the stream, so that a page which starts doesn't read everything twice. */
+    /** Waits until the stream is open, so that a new page doesn't have to load everything twice. */
     async mayRead() {
       await stream.promise
       hasRead = true
     },
-    /** To be called on every new connection. True when something was read before it. */
+    /** Must be called for each new connection. Returns whether data was loaded before. */
     connected() {
       stream.resolve()
       return hasRead

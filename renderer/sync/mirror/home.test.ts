@@ -7,18 +7,17 @@ import {
   loadHomeSessionIndex,
   loadLegacyHomeSessionIndex,
   withSidebarRequestTimeout
-} from "#renderer/sync/read/home.ts"
-import { sessionInfo } from "#renderer/sync/server/api/v1/session.ts"
+} from "#renderer/sync/read/session-lists.ts"
 import { event, session } from "#renderer/test/records.ts"
 
 const { signal } = new AbortController()
 
-test("the index is read up to its first short page", async () => {
-  const full = Array.from({ length: HOME_V2_SESSION_PAGE_LIMIT }, (_, index) => sessionInfo(session(`s${index}`)))
+test("pages are loaded until one is not full", async () => {
+  const full = Array.from({ length: HOME_V2_SESSION_PAGE_LIMIT }, (_, index) => session(`s${index}`))
   const list = vi
     .fn()
     .mockResolvedValueOnce({ data: full, cursor: { next: "2" } })
-    .mockResolvedValueOnce({ data: [sessionInfo(session("last"))], cursor: { next: "3" } })
+    .mockResolvedValueOnce({ data: [session("last")], cursor: { next: "3" } })
   expect(await loadHomeSessionIndex(list, signal)).toHaveLength(full.length + 1)
   expect(list.mock.calls.map(([query]) => query.cursor)).toEqual([undefined, "2"])
 })
@@ -27,19 +26,22 @@ test.each([
   { cursors: ["7", ""], outcome: 2 },
   { cursors: ["abc"], outcome: "Invalid session index cursor" },
   { cursors: ["7", "7"], outcome: "Invalid session index cursor" }
-])("a first-generation server that answers the cursors $cursors", async ({ cursors, outcome }) => {
-  const list = vi.fn()
-  for (const cursor of cursors)
-    list.mockResolvedValueOnce({
-      data: [session(cursor)],
-      response: { headers: new Headers({ "x-next-cursor": cursor }) }
-    })
-  const read = loadLegacyHomeSessionIndex({ list }, signal)
-  expect(await read.then(({ length }) => length).catch(({ message }) => message)).toBe(outcome)
-  expect(list).toHaveBeenCalledTimes(cursors.length)
-})
+])(
+  "a first-generation server that returns the cursors $cursors has the expected outcome",
+  async ({ cursors, outcome }) => {
+    const list = vi.fn()
+    for (const cursor of cursors)
+      list.mockResolvedValueOnce({
+        data: [session(cursor)],
+        response: { headers: new Headers({ "x-next-cursor": cursor }) }
+      })
+    const read = loadLegacyHomeSessionIndex({ list }, signal)
+    expect(await read.then(({ length }) => length).catch(({ message }) => message)).toBe(outcome)
+    expect(list).toHaveBeenCalledTimes(cursors.length)
+  }
+)
 
-test("the time limit ends a load that ignores its signal", async () => {
+test("a load that ignores its signal is rejected after the time limit", async () => {
   const load = vi.fn((_: AbortSignal) => new Promise(() => {}))
   await expect(withSidebarRequestTimeout(load, signal, 1)).rejects.toMatchObject({ name: "TimeoutError" })
   expect(load.mock.calls[0]?.[0].aborted).toBe(true)
@@ -58,7 +60,7 @@ function watched() {
   return { home, reads, update, titles: () => home.sessions().map(({ title }) => title) }
 }
 
-test("events during a read are laid over its answer, and a removed session stays hidden", async () => {
+test("events during a request are applied to its response, and a deleted session is never listed again", async () => {
   const { home, reads, update, titles } = watched()
   update("new")
   update("b", { time: { created: 1, updated: 2, archived: 2 } })
@@ -78,7 +80,7 @@ test("events during a read are laid over its answer, and a removed session stays
   expect(home.sessions()).toBe(before)
 })
 
-test("only the latest read counts, and a failed one leaves the list as it was", async () => {
+test("only the latest response is used, and a failure doesn't change the list", async () => {
   const { home, reads, titles } = watched()
   const refreshed = home.refresh()
   reads[1]?.resolve([session("新")])

@@ -1,4 +1,4 @@
-// The root sessions of all projects of a server, for the sidebar: read once, then kept current by events.
+// The sessions of all projects of a server for the sidebar, without child sessions. Loaded once, and updated by events.
 
 import { batch, createMemo, createSignal, onCleanup, untrack } from "solid-js"
 import type { Session } from "#common/session.ts"
@@ -6,7 +6,7 @@ import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { byId } from "#renderer/sync/read/sorted.ts"
 import type { RecordEvent } from "#renderer/sync/session/events.ts"
 
-/** What a list shows of a session. The rest changes with every step of a turn. */
+/** The part of a session that a list shows. The other fields change with every step of a turn. */
 export interface ListedSession {
   readonly id: string
   readonly directory: string
@@ -27,7 +27,7 @@ export const compareSessionTime = (a: ListedSession, b: ListedSession) => b.time
 export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promise<readonly Session[]>) {
   const known = new Map<string, ListedSession>()
   const knownArchived = new Map<string, ListedSession>()
-  /** An answer or an event that was on its way must not bring these back. */
+  /** The ids of deleted sessions, which late responses and events must not add again. */
   const deleted = new Set<string>()
   const [changes, announceChange] = createSignal(undefined, { equals: false })
   const [status, setStatus] = createSignal<"stale" | "loading" | "loaded" | "failed">("stale")
@@ -41,14 +41,14 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
       return [...of.values()].sort(compareSessionTime)
     })
 
-  /** Keeps the list current for as long as the reactive owner lives. */
+  /** Loads the list if necessary, and keeps it up to date until the reactive owner is disposed. */
   function watch() {
     watchers++
     onCleanup(() => watchers--)
     if (["stale", "failed"].includes(untrack(status))) void load()
   }
 
-  /** After a failure, or a gap in the event stream. A list that nobody shows is read when somebody next does. */
+  /** Called after a failure or missed events. Without watchers, the list is only loaded when it is next shown. */
   async function refresh() {
     reading?.controller.abort()
     reading = undefined
@@ -96,7 +96,7 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
     if (drop(sessionID)) announceChange()
   }
 
-  /** True when a list has changed. */
+  /** Returns whether a list has changed. */
   function store(session: Session) {
     const { id, directory, title, time } = session
     if (session.parentID || deleted.has(id)) return drop(id)
@@ -112,7 +112,7 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
 
   return {
     sessions: listOf(known),
-    /** On the server. The sidebar has an archive of its own besides. */
+    /** The server's archive. The sidebar also has an archive of its own. */
     archived: listOf(knownArchived),
     status,
     watch,

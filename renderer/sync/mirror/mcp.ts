@@ -12,7 +12,7 @@ const toggles = {
   needs_auth: "authenticate"
 } as const satisfies Record<McpStatus["status"], string>
 
-/** Switches an MCP server on or off, or signs in where it asks for that. Rejects when the server refuses. */
+/** Connects or disconnects an MCP server, or signs in if necessary. Rejects if that fails. */
 export async function toggleMcp(sdk: ServerSDK, { key: directory, state, loads }: Directory, name: string) {
   const known = unwrap(state[0]).mcp[name]
   if (!known) return

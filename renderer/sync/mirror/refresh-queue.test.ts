@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { createRefreshQueue } from "#renderer/sync/mirror/refresh-queue.ts"
 import { settled } from "#renderer/test/session-store.ts"
 
-test("the server is reloaded first, then each directory once, in pairs, whether or not one fails", async () => {
+test("the server is reloaded first, then each directory once, two at a time, even if one fails", async () => {
   const running = new Map<string, PromiseWithResolvers<void>>()
   const reload = (name: string) => running.set(name, Promise.withResolvers()).get(name)!.promise
   const queue = createRefreshQueue({ server: () => reload("server"), directory: reload })

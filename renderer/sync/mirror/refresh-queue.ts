@@ -1,7 +1,7 @@
-/** Reloads the server's own data first, then the queued directories, two at a time. */
+/** Reloads the data of the server first, and then the queued directories, two at a time. */
 export function createRefreshQueue(reload: { server: () => Promise<void>; directory: (key: string) => Promise<void> }) {
   const queued = new Set<string>()
-  /** By directory, how many callers keep it from being reloaded. */
+  /** The number of callers that prevent the reload of each directory. */
   const suspended = new Map<string, number>()
   let wantsServer = false
   let isRunning = false
@@ -10,7 +10,7 @@ export function createRefreshQueue(reload: { server: () => Promise<void>; direct
   async function drain() {
     if (isRunning) return
     isRunning = true
-    // The events of one batch ask for the same reload several times; they are all in before this goes on.
+    // Waits for the other events of the batch, which often request the same reload.
     await Promise.resolve()
     for (let pass = nextPass(); pass.length > 0; pass = nextPass()) {
       for (const outcome of await Promise.allSettled(pass)) {
@@ -40,7 +40,7 @@ export function createRefreshQueue(reload: { server: () => Promise<void>; direct
       wantsServer = true
       void drain()
     },
-    /** What is pushed for the directory meanwhile waits until `work` has ended. */
+    /** Delays reloads of the directory until `work` has ended. */
     async suspend<Result>(key: string, work: () => Promise<Result>) {
       suspended.set(key, (suspended.get(key) ?? 0) + 1)
       try {

@@ -1,4 +1,4 @@
-// What a server says of itself, whatever the directory.
+// The data of a server that doesn't depend on the directory.
 
 import { createSignal } from "solid-js"
 import type { ConfigInfo } from "#common/config/config.ts"
@@ -8,15 +8,15 @@ import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { emptyPaths } from "#renderer/sync/directory/data.ts"
 import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
 import { emptyCatalog, type ProviderCatalog } from "#renderer/sync/read/catalog.ts"
-import { normalizeProjectInfo } from "#renderer/sync/read/normalize.ts"
 import { followQuery, reread } from "#renderer/sync/read/queries.ts"
 import { byId, findById, upsert } from "#renderer/sync/read/sorted.ts"
+import { projectOf } from "#renderer/sync/server/api/second-client.ts"
 
 interface ServerData {
   /** Sorted by id. */
   project: Project[]
   config: ConfigInfo
-  /** Empty texts until it is loaded. */
+  /** Contains empty strings until it is loaded. */
   path: Paths
   provider: ProviderCatalog
 }
@@ -39,7 +39,7 @@ export function createServerData(
   followQuery(queryClient, queries.path(), (path) => update((draft) => overwrite(draft.path, snapshot(path))))
   followQuery(queryClient, queries.providers(), (provider) => update((draft) => (draft.provider = provider)))
 
-  /** One failure doesn't stop the others, and what was known before stays. */
+  /** Loads everything in parallel. Data whose request fails stays unchanged. */
   async function load() {
     const outcomes = await Promise.allSettled([
       loadConfig(),
@@ -66,10 +66,10 @@ export function createServerData(
       }
     )
 
-  /** The event carries the whole record, so a name or an icon that it lacks was taken away. */
-  const setProject = (project: Project) => update((draft) => upsert(draft.project, normalizeProjectInfo(project)))
+  /** Replaces the whole record, so that a removed name or icon disappears. */
+  const setProject = (project: Project) => update((draft) => upsert(draft.project, projectOf(project)))
 
-  /** A folder that is opened for the first time becomes a project after the list was read. */
+  /** Adds a project that the server has created for a new directory, after the list was loaded. */
   const addProject = (project: Project) => void (findById(data.project, project.id) ?? setProject(project))
 
   return { data, update, ready, load, loadProviders, loadConfig, setProject, addProject }

@@ -1,4 +1,4 @@
-// The mirror against the real server.
+// Tests with the real server.
 
 import { createComputed, createRoot } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
@@ -7,7 +7,7 @@ import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
-import { listAllSessions } from "#renderer/sync/read/normalize.ts"
+import { listAllSessions } from "#renderer/sync/read/session-lists.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
@@ -38,7 +38,7 @@ const ask = (server: TestServer, sessionID: string, text: string) =>
 const reads = async (server: TestServer) =>
   (await server.relay.requests()).filter(({ method, url }) => method === "GET" && !url.includes("health"))
 
-/** A platform whose requests to these paths go through the function beside them. */
+/** Creates a platform that passes the requests to some paths through a function. */
 const intercepting = (answers: Record<string, (real: () => Promise<Response>) => Promise<Response>>) =>
   createTestPlatform({
     fetch(input, init) {
@@ -48,7 +48,7 @@ const intercepting = (answers: Record<string, (real: () => Promise<Response>) =>
     }
   })
 
-test("a page reads everything once, and a prompt and its answer show once", async () => {
+test("a page loads everything only once, and shows a prompt and its answer once", async () => {
   const server = await startServer({ files: { "笔记.md": "要点" } })
   const sessionID = await newSession(server, "引言")
   const { mirror, view, sdk, show, loaded } = await openPage(server)
@@ -70,7 +70,7 @@ test("a page reads everything once, and a prompt and its answer show once", asyn
   await server.model.say(["Hel", "lo"])
   view.session.addOptimisticMessage({ sessionID, messageID, agent: "build", model, parts })
   expect(texts()).toEqual(["hi|"])
-  await sdk.api.session.prompt({ sessionID, id: messageID, model, text: "hi", legacyParts: parts })
+  await sdk.api.session.prompt({ sessionID, id: messageID, model, parts })
   await expect.poll(() => texts()?.slice(1)).toEqual(["Hello"])
   await expect.poll(() => view.data.session_working(sessionID)).toBe(false)
 
@@ -80,7 +80,7 @@ test("a page reads everything once, and a prompt and its answer show once", asyn
   expect(toasts()).toEqual([])
 })
 
-test("what happened while the connection was cut is there afterwards", async () => {
+test("changes during a lost connection are loaded after it is restored", async () => {
   const server = await startServer({ config: { permission: { bash: "ask" } } })
   const [sessionID, doomed] = [await newSession(server, "计数"), await newSession(server, "将被删除")]
   const { view, show, loaded } = await openPage(server)
@@ -116,7 +116,7 @@ test("what happened while the connection was cut is there afterwards", async () 
   })
 })
 
-test("a window that opens in the middle of an answer sees it run, and never a text with a hole", async () => {
+test("a window that opens during an answer shows the session as busy, and the text without gaps", async () => {
   const server = await startServer()
   const sessionID = await newSession(server, "计数")
   const slowly = numbers(1, 199).flatMap((number) => [number, { wait: 10 }])
@@ -143,7 +143,7 @@ test("a window that opens in the middle of an answer sees it run, and never a te
   expect(seen.filter((text) => !whole.startsWith(text))).toEqual([])
 })
 
-test("a session that waits for an answer in another folder is known to a window that opens later", async () => {
+test("a new window finds a session that waits for an answer in another directory", async () => {
   const server = await startServer({ files: { "章节/一.md": "" }, config: { permission: { bash: "ask" } } })
   const directory = `${server.directory}/章节`
   const { id } = (await server.client.session.create({ directory, title: "别处" })).data
@@ -156,7 +156,7 @@ test("a session that waits for an answer in another folder is known to a window 
   expect(view.data.session_working(id)).toBe(true)
 })
 
-test("sessions that come and go while their list is read stay as the events say", async () => {
+test("sessions that are created or deleted while their list is loading are listed correctly", async () => {
   const server = await startServer({ files: { "章节/一.md": "" } })
   const [deleted, archived] = [await newSession(server, "删除"), await newSession(server, "归档")]
   const [isRead, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
@@ -185,7 +185,7 @@ test("sessions that come and go while their list is read stay as the events say"
   await expect.poll(() => view.data.session).toEqual([])
 })
 
-test("archived sessions don't crowd the others out of a list, and a full listing goes past 100", async () => {
+test("a list contains enough sessions that aren't archived, and a full listing has more than 100", async () => {
   const server = await startServer()
   const ids: string[] = []
   for (let index = 0; index < 130; index++) ids.push(await newSession(server, `第 ${index} 个`))
@@ -202,7 +202,7 @@ test("archived sessions don't crowd the others out of a list, and a full listing
   expect(await listAllSessions(sdk.api.session, { directory: server.directory })).toHaveLength(130)
 })
 
-test("a directory is read again when its instance ends, but not while its worktree is being changed", async () => {
+test("a directory is reloaded when its instance is closed, but not while its worktree is being changed", async () => {
   const server = await startServer()
   const { view, mirror, loaded } = await openPage(server)
   await loaded()
@@ -220,7 +220,7 @@ test("a directory is read again when its instance ends, but not while its worktr
   await expect.poll(() => view.data.config.username).toBe("合作者")
 })
 
-test("models that can't be read are told with a way to try again, and hold nothing else up", async () => {
+test("if models can't be loaded, a notice offers a retry, and all other data is loaded", async () => {
   const server = await startServer()
   let isBroken = true
   const refuse = async (real: () => Promise<Response>) => (isBroken ? Response.json({}, { status: 500 }) : real())
@@ -237,7 +237,7 @@ test("models that can't be read are told with a way to try again, and hold nothi
   expect(view.data.provider_ready).toBe(true)
 })
 
-test("a folder that could not be read is read when it is asked for again, also while its other data still loads", async () => {
+test("a directory that couldn't be loaded can be retried, even while its other data is still loading", async () => {
   const server = await startServer()
   let isGone = true
   const refuse = async (real: () => Promise<Response>) => (isGone ? Response.json({}, { status: 400 }) : real())
@@ -252,7 +252,7 @@ test("a folder that could not be read is read when it is asked for again, also w
   expect(view.data.agent).not.toEqual([])
 })
 
-test("a folder that is gone is told of when somebody opens it, not when a tab reads it ahead", async () => {
+test("a missing directory is reported when it is opened, but not when a tab loads it in advance", async () => {
   const server = await startServer()
   const { mirror, loaded } = await openPage(server)
   await loaded()
@@ -267,7 +267,7 @@ test("a folder that is gone is told of when somebody opens it, not when a tab re
   await expect.poll(isTold).toBe(true)
 })
 
-test("an MCP server is switched by its status, and a folder's name and icon outlive the page", async () => {
+test("an MCP server is connected or disconnected by its status, and a directory's name and icon are stored", async () => {
   const server = await startServer({ config: { mcp: { 文献: { type: "local", command: ["false"], enabled: false } } } })
   const disk = createDisk()
   const { view, mirror, loaded, unmount } = await openPage(server, createTestPlatform({}, disk))

@@ -1,4 +1,4 @@
-// The mirror of one server: its own data, its sessions and its directories, kept current by its events.
+// The local copy of a server's data: its settings, sessions and directories, updated by events.
 
 import type { QueryClient } from "@tanstack/solid-query"
 import { onCleanup } from "solid-js"
@@ -18,23 +18,23 @@ import { toggleMcp } from "#renderer/sync/mirror/mcp.ts"
 import { createRefreshQueue } from "#renderer/sync/mirror/refresh-queue.ts"
 import { createServerData } from "#renderer/sync/mirror/server-data.ts"
 import { createServerReader } from "#renderer/sync/read/generation.ts"
-import { readHomeSessions } from "#renderer/sync/read/home.ts"
 import { makeQueryOptionsApi } from "#renderer/sync/read/queries.ts"
+import { readHomeSessions } from "#renderer/sync/read/session-lists.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { createServerSession } from "#renderer/sync/session/session-store.ts"
 
 export type ServerSync = ReturnType<typeof createServerSyncContext>
 
 interface ChildOptions {
-  /** False leaves a directory unloaded that nobody has opened. */
+  /** With false, the directory is not loaded. True by default. */
   bootstrap?: boolean
-  /** Loads its MCP servers and commands too. */
+  /** Also loads MCP servers and commands. */
   mcp?: boolean
-  /** Nobody is looking at it yet. */
+  /** The directory is loaded in advance, and isn't visible yet. */
   ahead?: boolean
 }
 
-/** Lives as long as the reactive owner that makes it. */
+/** Stops with the reactive owner. */
 export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient) {
   const { scope } = sdk
   const gaps = createGapWatch(sdk.protocol)
@@ -105,13 +105,13 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
     await Promise.all([server.loadProviders(), ...active.map((directory) => directory.loads.loadProviders())])
   }
 
-  /** The server then starts its instances anew and says so, which reloads the directories. */
+  /** Afterwards, the server restarts its instances and sends an event, which reloads the directories. */
   async function updateConfig(config: ConfigPatch) {
     await sdk.client.global.config.update({ config })
     await server.loadConfig()
   }
 
-  /** A reload in the middle would start the folder's instance again, which holds its files open. */
+  /** Prevents reloads during the change. They would start an instance that keeps files of the worktree open. */
   const changeWorktree = <Result>(path: string, change: "remove" | "reset", work: () => Promise<Result>) =>
     queue.suspend(pathKey(path), async () => {
       const result = await work()
@@ -122,21 +122,21 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   return {
     data: server.data,
     update: server.update,
-    /** True once the server's own data was asked for, also when some of it failed. */
+    /** Whether the data of the server was loaded. Also true if that has partly failed. */
     get ready() {
       return server.ready()
     },
     session,
     homeSessions,
     queryOptions,
-    /** A directory's `[store, update]`, kept for as long as the reactive owner that asks. */
+    /** Returns a directory's `[store, update]`, which stay valid until the reactive owner of the caller is disposed. */
     child: (directory: string, options?: ChildOptions) => open(stores.child(directory), options).state,
-    /** The same without keeping it, for event handlers: use it at once and ask again after an `await`. */
+    /** The same for event handlers. The result may be evicted later, so call this again after an `await`. */
     peek: (directory: string, options?: ChildOptions) => open(stores.peek(directory), options).state,
     sessionTree: (directory: string) => stores.child(directory).tree(),
     ensureDirSyncContext,
     project: {
-      /** Never rejects: a failure is shown. */
+      /** Never rejects. Failures are shown to the user. */
       loadSessions: (directory: string, options?: { limit?: number }) =>
         stores.peek(directory).loadSessions(options?.limit),
       meta: (directory: string, patch: ProjectUpdate) => stores.peek(directory).settings.setMeta(patch),

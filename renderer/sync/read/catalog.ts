@@ -1,10 +1,10 @@
 import type { ModelRef } from "#common/message.ts"
 import type { ProviderInfo, ProviderList } from "#common/provider.ts"
 
-/** The providers and their models, without deprecated ones. Never changed in place: a reload gives a new one. */
+/** The providers and their models, without deprecated models. Immutable: each reload creates a new one. */
 export interface ProviderCatalog extends Omit<ProviderList, "all"> {
   readonly all: ReadonlyMap<string, ProviderInfo>
-  /** Only second-generation servers name one. */
+  /** Only set by second-generation servers. */
   readonly defaultModel?: ModelRef | null
 }
 

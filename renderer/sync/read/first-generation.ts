@@ -32,13 +32,10 @@ export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
     providers: (directory) => at(directory).provider.list().then(body).then(normalizeProviderList),
     agents: (directory) => at(directory).app.agents().then(body),
     commands: (directory) => at(directory).command.list().then(body),
-    // Only the second generation has a route for them.
+    // The first generation has no route for references.
     references: () => Promise.resolve([]),
     mcp: (directory) => at(directory).mcp.status({ wait: false }).then(body),
-    async mcpResources(directory) {
-      const resources = Object.entries(await at(directory).experimental.resource.list().then(body))
-      return Object.fromEntries(resources.map(([key, one]) => [key, { ...one, server: one.client }]))
-    },
+    mcpResources: (directory) => at(directory).experimental.resource.list().then(body),
     lsp: (directory) => at(directory).lsp.status().then(body),
     vcs: (directory) => at(directory).vcs.get().then(body)
   }

@@ -1,4 +1,4 @@
-// Sends each read to the generation that the server speaks.
+// Reads a server with the client of its generation.
 
 import { createFirstGenerationReader } from "#renderer/sync/read/first-generation.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
@@ -6,7 +6,7 @@ import { retry } from "#renderer/sync/read/retry.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
-/** Every read waits for `mayRead`, and is repeated when the server could not be reached. */
+/** Every read waits for `mayRead`, and is retried if the server can't be reached. */
 export function createServerReader(
   sdk: ServerSDK,
   mayRead: () => Promise<void>,
@@ -17,8 +17,8 @@ export function createServerReader(
     await mayRead()
     if ((await sdk.protocol) === "v1") return (chosen ??= createFirstGenerationReader(sdk))
     const { createSecondGenerationReader } = await import("#renderer/sync/read/second-generation.ts")
-    // It remembers what it has read, so all that ask at once must share one.
-    return (chosen ??= createSecondGenerationReader(sdk.currentApi, store))
+    // The reader remembers the conversations that it has read, so concurrent first calls must get the same one.
+    return (chosen ??= createSecondGenerationReader(sdk.secondClient(), store))
   }
 
   const read =
@@ -27,7 +27,7 @@ export function createServerReader(
       retry(async () => pick(await generation())(...input))
 
   return {
-    // A route waits for this one, and should learn of a failure at once.
+    // No retries, because a page waits for the session and should show a failure at once.
     session: async (sessionID) => (await generation()).session(sessionID),
     messages: read((reader) => reader.messages),
     message: read((reader) => reader.message),

@@ -1,4 +1,4 @@
-// An answer and the event stream travel apart, so every read races with the events that arrive while it runs.
+// Records the events that arrive while a response is awaited. It may be older or newer than they are.
 
 export type Journal<Event> = ReturnType<typeof createJournal<Event>>
 
@@ -10,7 +10,7 @@ export function createJournal<Event>() {
       for (const entry of open) if (entry.wants(event)) entry.events.push(event)
     },
 
-    /** `events` grows while `read` runs. Lay them over the answer and store it without an `await` in between. */
+    /** `events` grows during `read`. Apply them to the response, and store it without an `await` in between. */
     async during<Result>(wants: (event: Event) => boolean, read: (events: readonly Event[]) => Promise<Result>) {
       const entry = { wants, events: [] }
       open.add(entry)

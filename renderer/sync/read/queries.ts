@@ -1,4 +1,4 @@
-// The server's reads as queries, for the stores and for views that want their loading state.
+// Queries for the data of a server, for the stores and for views that show the loading state.
 
 import { type QueryClient, type QueryKey, QueryObserver } from "@tanstack/solid-query"
 import { onCleanup } from "solid-js"
@@ -14,7 +14,7 @@ export interface Query<Answer> extends Policy {
 
 type Policy = typeof policy
 
-// The reader repeats by itself, and a server on this computer is there without a network.
+// The reader has its own retries, and a local server can be reached while the browser is offline.
 const policy = { retry: false, networkMode: "always" } as const
 
 export function makeQueryOptionsApi(scope: string, reader: ServerReader) {
@@ -45,12 +45,12 @@ export function makeQueryOptionsApi(scope: string, reader: ServerReader) {
     mcpResources: ofDirectory("mcpResources", reader.mcpResources),
     lsp: ofDirectory("lsp", reader.lsp),
     vcs: ofDirectory("vcs", reader.vcs),
-    /** Has no function: it tells views whether the directory's session list is being read. */
+    /** Without a function, because it only tells views whether the session list is loading. */
     sessions: (directory: string) => ({ ...policy, queryKey: keyOf("loadSessions", directory) })
   }
 }
 
-/** Calls `show` with the query's answer now and after every fetch, until the owner ends. Fetches nothing. */
+/** Calls `show` with the cached result, and after every fetch by others, until the reactive owner is disposed. */
 export function followQuery<Answer>(client: QueryClient, query: Query<Answer>, show: (answer: Answer) => void) {
   const observer = new QueryObserver(client, { ...query, enabled: false })
   const known = observer.getCurrentResult()
@@ -64,7 +64,7 @@ export function followQuery<Answer>(client: QueryClient, query: Query<Answer>, s
   )
 }
 
-/** Fetches anew. A fetch that already runs may have read before the change, so it is waited for, not joined. */
+/** Fetches again. Waits for a running fetch instead of sharing it, because that may have missed the latest change. */
 export async function reread<Answer>(client: QueryClient, query: Query<Answer>) {
   const running = client.getQueryCache().find({ queryKey: query.queryKey, fetchStatus: "fetching" })
   if (running) await Promise.allSettled([running.promise])

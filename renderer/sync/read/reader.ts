@@ -1,10 +1,10 @@
-// Everything that the stores read of a server, in one shape for both generations.
+// The data that the stores load from a server, in the same format for both generations.
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { CommandInfo } from "#common/command.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { LspStatus } from "#common/lsp.ts"
-import type { McpStatusMap } from "#common/mcp.ts"
+import type { McpResource, McpStatusMap } from "#common/mcp.ts"
 import type { StoredMessage } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { Project } from "#common/project.ts"
@@ -12,27 +12,26 @@ import type { QuestionRequest } from "#common/question.ts"
 import type { Paths } from "#common/server.ts"
 import type { Session, SessionStatus, Todo } from "#common/session.ts"
 import type { FolderTrust } from "#common/trust.ts"
+import type { ReferenceInfo } from "#common/v2/reference.ts"
 import type { VcsInfo } from "#common/vcs.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
-import type { Given } from "#renderer/sync/server/api/api.ts"
-import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
 import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
 
 type OfDirectory<Answer> = (directory: string) => Promise<Answer>
-/** Without a directory, of the server as a whole. */
+/** Without a directory, returns the data of the whole server. */
 type OfEither<Answer> = (directory?: string) => Promise<Answer>
 
 export interface SessionReader {
   session: (sessionID: string) => Promise<Session>
-  /** The newest `limit` messages before the cursor. The last page has no `cursor`. */
+  /** Returns the newest `limit` messages before the cursor. The last page has no `cursor`. */
   messages: (sessionID: string, limit: number, before?: string) => Promise<MessagePage>
   message: (sessionID: string, messageID: string) => Promise<StoredMessage>
-  /** Takes every event of a second-generation server. The session store gets what it changes in a conversation. */
+  /** Handles the events of a second-generation server, and updates the messages in the session store. */
   follow?: (event: CurrentEvent) => void
-  /** The store has let the session's messages go. */
+  /** Called when the store has removed the messages of a session. */
   forget?: (sessionID: string) => void
   todos: (sessionID: string) => Promise<readonly Todo[]>
-  /** Without a directory, those of all. */
+  /** Without a directory, returns those of all directories. */
   statuses: OfEither<Readonly<Record<string, SessionStatus>>>
   permissions: OfDirectory<readonly PermissionRequest[]>
   questions: OfDirectory<readonly QuestionRequest[]>
@@ -50,7 +49,7 @@ export interface ServerReader extends SessionReader {
   commands: OfDirectory<readonly CommandInfo[]>
   references: OfDirectory<readonly ReferenceInfo[]>
   mcp: OfDirectory<McpStatusMap>
-  mcpResources: OfDirectory<Readonly<Record<string, Given<McpResourceV2>>>>
+  mcpResources: OfDirectory<Readonly<Record<string, McpResource>>>
   lsp: OfDirectory<readonly LspStatus[]>
   vcs: OfDirectory<VcsInfo>
 }
@@ -62,6 +61,6 @@ export interface MessagePage {
 
 export interface RootSessions {
   readonly data: readonly Session[]
-  /** False when the server would only answer without a limit. */
+  /** False if the server has refused a request with a limit. */
   readonly limited: boolean
 }

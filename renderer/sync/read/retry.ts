@@ -21,12 +21,12 @@ export async function retry<Result>(run: () => Promise<Result>, options: RetryOp
   }
 }
 
-/** The request got no answer, or only one of a proxy that could not reach the server. */
+/** Returns whether there was no response, or only that of a proxy that couldn't reach the server. */
 export function isTransient(failure: unknown) {
   const status = serverErrorStatus(failure)
   return status === 502 || status === 503 || status === 504 || isUnanswered(failure)
 }
 
-/** The read was given up on this side, by the query cache or by its caller. */
+/** Returns whether the query cache or the caller has cancelled the request. */
 export const isCancelled = (failure: unknown) =>
   failure instanceof CancelledError || (failure instanceof Error && failure.name === "AbortError")

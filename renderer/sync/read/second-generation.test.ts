@@ -1,9 +1,8 @@
 import { expect, test, vi } from "vitest"
 import type { ModelV2 } from "#common/v2/provider.ts"
-import { listAllSessions } from "#renderer/sync/read/normalize.ts"
-import { catalogOf, normalizeAgentList } from "#renderer/sync/read/second-generation.ts"
-import type { SessionInfo } from "#renderer/sync/server/api/records.ts"
-import { sessionTitle } from "#renderer/sync/session/title.ts"
+import { agentOf, catalogOf } from "#renderer/sync/read/second-generation.ts"
+import { listAllSessions } from "#renderer/sync/read/session-lists.ts"
+import { session } from "#renderer/test/records.ts"
 
 const price = (input: number) => ({ input, output: 0, cache: { read: 0, write: 0 } })
 const model = (providerID: string, id: string, more: Partial<ModelV2> = {}): ModelV2 => ({
@@ -22,7 +21,7 @@ const model = (providerID: string, id: string, more: Partial<ModelV2> = {}): Mod
   ...more
 })
 
-test("a catalogue has no deprecated or stray model, and a default for each provider that has one", () => {
+test("the catalog has a default for each provider, and leaves out deprecated models and unknown providers", () => {
   const old = { status: "deprecated" } as const
   const { all, ...rest } = catalogOf(
     ["a", "b", "c"].map((id) => ({ id, name: id, api: { type: "native", settings: {} } })),
@@ -46,11 +45,10 @@ test("a catalogue has no deprecated or stray model, and a default for each provi
   })
 })
 
-test("an agent's rules and settings get the names that the views read", () => {
-  const request = { settings: { temperature: 0.2, topP: "high" } }
+test("the rules and settings of an agent are converted to the first generation", () => {
+  const request = { headers: {}, body: {}, settings: { temperature: 0.2, topP: "high" } }
   const permissions = [{ action: "bash", resource: "rm *", effect: "deny" }] as const
-  const [agent] = normalizeAgentList([{ id: "写作", mode: "primary", request, permissions }])
-  expect(agent).toEqual({
+  expect(agentOf({ id: "写作", mode: "primary", request, permissions })).toEqual({
     name: "写作",
     mode: "primary",
     temperature: 0.2,
@@ -60,12 +58,8 @@ test("an agent's rules and settings get the names that the views read", () => {
 })
 
 test("all sessions are listed up to the first empty page", async () => {
-  const record = (id: string) => ({ id, location: { directory: "/论文" }, time: { created: 0 } }) as SessionInfo
   const list = vi.fn()
-  for (const data of [[record("a")], [record("b")], []]) list.mockResolvedValueOnce({ data, cursor: { next: "more" } })
-  const sessions = await listAllSessions({ list }, { directory: "/论文" })
-  expect(sessions.map(({ id, directory, title }) => [id, directory, sessionTitle(title)])).toEqual([
-    ["a", "/论文", undefined],
-    ["b", "/论文", undefined]
-  ])
+  for (const data of [[session("a")], [session("b")], []])
+    list.mockResolvedValueOnce({ data, cursor: { next: "more" } })
+  expect((await listAllSessions({ list }, { directory: "/论文" })).map(({ id }) => id)).toEqual(["a", "b"])
 })

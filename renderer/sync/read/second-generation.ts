@@ -1,55 +1,57 @@
-// Loaded only for a second-generation server. Its records are converted here, so that the stores hold one shape.
+// Reads a second-generation server, and is only loaded for one. Records are converted to the first generation, for the
+// stores.
 
 import type { AgentInfo } from "#common/agent.ts"
-import { withoutAbsent } from "#common/json.ts"
+import type { CommandInfo } from "#common/command.ts"
+import { type JsonRecord, withoutAbsent } from "#common/json.ts"
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { AgentInfoV2 } from "#common/v2/agent.ts"
+import type { CommandInfoV2 } from "#common/v2/command.ts"
 import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
 import { nothingHeld } from "#renderer/sync/directory/data.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
-import {
-  normalizePermissionRequest,
-  normalizeProjectInfo,
-  normalizeSessionInfo
-} from "#renderer/sync/read/normalize.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
 import { createConversations } from "#renderer/sync/read/v2/conversations.ts"
-import type { ServerApi } from "#renderer/sync/server/api/api.ts"
-import type { AgentV2 } from "#renderer/sync/server/api/records.ts"
+import { sessionOf } from "#renderer/sync/server/api/second-api.ts"
+import { projectOf, type SecondClient } from "#renderer/sync/server/api/second-client.ts"
+import { permissionRequest } from "#renderer/sync/server/event/event.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
-export function createSecondGenerationReader(api: ServerApi, store: () => ServerSession): ServerReader {
+export function createSecondGenerationReader(client: SecondClient, store: () => ServerSession): ServerReader {
   return {
-    ...createConversations(api, store),
-    session: (sessionID) => api.session.get({ sessionID }).then(normalizeSessionInfo),
+    ...createConversations(client.session, store),
+    session: async (sessionID) => sessionOf((await client.session.get({ sessionID })).data.data),
     todos: () => Promise.resolve([]),
     async statuses() {
-      const running = Object.entries(await api.session.active()).filter(([, { type }]) => type === "running")
+      const running = Object.entries((await client.session.active()).data.data)
       return Object.fromEntries(running.map(([id]) => [id, { type: "busy" }]))
     },
     permissions: async (directory) =>
-      (await api.permission.request.list(at(directory))).data.map(normalizePermissionRequest),
-    questions: async (directory) => (await api.question.request.list(at(directory))).data,
+      (await client.permission.request.list(at(directory))).data.data.map(permissionRequest),
+    questions: async (directory) => (await client.question.request.list(at(directory))).data.data,
     async rootSessions(directory, limit) {
-      const page = await api.session.list({ directory, parentID: null, order: "desc", limit })
-      return { data: page.data.map(normalizeSessionInfo), limited: true }
+      const { data } = await client.session.list({ directory, parentID: "null", order: "desc", limit })
+      return { data: data.data.map(sessionOf), limited: true }
     },
-    projects: async () => (await api.project.list()).map(normalizeProjectInfo),
-    project: (directory) => api.project.current(at(directory)).then(normalizeProjectInfo),
+    projects: async () => (await client.project.list()).data.map(projectOf),
+    project: async (directory) => projectOf((await client.project.current(at(directory))).data),
     async path(directory) {
-      const location = await api.location.get(at(directory))
-      return { home: "", state: "", config: "", worktree: location.directory, directory: location.directory }
+      const { data } = await client.location.get(at(directory))
+      return { home: "", state: "", config: "", worktree: data.directory, directory: data.directory }
     },
-    providers: (directory) => readCatalog(api, directory),
-    agents: async (directory) => normalizeAgentList((await api.agent.list(at(directory))).data),
-    commands: async (directory) => (await api.command.list(at(directory))).data,
-    references: async (directory) => (await api.reference.list(at(directory))).data,
+    providers: (directory) => readCatalog(client, directory),
+    agents: async (directory) => (await client.agent.list(at(directory))).data.data.map(agentOf),
+    commands: async (directory) => (await client.command.list(at(directory))).data.data.map(commandOf),
+    references: async (directory) => (await client.reference.list(at(directory))).data.data,
     async mcp(directory) {
-      const { data } = await api.mcp.list(at(directory))
+      const { data } = (await client.mcp.list(at(directory))).data
       return Object.fromEntries(data.map(({ name, status }) => [name, status]))
     },
     async mcpResources(directory) {
-      const { data } = await api.mcp.resource.catalog(at(directory))
-      return Object.fromEntries(data.resources.map((resource) => [`${resource.server}:${resource.uri}`, resource]))
+      const { resources } = (await client.mcp.resource.catalog(at(directory))).data.data
+      return Object.fromEntries(
+        resources.map((each) => [`${each.server}:${each.uri}`, { ...each, client: each.server }])
+      )
     },
     // This generation has no routes for these four.
     config: () => Promise.resolve({}),
@@ -61,13 +63,13 @@ export function createSecondGenerationReader(api: ServerApi, store: () => Server
 
 const at = (directory?: string) => (directory ? { location: { directory } } : {})
 
-async function readCatalog(api: ServerApi, directory?: string) {
+async function readCatalog(client: SecondClient, directory?: string) {
   const [providers, models, preferred] = await Promise.all([
-    api.provider.list(at(directory)),
-    api.model.list(at(directory)),
-    api.model.default(at(directory))
+    client.provider.list(at(directory)),
+    client.model.list(at(directory)),
+    client.model.default(at(directory))
   ])
-  return catalogOf(providers.data, models.data, preferred.data)
+  return catalogOf(providers.data.data, models.data.data, preferred.data.data)
 }
 
 export function catalogOf(
@@ -128,10 +130,23 @@ const modalities = (kinds: readonly string[]) => ({
   pdf: kinds.includes("pdf")
 })
 
-export const normalizeAgentList = (agents: readonly (AgentInfo | AgentV2)[]) =>
-  agents.map((agent) => ("request" in agent ? agentOf(agent) : agent))
+const commandOf = ({ model, ...command }: CommandInfoV2): CommandInfo => ({
+  hints: [],
+  ...command,
+  ...(model && { model: `${model.providerID}/${model.id}` })
+})
 
-function agentOf({ id, mode, description, hidden, color, steps, system, model, ...agent }: AgentV2): AgentInfo {
+export function agentOf({
+  id,
+  mode,
+  description,
+  hidden,
+  color,
+  steps,
+  system,
+  model,
+  ...agent
+}: SecondAgent): AgentInfo {
   const options = agent.request.settings ?? {}
   const [temperature, topP] = [options["temperature"], options["topP"]].map((value) =>
     typeof value === "number" ? value : undefined
@@ -149,3 +164,6 @@ function agentOf({ id, mode, description, hidden, color, steps, system, model, .
     ...(model && { model: { providerID: model.providerID, modelID: model.id } })
   }
 }
+
+/** Servers other than ours also return the settings of the agent's model. */
+type SecondAgent = AgentInfoV2 & { readonly request: { readonly settings?: JsonRecord } }

@@ -1,4 +1,4 @@
-// Lists of the server's records are kept sorted by id, in plain string order.
+// Lists of records that are sorted by id, in the order of the character codes.
 
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 
@@ -9,7 +9,7 @@ interface Identified {
 export const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 export const byId = (a: Identified, b: Identified) => compareText(a.id, b.id)
 
-/** The place of the first item whose key is not below `key`: where it is, or where it belongs. */
+/** Returns the index of the first item whose key is at least `key`, which is also where a new item must be inserted. */
 export function search<Item>(list: readonly Item[], key: string, keyOf: (item: Item) => string) {
   let [low, high] = [0, list.length]
   while (low < high) {
@@ -25,7 +25,7 @@ export function findById<Item extends Identified>(list: readonly Item[] | undefi
   return item?.id === id ? item : undefined
 }
 
-/** Inside an `update`: puts a copy in. A record that is known keeps its identity. */
+/** Inserts or overwrites a record inside of an `update`. An existing record stays the same object. */
 export function upsert<Item extends Identified>(list: Item[], item: Item) {
   const index = search(list, item.id, idOf)
   const known = list[index]
@@ -39,7 +39,7 @@ export function removeById(list: Identified[] | undefined, id: string) {
   if (list[index]?.id === id) list.splice(index, 1)
 }
 
-/** Inside an `update`: sets a list, and keeps the identity of the records that stay. The store owns `list` then. */
+/** Replaces a list inside of an `update`, and keeps the objects of known records. `list` then belongs to the store. */
 export function setList<Item>(lists: Record<string, Item[]>, key: string, list: Item[]) {
   const known = lists[key]
   if (known) overwrite(known, list)

@@ -13,11 +13,11 @@ test.for([
     { body: "正文", diffs: [] }
   ],
   [{ diffs: [diff, { ...diff, status: "moved" }, { file: "a" }, null] }, { diffs: [diff] }]
-])("the summary %j is mended", ([given, mended]) => {
+])("the invalid summary %j is repaired", ([given, mended]) => {
   expect(message(withSummary(given)).summary).toEqual(mended)
 })
 
-test("a sound message keeps its identity", () => {
+test("a valid message is returned as the same object", () => {
   const sound = withSummary({ title: "标题", diffs: [diff] })
   expect(message(sound)).toBe(sound)
 })

@@ -1,10 +1,10 @@
-// Old conversations hold summaries in forms that the views can't draw.
+// Repairs the summaries of old conversations, whose formats the views can't show.
 
 import { isRecord } from "#common/json.ts"
 import type { Message } from "#common/message.ts"
 import type { FileDiff } from "#common/session.ts"
 
-/** The same record when nothing is wrong with it. */
+/** Returns the same object if it is valid. */
 export function message(info: Message): Message {
   if (info.role !== "user" || info.summary === undefined) return info
   const { summary: _summary, ...bare } = info

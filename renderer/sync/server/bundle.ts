@@ -15,14 +15,14 @@ import { createServerSdkContext } from "#renderer/sync/server/sdk.ts"
 
 export type ServerBundle = ReturnType<typeof createServerCtx>
 
-/** An entry of the user's list, with what the server knows of that project. */
+/** A project of the user's list, together with the server's record of it. */
 export type LocalProject = Partial<Project> & Readonly<ListedProject>
 
 const RECENTLY_CLOSED_DISPLAY_LIMIT = 5
 
-/** Lives as long as the reactive root in which it is made. */
+/** Is disposed with the reactive root in which it is created. */
 export function createServerCtx(connection: ServerConnection, scope: ServerScope, projects: ServerProjects) {
-  // Events keep the answers fresh. And the browser's "offline" says nothing of a server on this computer.
+  // Events say when to fetch again. When the browser is offline, a server on this computer can still be reached.
   const queryClient = new QueryClient({
     defaultOptions: {
       queries: { refetchOnReconnect: false, refetchOnMount: false, refetchOnWindowFocus: false, networkMode: "always" },
@@ -43,8 +43,8 @@ export function createServerCtx(connection: ServerConnection, scope: ServerScope
       .map((worktree) => enrich(sync, { worktree, expanded: false }))
   })
 
-  // The server lists conversations and tells events by a folder's real path. A project that was opened through a link
-  // goes on under that path as soon as the server has named it, or it would stand in the list twice.
+  // The server uses a folder's real path in its lists and events. A project that was opened through a symbolic link is
+  // therefore stored under its real path as soon as that is known. Otherwise, it would be listed twice.
   createComputed(() => {
     for (const { worktree } of projects.list()) {
       const [{ path, projectMeta, icon }] = sync.child(worktree, { bootstrap: false })
@@ -69,7 +69,7 @@ function enrich(sync: ServerSync, entry: Readonly<ListedProject>): LocalProject 
   const metadata = sync.data.project.find(({ id, worktree }) =>
     store.project ? id === store.project : worktree === entry.worktree
   )
-  // The server has one record for all folders outside a repository, so theirs is kept on this computer.
+  // All folders outside of a repository share the record "global", so their names and icons are kept on this computer.
   const own = metadata && metadata.id !== "global" ? undefined : store.projectMeta
   const project = { ...metadata, ...own, ...entry }
   return { ...project, ...(store.icon && { icon: { ...project.icon, override: store.icon } }) }

@@ -1,7 +1,7 @@
 import { wslServerID } from "#common/bridge/wsl.ts"
 import type { ServerEntry } from "#common/client/client.ts"
 
-/** One agent server: the application's own ("sidecar"), or one that the user added by its address. */
+/** An agent server: one that the application has started ("sidecar"), or one that the user has added by its address. */
 export type ServerConnection = HttpConnection | SidecarConnection
 
 interface Connection {
@@ -11,7 +11,7 @@ interface Connection {
 
 export interface HttpConnection extends Connection {
   readonly type: "http"
-  /** The credentials came with the page's address. */
+  /** Whether the credentials come from the address of the page. */
   readonly authToken?: boolean | undefined
 }
 
@@ -20,10 +20,10 @@ type SidecarConnection = Connection & { readonly type: "sidecar" } & (
     | { readonly variant: "wsl"; readonly distro: string; readonly label: string }
   )
 
-/** What tabs, projects, health and bundles know a server by. */
+/** Identifies a server in tabs, projects, health checks and bundles. */
 export type ServerKey = string
 
-/** A constant, because the local server has another port at every start. */
+/** A constant, because the port of the local server changes with every start. */
 export const LOCAL_SERVER_KEY: ServerKey = "local"
 
 export const ServerConnection = {
@@ -32,17 +32,20 @@ export const ServerConnection = {
     return connection.variant === "wsl" ? wslServerID(connection.distro) : LOCAL_SERVER_KEY
   },
 
-  /** Whether the server sees this computer's files. */
+  /** Returns whether the server can read this computer's files. */
   local(connection: ServerConnection | undefined) {
     if (connection?.type !== "http") return connection?.variant === "base"
     return loopbackHost.test(URL.parse(ServerConnection.key(connection))?.hostname ?? "")
   },
 
-  /** Whether it is the application's own: the one that knows the folders which the app makes for conversations. */
+  /**
+   * Returns whether it is the application's own server. Only that one knows the folders that the application creates
+   * for conversations without a project.
+   */
   builtin: (connection: ServerConnection) => connection.type === "sidecar" && connection.variant === "base"
 }
 
-/** One form for every way to type an address; nothing for a text that is none. */
+/** Returns the address in a normalized form, or undefined if it is invalid. */
 export function normalizeServerUrl(typed: string) {
   const text = typed.trim()
   const url = URL.parse(/^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`)
@@ -55,7 +58,7 @@ export function serverName(connection: ServerConnection | undefined) {
   return connection.displayName || connection.http.url.replace(/^https?:\/\//, "").replace(/\/+$/, "")
 }
 
-/** Equal for two entries exactly when their requests are the same. It holds the password: never log it. */
+/** Two entries with the same key can share their requests. The key contains the password, so it must not be logged. */
 export const accessKey = ({ url, username = "", password = "" }: ServerEntry) => `${url}\n${username}\n${password}`
 
 const loopbackHost = /^(localhost|127(\.\d+){3}|\[::1\])$/

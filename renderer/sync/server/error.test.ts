@@ -42,6 +42,6 @@ test.each<[unknown, string]>([
   [new TypeError("Failed to fetch"), "The server can’t be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]
-])("failure %# reads plainly", (error, text) => {
+])("error %# has the expected message", (error, text) => {
   expect(formatServerError(error, t)).toBe(text)
 })

@@ -1,10 +1,10 @@
-// What a failed call to a server says to the user.
+// Turns the error of a failed call into a message for the user.
 
 import type { Translator } from "#renderer/kit/language/texts.ts"
 
 type Translate = Translator["t"]
 
-/** A named error has `name` and `data`; the routes' own errors have `_tag` and `message`. */
+/** A named error has a `name` and `data`. Errors of the second-generation routes have a `_tag` and a `message`. */
 interface ServerErrorBody {
   readonly name?: string
   readonly data?: object
@@ -33,11 +33,11 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (body?.name === "DiskFullError") return t("error.chain.diskFull")
   if (body?.name === "SessionBusyError") return t("error.chain.busy")
   if (body?.name === "TrustChangedError") return t("error.chain.trustChanged")
-  // The browser's own words for this are English, and tell a user nothing.
+  // The message of the browser is in English, and doesn't help the user.
   if (isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)
   if (path) return t("error.chain.missingFolder", { path })
-  // What the server says of a failure that it has no words for is English, too.
+  // For an unexpected error, the server's message is in English too, and refers to the log.
   const ref = member(body?.data ?? body, "ref")
   if (typeof ref === "string") return t("error.chain.unexpected", { ref })
   const said = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
@@ -45,25 +45,25 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   return said.startsWith("Session not found: ") ? t("error.chain.sessionGone") : said
 }
 
-/** The record that the server answered with, out of the client's error or as it came in a result or an event. */
+/** Returns the server's error record, from the cause of an Error, or as it is in results and events. */
 export function serverErrorBody(error: unknown): ServerErrorBody | undefined {
   const body = error instanceof Error ? member(error.cause, "body") : error
   return member(body, "name") || member(body, "_tag") ? (body as ServerErrorBody) : undefined
 }
 
-/** The folder that a refused call needed, and that has been moved or deleted. */
+/** Returns the folder if a call has failed because its folder was moved or deleted. */
 export function missingFolder(error: unknown) {
   const body = serverErrorBody(error)
   return /^No such folder: (.+)/.exec(String(member(body?.data, "message") ?? body?.message))?.[1]
 }
 
-/** The HTTP status of a refused call; nothing for one that got no answer. */
+/** Returns the HTTP status of a failed call, or undefined if there was no response. */
 export function serverErrorStatus(error: unknown) {
   const status = member(member(error, "cause"), "status")
   return typeof status === "number" ? status : undefined
 }
 
-/** The request did not reach the server, or its answer did not come back whole. */
+/** Returns whether the connection failed before the whole response had arrived. */
 export const isUnanswered = (error: unknown) =>
   error instanceof Error &&
   serverErrorStatus(error) === undefined &&

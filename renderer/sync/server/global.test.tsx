@@ -23,7 +23,7 @@ async function openPage(server: Pick<TestServer, "connection" | "directory">, pl
 const openStreams = async (server: TestServer) =>
   (await server.relay.requests()).filter(({ url, isOpen }) => url.startsWith("/global/event") && isOpen)
 
-test("a page that opens before its server shows the sessions once it is there, and asks for nothing under /api/", async () => {
+test("a page that opens before its server loads the sessions later, without requests under /api/", async () => {
   const server = await startServer()
   await server.client.session.create({ title: "绪论" })
   await server.relay.cut()
@@ -36,7 +36,7 @@ test("a page that opens before its server shows the sessions once it is there, a
   expect(asked.filter((url) => url.startsWith("/api/") && url !== "/api/health")).toEqual([])
 })
 
-test("a corrected password takes effect without a reload, and an old entry can't undo it", async () => {
+test("a corrected password is used without a reload, and an outdated entry can't restore the old one", async () => {
   const server = await startServer({ password: "密" })
   await server.client.session.create({ title: "绪论" })
   const entry = (password: string) => ({ ...server.connection, http: { ...server.connection.http, password } })
@@ -56,7 +56,7 @@ test("a corrected password takes effect without a reload, and an old entry can't
   await expect.poll(() => openStreams(server)).toEqual([])
 })
 
-test("a second server is followed while it is listed, and the page turns to it and back", async () => {
+test("a second server is updated while it is listed, and the page can switch to it and back", async () => {
   const [first, second] = [await startServer(), await startServer()]
   const page = await openPage(first)
   const [firstKey, secondKey] = [first.connection.http.url, second.connection.http.url]
@@ -71,7 +71,7 @@ test("a second server is followed while it is listed, and the page turns to it a
   await expect.poll(() => openStreams(second)).toEqual([])
 })
 
-test("listed projects get the server's names, and closed ones are offered only if it knows them", async () => {
+test("projects have the names from the server, and closed projects are only listed if they exist there", async () => {
   const server = await startServer()
   const { id: projectID, worktree } = (await server.client.project.initGit()).data
   await server.client.project.update({ projectID, name: "博士论文" })
@@ -84,7 +84,7 @@ test("listed projects get the server's names, and closed ones are offered only i
   expect(projects.recentlyClosed()).toMatchObject([{ name: "博士论文", expanded: false }])
 })
 
-test("a directory hears its own events by type, and managed settings turn its sharing off", async () => {
+test("a directory gets its own events by type, and sharing is disabled on the desktop", async () => {
   const server = await startServer({ config: { share: "auto" } })
   const page = await openPage(server, createTestPlatform({ managedSettings: true }))
   const heard: string[] = []
@@ -99,7 +99,7 @@ test("a directory hears its own events by type, and managed settings turn its sh
   await expect.poll(page.titles).toEqual(["这里"])
 })
 
-test("a repository without a commit is known as one, whatever other folder was opened last", async () => {
+test("a repository without a commit is recognized, even if another directory was opened later", async () => {
   const server = await startServer()
   await server.client.project.initGit()
   await server.client.project.current({ directory: `${server.directory}/..` })

@@ -1,4 +1,4 @@
-// Owns one bundle for every listed server, whether or not a page shows it, and polls their health.
+// Owns a bundle for each listed server, even if it is not shown, and polls the health of the servers.
 
 import {
   type Accessor,
@@ -23,7 +23,7 @@ interface Kept {
   readonly bundle: ServerBundle
   readonly access: string
   readonly dispose: () => void
-  /** Tells the computations that hold this bundle to ask again. */
+  /** A signal that makes computations which use this bundle run again with its successor. */
   readonly isReplaced: Accessor<boolean>
   readonly markReplaced: () => void
 }
@@ -34,10 +34,10 @@ function createGlobal() {
   const health = useServerHealth(server.list, () => true)
   const bundles = new Map<ServerKey, Kept>()
 
-  /** The bundle is made anew when the server's address or credentials change; a computation that asks follows. */
+  /** Returns the server's bundle, and tracks it: it is replaced when the server's address or credentials change. */
   function ensureServerCtx(given: ServerConnection) {
     const key = ServerConnection.key(given)
-    // The list holds, so that an entry from before a change can't bring the old password back.
+    // Takes the connection from the list, because the given one can still have an old password.
     const kept = untrack(() => ensure(key, server.find(key) ?? given))
     kept.isReplaced()
     return kept.bundle
@@ -62,7 +62,7 @@ function createGlobal() {
     for (const connection of server.list()) ensure(ServerConnection.key(connection), connection)
   })
 
-  // An effect, so that the views have let go of a bundle before it ends.
+  // Runs as an effect, so that the views have stopped using a bundle before it is disposed.
   createEffect(() => {
     const listed = new Set(server.list().map(ServerConnection.key))
     for (const [key, kept] of bundles) {
@@ -83,7 +83,7 @@ function createGlobal() {
   return { servers: { list: server.list, health }, settings: { server: createSettingsServer(server) }, ensureServerCtx }
 }
 
-/** The server whose settings are shown. */
+/** The server that is selected in the settings. */
 function createSettingsServer(server: ReturnType<typeof useServer>) {
   const [key, setKey] = createSignal<ServerKey>()
   const selected = createMemo(() => server.find(key() ?? "") ?? server.list()[0])

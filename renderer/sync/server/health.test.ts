@@ -21,20 +21,23 @@ const [good, locked] = [json({ healthy: true, version: "1" }), json({}, 401)]
 test.each([
   ["first generation", page, good, { healthy: true, version: "1" }, 2, "v1"],
   ["second generation", json({ healthy: true, pid: 7 }), page, { healthy: true }, 1, "v2"],
-  ["unwell", json({ healthy: false, pid: 7, version: "2" }), refused, { healthy: false, version: "2" }, 1, "v2"],
+  ["unhealthy", json({ healthy: false, pid: 7, version: "2" }), refused, { healthy: false, version: "2" }, 1, "v2"],
   ["without a process id", json({ healthy: true, pid: "7" }), json(1), { healthy: true }, 1, "v1"],
   ["another password", locked, locked, { healthy: false }, 2, "v2"],
-  ["away", refused, refused, { healthy: false }, 6, "v2"]
-])("health and protocol of a server: %s", async (_, second, first, status, requests, protocol) => {
-  const server = { url: `http://${crypto.randomUUID()}.test/behind/proxy` }
-  const answers = { [`${server.url}/api/health`]: second, [`${server.url}/global/health`]: first }
-  const fetch = vi.fn(async ({ url }: Request) => answers[url]!())
-  expect(await checkServerHealth(server, fetch)).toEqual(status)
-  expect(fetch).toHaveBeenCalledTimes(requests)
-  expect(await detectServerProtocol(server, fetch)).toBe(protocol)
-})
+  ["not reachable", refused, refused, { healthy: false }, 6, "v2"]
+])(
+  "the health and the protocol are detected for a server: %s",
+  async (_, second, first, status, requests, protocol) => {
+    const server = { url: `http://${crypto.randomUUID()}.test/behind/proxy` }
+    const answers = { [`${server.url}/api/health`]: second, [`${server.url}/global/health`]: first }
+    const fetch = vi.fn(async ({ url }: Request) => answers[url]!())
+    expect(await checkServerHealth(server, fetch)).toEqual(status)
+    expect(fetch).toHaveBeenCalledTimes(requests)
+    expect(await detectServerProtocol(server, fetch)).toBe(protocol)
+  }
+)
 
-test("a server that never answers is given one time limit, and no second attempt", async () => {
+test("a server that never responds is not asked again after the time limit", async () => {
   const hang = ({ signal }: Request) =>
     new Promise<Response>((_, reject) => (signal.aborted ? reject(signal.reason) : (signal.onabort = reject)))
   const fetch = vi.fn(hang)
@@ -42,7 +45,7 @@ test("a server that never answers is given one time limit, and no second attempt
   expect(fetch).toHaveBeenCalledOnce()
 })
 
-test("callers share a check, but not across passwords and not for long", async () => {
+test("concurrent callers share a check, but not with another password or after the cache has expired", async () => {
   const platform = createTestPlatform({ fetch: async () => good() })
   const { value: check } = await mountValue(useCheckServerHealth, { platform })
   const first = check(server)
@@ -51,7 +54,7 @@ test("callers share a check, but not across passwords and not for long", async (
   await expect.poll(() => check(server) === first).toBe(false)
 })
 
-test("the poller follows the list, and a late answer about the old list is dropped", async () => {
+test("the listed servers are polled, and late responses of removed servers are ignored", async () => {
   const late = Promise.withResolvers<Response>()
   const fetch = async (request: unknown) => ((request as Request).url.includes("slow") ? late.promise : good())
   const http = (url: string): ServerConnection => ({ type: "http", http: { url } })

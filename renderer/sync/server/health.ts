@@ -1,4 +1,4 @@
-// Whether a server answers: one check, a cache that the whole page shares, and a poller over the server list.
+// Checks whether servers respond. The page shares a cache of the results.
 
 import { type Accessor, createEffect, onCleanup } from "solid-js"
 import type { ServerEntry } from "#common/client/client.ts"
@@ -20,7 +20,7 @@ const RETRY_DELAY_MS = 100
 const CACHE_MS = 750
 const POLL_MS = 10_000
 
-/** A server has no entry until its first check has ended. */
+/** Polls the servers. The result has no entry for a server until its first check has ended. */
 export function useServerHealth(servers: Accessor<readonly ServerConnection[]>, enabled: Accessor<boolean>) {
   const check = useCheckServerHealth()
   const [health, update] = createState<Record<ServerKey, HealthStatus | undefined>>({})
@@ -56,7 +56,7 @@ export function useCheckServerHealth() {
   return (server: ServerEntry) => shareHealthCheck(server, fetch)
 }
 
-/** All who ask while a check runs, or just after it, share that one. */
+/** Concurrent callers share one check. Its result is cached for a short time. */
 export function shareHealthCheck(server: ServerEntry, fetch: Fetch) {
   for (const [key, { expires }] of healthCache) if (expires <= performance.now()) healthCache.delete(key)
   const known = healthCache.get(accessKey(server))
@@ -67,10 +67,10 @@ export function shareHealthCheck(server: ServerEntry, fetch: Fetch) {
   return entry.status
 }
 
-/** Addresses whose last answer came from the older route. Asking the newer one would log a 404 at every poll. */
+/** The servers that only have the older route. With the newer one, the browser would log a 404 for each poll. */
 const firstGeneration = new Set<string>()
 
-/** Never rejects. The time limit holds for all attempts together. */
+/** Never rejects. The time limit includes all retries. */
 export async function checkServerHealth(server: ServerEntry, fetch: Fetch, timeoutMs = TIMEOUT_MS) {
   const signal = AbortSignal.timeout(timeoutMs)
   for (let attempt = 0; !signal.aborted; attempt++) {
@@ -95,7 +95,7 @@ const healthStatus = ({ healthy, version }: Fields): HealthStatus => ({
   ...(typeof version === "string" && { version })
 })
 
-/** A refusal by the server is no Error object, and is final. */
+/** An error response of the server isn't an Error, and is not retried. */
 function isRetryableTransportError(error: unknown) {
   if (!(error instanceof Error) || error.name === "AbortError" || error.name === "TimeoutError") return false
   return error instanceof TypeError || /network|fetch|econnreset|econnrefused|enotfound|timedout/i.test(error.message)

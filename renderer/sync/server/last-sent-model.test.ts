@@ -14,7 +14,7 @@ async function openWindow(disk = createDisk()) {
   return value
 }
 
-test("the prompt sent later wins in every window and after a restart, whichever is confirmed last", async () => {
+test("all windows have the model of the prompt that was sent last, not of the one that was confirmed last", async () => {
   const disk = createDisk()
   const [first, second] = [await openWindow(disk), await openWindow(disk)]
   first.track("s", "msg_a", "v1")
@@ -26,7 +26,7 @@ test("the prompt sent later wins in every window and after a restart, whichever 
   expect((await openWindow(disk)).current()).toEqual(model("later"))
 })
 
-test("a prompt that was withdrawn, has expired or belongs to another session is not remembered", async () => {
+test("the model of a withdrawn or expired prompt, or of one in another session, is not stored", async () => {
   const memory = await openWindow()
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
@@ -40,7 +40,7 @@ test("a prompt that was withdrawn, has expired or belongs to another session is 
   expect(memory.current()).toBeUndefined()
 })
 
-test("on a second-generation server the first step of the promoted prompt names the model", async () => {
+test("on a second-generation server, the model is taken from the first step after the prompt was promoted", async () => {
   const memory = await openWindow()
   const tell = (type: string, data: object = {}) =>
     memory.observe(adaptServerEvent({ id: "e", type, data: { sessionID: "s", ...data } } as CurrentEvent))
@@ -58,12 +58,15 @@ test("on a second-generation server the first step of the promoted prompt names 
   expect(memory.current()).toEqual(model("used"))
 })
 
-test.each(["{", JSON.stringify({ order: "9:msg_1", model: model("m") })])("the stored %s is replaced", async (text) => {
-  const disk = createDisk()
-  disk.items.set(`${storage}:${key}`, text)
-  const memory = await openWindow(disk)
-  expect([memory.loading(), memory.current()]).toEqual([false, undefined])
-  memory.track("s", "msg_a", "v1")
-  memory.confirm("msg_a", "s", model("new"))
-  await expect.poll(() => disk.items.get(`${storage}:${key}`)).toContain('"new"')
-})
+test.each(["{", JSON.stringify({ order: "9:msg_1", model: model("m") })])(
+  "the invalid stored value %s is replaced",
+  async (text) => {
+    const disk = createDisk()
+    disk.items.set(`${storage}:${key}`, text)
+    const memory = await openWindow(disk)
+    expect([memory.loading(), memory.current()]).toEqual([false, undefined])
+    memory.track("s", "msg_a", "v1")
+    memory.confirm("msg_a", "s", model("new"))
+    await expect.poll(() => disk.items.get(`${storage}:${key}`)).toContain('"new"')
+  }
+)

@@ -1,4 +1,4 @@
-// The model of the last prompt that a server has taken, agreed between all windows and kept across restarts.
+// The model of the last prompt that a server has accepted. It is shared by all windows and stored on disk.
 
 import { createSignal, onCleanup, untrack } from "solid-js"
 import { generateID } from "#common/identifier.ts"
@@ -12,7 +12,7 @@ import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
 
 interface LastSentModelRecord {
-  /** Made when the prompt is sent, not when it is confirmed. The greater text is the newer. */
+  /** Created when the prompt is sent, not when it is confirmed. A newer prompt has a greater text. */
   readonly order: string
   readonly model: ModelRef
 }
@@ -21,7 +21,7 @@ interface PendingPrompt {
   readonly sessionID: string
   readonly order: string
   readonly timer: ReturnType<typeof setTimeout> | undefined
-  /** A second-generation server has taken it up; the next step of its session names the model. */
+  /** Whether a second-generation server has begun to answer it. The session's next step contains the model. */
   isPromoted?: boolean
 }
 
@@ -32,11 +32,11 @@ export function createLastSentModel(scope: ServerScope, platform: Pick<Platform,
   const pending = new Map<string, PendingPrompt>()
   let isDisposed = false
 
-  /** Answers the function to call when the server has not taken the prompt. */
+  /** Returns a function that must be called if the server doesn't accept the prompt. */
   function track(sessionID: string, messageID: string, protocol: Protocol) {
     if (isDisposed || pending.has(messageID)) return () => {}
     const order = `${String(Date.now()).padStart(16, "0")}:${generateID("message")}`
-    // A second-generation server may queue a prompt for any length of time.
+    // No time limit for second-generation servers, which can queue a prompt for any length of time.
     const timer = protocol === "v1" ? setTimeout(() => withdraw(messageID), PENDING_MS) : undefined
     const prompt = { sessionID, order, timer }
     pending.set(messageID, prompt)
@@ -93,7 +93,7 @@ export function createLastSentModel(scope: ServerScope, platform: Pick<Platform,
   return { current, loading, refresh, track, confirm, observe, tracks: (messageID: string) => pending.has(messageID) }
 }
 
-/** The newest record of all windows. A lock guards the stored one; a broadcast makes the others read it again. */
+/** The newest record of all windows. A window writes it under a lock, and then tells the others to read it. */
 function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storage">) {
   const name = `quorvel:last-sent-model:${scope}`
   const { storage, key } = Persist.serverGlobal(scope, "last-sent-model")
@@ -136,12 +136,12 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
 
   function remember(next: LastSentModelRecord) {
     accept(next)
-    // A page that is served over plain HTTP from another computer has no locks.
+    // A page that another computer serves over plain HTTP has no `navigator.locks`.
     const locked = () => (navigator.locks ? navigator.locks.request(name, () => persist(next)) : persist(next))
     writes = writes.then(locked).catch(warnOfStorage("Could not store the last sent model"))
   }
 
-  // A read that is under way may have begun before the other window wrote.
+  // A running read may have begun before the other window has written, so a new one follows it.
   channel.addEventListener("message", () => void Promise.resolve(reading).then(refresh))
   onCleanup(() => {
     isDisposed = true

@@ -9,12 +9,12 @@ test.each([
   [String.raw`C:\论文\a b.docx`, "/mnt/c/论文/a b.docx"],
   [String.raw`\\wsl.localhost\Ubuntu-24.04\home\li\论文.tex`, "/home/li/论文.tex"],
   ["D:\\", "/mnt/d/"]
-])("%s is %s in the distribution, and the other way round", (here, there) => {
+])("the path %s is %s in WSL, and is converted back", (here, there) => {
   expect(pathOnServer(ubuntu, here)).toBe(there)
   expect(pathFromServer(ubuntu, there)).toBe(here)
 })
 
-test("only paths of that distribution and of Windows' drives are translated", () => {
+test("only paths of the same distribution and of Windows drives are converted", () => {
   const other = String.raw`\\wsl$\Debian\home\li`
   expect(pathOnServer(ubuntu, other)).toBe(other)
   const lab: ServerConnection = { type: "http", http }

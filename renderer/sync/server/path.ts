@@ -1,8 +1,8 @@
-// A Linux distribution sees the drives of Windows under "/mnt", and Windows sees its files as those of another computer.
+// Converts paths between Windows and WSL, which mounts the drives of Windows under "/mnt".
 
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 
-/** Where the server finds a file of this computer. */
+/** Returns the server's path for a file of this computer. */
 export function pathOnServer(server: ServerConnection, path: string) {
   if (server.type !== "sidecar" || server.variant !== "wsl") return path
   const slashed = path.replaceAll("\\", "/")
@@ -12,7 +12,7 @@ export function pathOnServer(server: ServerConnection, path: string) {
   return own && distro?.toLowerCase() === server.distro.toLowerCase() ? own : path
 }
 
-/** Where this computer finds a file that the server has named. */
+/** Returns this computer's path for a file of the server. */
 export function pathFromServer(server: ServerConnection, path: string) {
   if (server.type !== "sidecar" || server.variant !== "wsl" || !path.startsWith("/")) return path
   const [, drive, onDrive] = /^\/mnt\/([a-z])(\/.*)?$/.exec(path) ?? []

@@ -1,4 +1,4 @@
-// Which generation of the API a server speaks.
+// Detects which generation of the API a server has.
 
 import { createSignal } from "solid-js"
 import type { ServerEntry } from "#common/client/client.ts"
@@ -9,11 +9,11 @@ export type Protocol = "v1" | "v2"
 
 const PROBE_MS = 5000
 
-/** For a dialog, which must have an answer now: a server that does not say counts as "v2". */
+/** Returns "v2" if the server doesn't respond, because a dialog can't wait for it. */
 export const detectServerProtocol = async (server: ServerEntry, fetch?: Fetch): Promise<Protocol> =>
   (await askProtocol(server, fetch)) ?? "v2"
 
-/** For a lasting connection, which never guesses: asks until the server says, or the signal fires. */
+/** Asks until the server has responded or the signal is aborted. Never guesses. */
 export function createProtocolDetection(server: ServerEntry, fetch: Fetch, signal: AbortSignal) {
   const [kind, setKind] = createSignal<Protocol>()
   const settled = Promise.withResolvers<Protocol>()
@@ -36,9 +36,9 @@ export function createProtocolDetection(server: ServerEntry, fetch: Fetch, signa
   return {
     kind,
     settled: settled.promise,
-    /** Asks now, unless the answer is known. */
+    /** Asks at once, unless the protocol is known. */
     detect,
-    /** The same, but fails while the server is away: a user's action must not hang, and then happen much later. */
+    /** Rejects if the server can't be reached, so that a user's action fails instead of running much later. */
     async require() {
       const protocol = await detect()
       if (!protocol) throw new TypeError(`Failed to fetch: no agent server answers at ${server.url}`)

@@ -5,11 +5,11 @@ import { isRecord } from "#common/json.ts"
 
 export type Fetch = (request: Request) => Promise<Response>
 
-/** Sends to any route of a server with its credentials, and with none of the first-generation client's hooks. */
+/** Creates a transport with the server's credentials, but without the hooks of the typed client. */
 export const transportFor = (server: ServerEntry, fetch?: Fetch) =>
   createTransport({ baseUrl: server.url, headers: authorization(server), ...(fetch && { fetch }) })
 
-/** The JSON record that a route answers, if it does. Never rejects: for a probe, a failure is a finding. */
+/** Returns the JSON object in the response, if there is one. Never rejects, because a probe expects failures. */
 export async function readRecord(
   server: ServerEntry,
   url: string,
@@ -25,5 +25,5 @@ export async function readRecord(
   }
 }
 
-/** The wait before a server that did not answer is tried again. */
+/** Returns the delay before the next retry. */
 export const backOffMs = (failures: number) => Math.min(250 * 2 ** failures, 10_000)

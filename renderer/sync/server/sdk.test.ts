@@ -18,7 +18,7 @@ async function connect(server: TestServer) {
 const openStreams = async (server: TestServer) =>
   (await server.relay.requests()).filter(({ url, isOpen }) => url.startsWith("/global/event") && isOpen).length
 
-test("a prompt's answer arrives whole and under its directory, behind a Chinese password and in torn packets", async () => {
+test("all events of an answer arrive, with a Chinese password and split packets", async () => {
   const server = await startServer({ password: "密" })
   const pieces = Array.from({ length: 60 }, (_, index) => `第${index}句。`)
   await server.model.say(pieces)
@@ -30,7 +30,7 @@ test("a prompt's answer arrives whole and under its directory, behind a Chinese 
   const model = { providerID: "scripted", modelID: "m1" }
   const { id: sessionID } = await api.session.create()
   sdk.lastSentModel.track(sessionID, "msg_1", "v1")
-  await api.session.prompt({ sessionID, id: "msg_1", model, text: "写六十句" })
+  await api.session.prompt({ sessionID, id: "msg_1", model, parts: [{ type: "text", text: "写六十句" }] })
   await expect.poll(() => count("session.idle")).toBe(1)
 
   let text = ""
@@ -46,7 +46,7 @@ test("a prompt's answer arrives whole and under its directory, behind a Chinese 
   expect(new Set(sent.map(({ authorization }) => authorization))).toEqual(new Set(["Basic a2VzdHJ1bmU65a+G"]))
 })
 
-test("a server that is away when the page opens is not guessed at: calls fail at once, and work when it is there", async () => {
+test("while the server is down, calls fail at once, and its protocol is not guessed", async () => {
   const server = await startServer()
   await server.relay.cut()
   const { sdk, count } = await connect(server)
@@ -59,7 +59,7 @@ test("a server that is away when the page opens is not guessed at: calls fail at
   expect((await sdk.api.session.list()).data).toEqual([])
 })
 
-test("the events come again after a cut and after a crash, and end with their owner", async () => {
+test("events continue after a lost connection and after a crash, and stop with their reactive owner", async () => {
   const server = await startServer()
   const { count, unmount } = await connect(server)
   await expect.poll(() => count("server.connected")).toBe(1)
@@ -75,7 +75,7 @@ test("the events come again after a cut and after a crash, and end with their ow
   await expect.poll(() => openStreams(server)).toBe(0)
 })
 
-test("a connection that falls silent is given up for a new one, and so are the calls that hang with it", async () => {
+test("a silent connection is replaced by a new one, and the requests that hang with it are aborted", async () => {
   const server = await startServer()
   const lifetime = new AbortController()
   onTestFinished(() => lifetime.abort())

@@ -1,10 +1,12 @@
-// Everything that the pages need to talk to one server: its clients, and its live events.
+// The connection of the pages to one server: its clients and its events.
 
 import { batch, onCleanup } from "solid-js"
 import { createSdkForServer } from "#common/client/client.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import { createApiForServer, createCompatibleApi } from "#renderer/sync/server/api/compatible.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import { createCompatibleApi } from "#renderer/sync/server/api/compatible.ts"
+import { createSecondClient, type SecondClient } from "#renderer/sync/server/api/second-client.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createEmitter } from "#renderer/sync/server/event/emitter.ts"
 import type { QueuedEvent, ServerEvent } from "#renderer/sync/server/event/event.ts"
@@ -17,7 +19,7 @@ import { createWorktrees } from "#renderer/sync/server/worktrees.ts"
 
 export type ServerSDK = ReturnType<typeof createServerSdkContext>
 
-/** Lives as long as the reactive owner. */
+/** The connection closes with the reactive owner. */
 export function createServerSdkContext(server: ServerConnection, scope: ServerScope) {
   const platform = usePlatform()
   const http = { ...server.http }
@@ -30,15 +32,21 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
   const detection = createProtocolDetection(http, platform.fetch, signal)
   const createClient = <const Throws extends boolean = false>(options: { directory?: string; throwOnError?: Throws }) =>
     createSdkForServer<Throws>({ ...options, server: http, fetch })
-  const legacy = (directory?: string) => createClient({ throwOnError: true, ...(directory && { directory }) })
-  const currentApi = createApiForServer({ server: http, fetch })
+  const first = (directory?: string) => createClient({ throwOnError: true, ...(directory && { directory }) })
+  let madeClient: SecondClient | undefined
+  const secondClient = () => (madeClient ??= createSecondClient(http, fetch))
+  let madeApi: ServerApi | undefined
+  async function second() {
+    const { createSecondApi } = await import("#renderer/sync/server/api/second-api.ts")
+    return (madeApi ??= createSecondApi(secondClient()))
+  }
   const createApi = (directory?: string) =>
-    createCompatibleApi({ protocol: detection.require, current: currentApi, legacy, directory })
+    createCompatibleApi({ protocol: detection.require, first, second, directory })
 
   const event = createEmitter<Record<string, ServerEvent>>()
   const lastSentModel = createLastSentModel(scope, platform)
   event.listen(({ details }) => lastSentModel.observe(details))
-  const client = legacy()
+  const client = first()
   const worktrees = createWorktrees(event, async (directory) => (await client.worktree.list({ directory })).data)
 
   const deliver = (events: readonly QueuedEvent[]) =>
@@ -55,28 +63,28 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
     scope,
     server,
     url: http.url,
-    /** Stays pending until the server has answered once, and never rejects. */
+    /** Pending until the server has responded once. Never rejects. */
     protocol: detection.settled,
-    /** The same as a signal; nothing until then. */
+    /** A signal with the protocol, undefined until it is known. */
     protocolKind: detection.kind,
-    /** Of the event stream. While it is "lost" the stores lag, and they are read again when it is "open". */
+    /** The state of the event stream. While it is "lost", events are missed. The stores are reloaded afterwards. */
     streamStatus: link.status,
-    /** Tries to reach the server now, in place of after the present wait. */
+    /** Skips the delay before the next attempt to connect. */
     retryNow() {
       void detection.detect()
       link.retryNow()
     },
     fetch,
-    /** The first-generation client. Its calls reject when they fail. */
+    /** The first-generation client. Failed calls reject. */
     client,
     createClient,
-    /** For either generation. */
+    /** Works with both generations. */
     api: createApi(),
-    /** The same, for the calls of one directory. */
+    /** Creates the same API for a directory. */
     createApi,
-    /** Only after `protocol` has said "v2". */
-    currentApi,
-    /** By the directory as the server writes it, or "global". */
+    /** The second-generation client. Only for a server whose `protocol` is "v2". */
+    secondClient,
+    /** Events are named after their directory, as the server writes it, or "global". */
     event,
     lastSentModel,
     worktrees

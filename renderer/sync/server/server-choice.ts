@@ -1,4 +1,4 @@
-// The server that a part of the page speaks of.
+// The server that a part of the page uses.
 
 import { type Accessor, createMemo } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -8,7 +8,7 @@ import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export interface ServerChoice {
-  /** Without one, the active server. */
+  /** The active server by default. */
   server?: Accessor<ServerConnection | undefined> | undefined
 }
 

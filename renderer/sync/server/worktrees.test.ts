@@ -6,7 +6,7 @@ import { createWorktrees } from "#renderer/sync/server/worktrees.ts"
 
 afterEach(() => void vi.useRealTimers())
 
-test("after a gap in the events the list tells which worktrees are there", async () => {
+test("after missed events, the list of worktrees decides which ones were created", async () => {
   vi.useFakeTimers()
   const event = createEmitter<Record<string, ServerEvent>>()
   const list = vi.fn(async (_root: string) => ["/w/甲"])

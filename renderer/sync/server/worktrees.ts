@@ -1,4 +1,4 @@
-// The worktrees that the server is making or changing. Whoever asked for that may be gone before it has ended.
+// The worktrees that the server is creating or changing. This state outlives the view that has started the change.
 
 import { pathKey } from "#common/path-key.ts"
 import { createState } from "#renderer/kit/state.ts"
@@ -7,10 +7,10 @@ import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 
 type Outcome = { status: "ready" } | { status: "failed"; message: string }
 
-/** How long a worktree that was made during a gap of the event stream may still be filled with its files. */
+/** The time that a worktree gets for its files if the event that says it is ready may have been missed. */
 const FILLING_MS = 3000
 
-/** `list` answers the worktrees of the project at that root. */
+/** `list` returns the worktrees of the project with this root. */
 export function createWorktrees(
   event: ReturnType<typeof createEmitter<Record<string, ServerEvent>>>,
   list: (root: string) => Promise<readonly string[]>
@@ -18,7 +18,7 @@ export function createWorktrees(
   const [known, update] = createState<Record<string, { status: "pending" } | Outcome>>({})
   const [changing, updateChanging] = createState<Record<string, true>>({})
   const pending = new Map<string, PromiseWithResolvers<Outcome> & { root: string; directory: string }>()
-  /** What was told of worktrees whose creation has not been answered yet: the event may overtake the answer. */
+  /** Outcomes of worktrees whose `create` is still running, because the event can arrive before the response. */
   const heard = new Map<string, Outcome>()
   let creating = 0
 
@@ -40,7 +40,7 @@ export function createWorktrees(
 
   const roots = () => new Set([...pending.values()].map(({ root }) => root))
 
-  /** The server doesn't repeat what it told while nobody was listening. */
+  /** Checks whether the worktrees exist, because the server doesn't repeat the events that were missed. */
   async function lookAgain(root: string) {
     const waiting = [...pending].filter(([, worktree]) => worktree.root === root)
     try {
@@ -54,7 +54,7 @@ export function createWorktrees(
     }
   }
 
-  /** Runs the call that creates a worktree, which is answered before its files are there. */
+  /** Runs the call that creates a worktree. The server responds before it has written the files. */
   async function create<Created extends { directory: string }>(root: string, work: () => Promise<Created>) {
     creating++
     try {
@@ -87,10 +87,10 @@ export function createWorktrees(
     create,
     change,
     forget,
-    /** Nothing for a worktree that this page has not made. */
+    /** Returns undefined if this page didn't create the worktree. */
     status,
     busy: (directory: string) => status(directory) === "pending" || pathKey(directory) in changing,
-    /** How the creation has ended, or a promise of that. */
+    /** Returns the outcome of the creation, as a promise while it is running. */
     outcome(directory: string): Outcome | Promise<Outcome> | undefined {
       const state = known[pathKey(directory)]
       return state?.status === "pending" ? pending.get(pathKey(directory))?.promise : state

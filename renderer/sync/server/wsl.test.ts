@@ -8,11 +8,11 @@ import { onWindows, ubuntu, withServers } from "#renderer/test/wsl.tsx"
 
 const ready = { kind: "ready", url: "http://127.0.0.1:4", username: "kestrune", password: "密" } as const
 
-test("a server in a distribution is listed once it runs, under the id that the main process knows it by", () => {
+test("a server in WSL is listed after it has started, with the id that the main process uses", () => {
   const connections = readyWslConnections(withServers({ kind: "starting" }, ready, { kind: "failed", message: "" }))
   expect(connections).toMatchObject([{ displayName: "Ubuntu", http: { url: ready.url, password: "密" } }])
   expect(connections.map(ServerConnection.key)).toEqual([ubuntu.id])
-  // Folders that the app makes for conversations are on this computer.
+  // The folders that the application creates for conversations are on this computer.
   expect(connections.map(ServerConnection.builtin)).toEqual([false])
 })
 
@@ -24,11 +24,11 @@ test.each([
   ["one that has not started in time", ubuntu.id, withServers({ kind: "stopped" }), true, "local"],
   ["one that has failed", ubuntu.id, withServers({ kind: "failed", message: "" }), false, "local"],
   ["one that was removed", ubuntu.id, withServers(), false, "local"]
-])("with %s as the chosen server, a window begins with the right one", (_, chosen, state, hasWaited, expected) =>
+])("with %s as the chosen server, a window opens with the expected one", (_, chosen, state, hasWaited, expected) =>
   expect(startServerKey(chosen, state, hasWaited)).toBe(expected)
 )
 
-test("what the main process pushes is newer than an answer that is still on its way", async () => {
+test("a state that the main process has pushed isn't replaced by an older response", async () => {
   const answer = Promise.withResolvers<WslServersState>()
   const { push, ...options } = onWindows({ getState: () => answer.promise })
   const { value: wsl } = await mountValue(useWslServers, options)

@@ -5,7 +5,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { useWslServers } from "#renderer/platform/wsl.ts"
 import { LOCAL_SERVER_KEY, ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
 
-/** The connections to the agent servers inside Linux distributions, as far as those have started. */
+/** Returns the agent servers in WSL that have started. */
 export const readyWslConnections = (state: WslServersState | undefined, label = "WSL"): ServerConnection[] =>
   (state?.servers ?? []).flatMap(({ config: { distro }, runtime }) => {
     if (runtime.kind !== "ready") return []
@@ -14,10 +14,10 @@ export const readyWslConnections = (state: WslServersState | undefined, label = 
     return { type: "sidecar", variant: "wsl", displayName: distro, label, distro, http }
   })
 
-/** A distribution is slow to start, and the user may want to work on this computer meanwhile. */
+/** After this time, the window opens with the local server instead. A Linux distribution can be slow to start. */
 const START_LIMIT_MS = 10_000
 
-/** The server that a window begins with. It stays the same from then on, as another would build the whole page anew. */
+/** The server with which a window opens. It never changes again, because that would rebuild the whole page. */
 export function createStartServer(chosen: Accessor<ServerKey | null | undefined>) {
   const wsl = useWslServers()
   const hasWaited = createDelayedPending(() => chosen() !== undefined, START_LIMIT_MS)
@@ -27,7 +27,7 @@ export function createStartServer(chosen: Accessor<ServerKey | null | undefined>
   })
 }
 
-/** The one that the user has chosen for it, if that runs. Nothing while it is worth waiting for. */
+/** Returns the chosen server if it is running, undefined while it is starting, or else the local server. */
 export function startServerKey(chosen: ServerKey | null, state: WslServersState | undefined, hasWaited: boolean) {
   if (!chosen?.startsWith(wslServerID(""))) return chosen ?? LOCAL_SERVER_KEY
   const runtime = state?.servers.find(({ config }) => config.id === chosen)?.runtime.kind
@@ -35,7 +35,7 @@ export function startServerKey(chosen: ServerKey | null, state: WslServersState 
   return runtime === undefined || runtime === "failed" || hasWaited ? LOCAL_SERVER_KEY : undefined
 }
 
-/** For a server that no longer answers: that of a distribution is started again by itself, the app's own with the app. */
+/** Returns a function that restarts a server. For any server outside of WSL, it restarts the application. */
 export function useServerRestart() {
   const platform = usePlatform()
   return (server: ServerConnection | undefined) =>

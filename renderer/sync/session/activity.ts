@@ -1,4 +1,5 @@
-// Which sessions run and what they wait for. The server keeps this for each directory, and only in memory.
+// Which sessions are running, and which permissions and questions they wait for. The server keeps this only in memory,
+// for each directory.
 
 import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
@@ -13,11 +14,11 @@ type Activity = Pick<SessionData, "session_status" | "permission" | "question">
 
 export function createActivity({ data, update, journal, reader }: SessionServices) {
   const held = unwrap(data)
-  /** The directory of every session that runs or asks: where to look again after a gap. */
+  /** The directories of all running or waiting sessions, which are reloaded after missed events. */
   const directories = new Map<string, string>()
-  /** The sessions with a prompt on its way. Until the server tells that they run, its lists don't name them. */
+  /** The sessions to which a prompt is being sent. They count as running, although the server doesn't list them yet. */
   const expected = new Set<string>()
-  /** By list and directory, the newest read; only that one may store its answer. */
+  /** The newest read of each list and directory. Only its response is stored. */
   const newestReads = new Map<string, symbol>()
 
   const isActive = (sessionID: string) =>
@@ -36,7 +37,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
     locate(change.sessionID, directory)
   }
 
-  /** Reads one of the three lists of a directory. A session that is not in it is idle, or asks nothing. */
+  /** Reads one of the three lists of a directory. Sessions that are missing in it are idle, or wait for no answer. */
   function reread<Name extends keyof Activity>(name: Name, directory: string, read: () => Promise<Activity[Name]>) {
     const [key, token] = [`${name} ${pathKey(directory)}`, Symbol()]
     newestReads.set(key, token)
@@ -51,10 +52,10 @@ export function createActivity({ data, update, journal, reader }: SessionService
         for (const id of expected) now.session_status[id] ??= { type: "busy" }
 
         const ids = new Set([...listed, ...Object.keys(held[name]).filter((id) => livesIn(id, directory))])
-        // Whoever sees a new request must find its directory too.
+        // In one batch, because listeners for new requests need their directories.
         batch(() => {
           update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
-          // Some servers list the runs of all directories; a request is listed only where it waits.
+          // Some servers return the running sessions of all directories, but requests always belong to the given one.
           const home = (id: string) => held.info[id]?.directory ?? directories.get(id)
           for (const id of ids) locate(id, (name === "session_status" && home(id)) || directory)
         })
@@ -62,7 +63,10 @@ export function createActivity({ data, update, journal, reader }: SessionService
     )
   }
 
-  /** Shows an idle session as busy. To be told whether its prompt has arrived; nothing for one that works already. */
+  /**
+   * Shows an idle session as busy. Returns a function that must be called when the prompt has arrived or failed, or
+   * undefined if the session is busy already.
+   */
   function expectRun(sessionID: string) {
     if (isWorking(held, sessionID)) return undefined
     const show = (type: "busy" | "idle") => {
@@ -94,7 +98,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
     refresh,
     expectRun,
     isActive,
-    /** The sessions that run or ask, each with its directory. */
+    /** The running and waiting sessions, each with its directory. */
     active: (): ReadonlyMap<string, string> => directories,
     forget(sessionID: string) {
       update((draft) => clear(draft, sessionID))
@@ -106,7 +110,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
 export const isWorking = (data: Pick<SessionData, "session_status">, sessionID: string) =>
   (data.session_status[sessionID]?.type ?? "idle") !== "idle"
 
-/** What an event does, to the store and to an answer alike. */
+/** Returns the change that an event makes, which is applied to the store and to responses that are older. */
 function changeOf({ type, properties }: ServerEvent) {
   const change = (sessionID: string, reduce: (into: Activity) => void) => ({ sessionID, reduce })
   switch (type) {
@@ -157,7 +161,7 @@ function addRequest<Request extends Ask>(lists: Record<string, Request[]>, reque
   else lists[request.sessionID] = [snapshot(request)]
 }
 
-/** A call that has ended with its run waits for no answer, and nobody tells so of each. */
+/** Also removes the requests of tool calls, which end with the run. The server sends no event for each of them. */
 function endRun(into: Activity, sessionID: string) {
   setStatus(into, sessionID, { type: "idle" })
   const lists: (Ask[] | undefined)[] = [into.permission[sessionID], into.question[sessionID]]

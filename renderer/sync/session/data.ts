@@ -4,18 +4,18 @@ import type { PermissionRequest } from "#common/permission.ts"
 import type { QuestionRequest } from "#common/question.ts"
 import type { FileDiff, Session, SessionStatus, Todo } from "#common/session.ts"
 
-/** What a page knows of a server's sessions, by session id unless said otherwise. */
+/** The loaded sessions of a server. The keys are session ids, except where noted. */
 export interface SessionData {
   readonly info: Record<string, Session>
-  /** Ordered by `compareMessages`. Absent until a page is loaded or a prompt is sent. */
+  /** Sorted with `compareMessages`. Undefined until a page is loaded or a prompt is sent. */
   readonly message: Record<string, Message[]>
-  /** By message id, ordered by id. */
+  /** By message id, sorted by id. */
   readonly part: Record<string, Part[]>
-  /** By part id: the whole text so far of a part that streams. Read it through `readPartText`. */
+  /** The current texts of streaming parts, by part id. `readPartText` reads them. */
   readonly part_text_accum_delta: Record<string, string>
-  /** Grows with every change to a conversation but text deltas. Watched by `readConversation`. */
+  /** Increases with every change of a conversation, except text deltas. Tracked by `readConversation`. */
   readonly revision: Record<string, number>
-  /** A session without an entry is idle. */
+  /** Sessions without an entry are idle. */
   readonly session_status: Record<string, SessionStatus>
   readonly session_diff: Record<string, FileDiff[]>
   readonly todo: Record<string, Todo[]>
@@ -44,8 +44,8 @@ export interface Conversation {
 }
 
 /**
- * For who looks through a whole conversation: plain records, and one signal in place of one for each field that is read.
- * The lists change in place, so a memo must not answer them themselves.
+ * Returns a conversation as plain objects, and tracks a single signal instead of one for each field. The lists are
+ * changed in place, so a memo that returns them never seems to change.
  */
 export function readConversation(
   data: Pick<SessionData, "message" | "part" | "revision">,
@@ -55,9 +55,9 @@ export function readConversation(
   return { messages: unwrap(data.message)[sessionID] ?? [], parts: unwrap(data.part) }
 }
 
-/** The text of a part now. A delta wakes the readers of this one text and nobody else. */
+/** Returns the current text of a part. A delta only updates the readers of this text. */
 export const readPartText = (streams: Readonly<Record<string, string>> | undefined, part: Part) =>
   streams?.[part.id] ?? ("text" in part ? part.text : "")
 
-/** Bookkeeping of the server that no view draws. */
+/** Parts that are only used by the server, and never shown. */
 export const SKIP_PARTS: ReadonlySet<Part["type"]> = new Set(["step-start", "step-finish", "patch"])

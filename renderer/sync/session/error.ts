@@ -10,6 +10,6 @@ class SessionNotFoundError extends Error {
 
 export const sessionNotFoundError = (sessionID: string): Error => new SessionNotFoundError(sessionID)
 
-/** True only for this very session: a missing parent, or the session shown before, is another matter. */
+/** Returns false if another session is missing, such as the parent or the previously shown one. */
 export const isSessionNotFoundError = (failure: unknown, sessionID: string) =>
   failure instanceof SessionNotFoundError && failure.sessionID === sessionID

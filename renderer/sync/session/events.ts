@@ -1,4 +1,4 @@
-// The live events that the session store knows, by what they speak of.
+// The kinds of events that the session store handles.
 
 import type { ServerEvent, ServerEventOf } from "#renderer/sync/server/event/event.ts"
 
@@ -10,7 +10,7 @@ export const isRecordEvent = (event: ServerEvent): event is RecordEvent =>
 
 export const isMessageEvent = (event: ServerEvent): event is MessageEvent => event.type.startsWith("message.")
 
-/** Older servers name the session only inside the record. */
+/** Older servers send the session's id only inside of the message or part. */
 export function eventSessionID(event: MessageEvent) {
   if (event.type === "message.updated") return event.properties.info.sessionID
   if (event.type === "message.part.updated") return event.properties.part.sessionID

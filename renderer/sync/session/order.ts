@@ -5,8 +5,8 @@ interface Ordered {
   readonly time: { readonly created: number }
 }
 
-/** Time goes first: the ids of a question and its answer come from two clocks, and their time field wraps. */
+/** Sorts by time first, because ids of prompts and answers come from different clocks, and the time in them wraps. */
 export const compareMessages = (a: Ordered, b: Ordered) => a.time.created - b.time.created || compareText(a.id, b.id)
 
-/** Sorts as text the way that `compareMessages` sorts. */
+/** Returns a text that sorts in the same order as `compareMessages`. */
 export const messageKey = (message: Ordered) => `${String(message.time.created).padStart(16, "0")}:${message.id}`

@@ -1,4 +1,4 @@
-// The bounded cache of session records, and the way from a session to its root.
+// A cache for session records with a limited size, and the search for the root of a session.
 
 import { unwrap } from "solid-js/store"
 import type { Session } from "#common/session.ts"
@@ -20,9 +20,9 @@ export function createRecords(
   { data, update, journal, reader }: SessionServices,
   owner: { inUse: () => Iterable<string>; onMissing: (sessionID: string) => void }
 ) {
-  // Actions read past the proxy, so that an effect which calls one doesn't come to depend on what it reads.
+  // The plain object, so that effects which call these functions don't track what they read.
   const held = unwrap(data.info)
-  /** Least recently remembered first. */
+  /** The ids of the cached sessions, least recently used first. */
   const seen = new Set<string>()
   const requests = new Map<string, Promise<Session>>()
 
@@ -31,7 +31,7 @@ export function createRecords(
       const known = draft.info[session.id]
       if (known) overwrite(known, snapshot(session))
       else draft.info[session.id] = snapshot(session)
-      // No route reads a session's changes by themselves.
+      // The changes of a session are only available in its record.
       if (session.summary?.diffs) setList(draft.session_diff, session.id, snapshot([...session.summary.diffs]))
     })
     seen.delete(session.id)
@@ -116,7 +116,7 @@ export function createRecords(
     resolve,
     withAncestors,
     lineage: { peek: peekLineage, resolve: resolveLineage },
-    /** Whoever waits still gets the record, but it is not cached. */
+    /** Callers that already wait still get the record, but it is not cached. */
     abandon: (sessionID: string) => void requests.delete(sessionID)
   }
 }

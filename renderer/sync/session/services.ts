@@ -3,7 +3,7 @@ import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import type { SessionData, UpdateSessions } from "#renderer/sync/session/data.ts"
 
-/** What the modules of the store share. */
+/** Shared by the modules of the session store. */
 export interface SessionServices {
   readonly data: Readonly<SessionData>
   readonly update: UpdateSessions

@@ -15,7 +15,7 @@ const onePage = async (id: string): Promise<MessagePage> => ({
   cursor: undefined
 })
 
-test("the oldest record goes when there are too many, but none that is in use and no ancestor of one", () => {
+test("the oldest records are removed beyond the limit, except for sessions in use and their ancestors", () => {
   const store = createTestStore()
   for (const id of ["root", "running", "asking", "idle", "next"]) store.remember(session(id))
   store.remember(session("pinned", { parentID: "root" }))
@@ -26,7 +26,7 @@ test("the oldest record goes when there are too many, but none that is in use an
   expect(Object.keys(store.data.info).slice(0, 5)).toEqual(["root", "running", "asking", "next", "pinned"])
 })
 
-test("only sessions that are not shown, running or asking lose their messages", async () => {
+test("the messages of visible, running and waiting sessions are never removed", async () => {
   const store = createTestStore({ messages: onePage })
   store.pin("s0")
   store.apply(busy("s1"))
@@ -44,7 +44,7 @@ test("only sessions that are not shown, running or asking lose their messages", 
 test.each([
   event("session.execution.interrupted", { sessionID: "s" }),
   event("session.status", { sessionID: "s", status: { type: "idle" } })
-])("a call that ended with its run waits for no answer any more, after $type", (end) => {
+])("the requests of tool calls are removed when $type ends their run", (end) => {
   const store = createTestStore()
   const tool = { messageID: "m", callID: "c" }
   store.apply(event("permission.asked", { ...permission("per_1"), tool }))
@@ -55,7 +55,7 @@ test.each([
   expect(store.data.question["s"]).toEqual([])
 })
 
-test("answers that arrive after an eviction are not stored", async () => {
+test("responses that arrive after an eviction are not stored", async () => {
   const late = Promise.withResolvers<void>()
   const store = createTestStore({
     session: (id) => late.promise.then(() => session(id)),
@@ -70,7 +70,7 @@ test("answers that arrive after an eviction are not stored", async () => {
   expect([store.get("s"), store.data.message["s"], store.history.loading("s")]).toEqual([undefined, undefined, false])
 })
 
-test("one request serves all who ask for a record, and an event during it wins", async () => {
+test("concurrent callers share one request for a record, and an event during the request takes precedence", async () => {
   const late = Promise.withResolvers<Session>()
   const read = vi.fn(() => late.promise)
   const store = createTestStore({ session: read })
@@ -81,7 +81,7 @@ test("one request serves all who ask for a record, and an event during it wins",
   expect([read.mock.calls.length, store.get("s")?.title]).toEqual([1, "新标题"])
 })
 
-test("a lineage is loaded up to its root; a cycle and a missing session are told", async () => {
+test("a session is loaded with its ancestors, and a cycle or a missing session is an error", async () => {
   const parents: Record<string, string> = { c: "b", b: "a", x: "y", y: "x", orphan: "gone" }
   const store = createTestStore({
     session: async (id) =>
@@ -96,7 +96,7 @@ test("a lineage is loaded up to its root; a cycle and a missing session are told
   await expect(store.lineage.resolve("orphan")).rejects.toSatisfy((failure) => isSessionNotFoundError(failure, "gone"))
 })
 
-test("asks and statuses that change while their lists are read stay as the events say", async () => {
+test("events take precedence over the responses to older requests for permissions, questions and statuses", async () => {
   const asks = Promise.withResolvers<PermissionRequest[]>()
   const statuses = Promise.withResolvers<Record<string, SessionStatus>>()
   const store = createTestStore({ permissions: () => asks.promise, statuses: () => statuses.promise })
@@ -120,7 +120,7 @@ test("asks and statuses that change while their lists are read stay as the event
   expect(store.data.permission["s"]).toEqual([])
 })
 
-test("an ask and a run stay where they are when another directory is read whose server lists the runs of all", async () => {
+test("sessions keep their directory if the server also returns them for another one", async () => {
   const store = createTestStore({
     statuses: async () => ({ s: { type: "busy" }, quiet: { type: "busy" } }),
     permissions: async (directory) => (directory === "/论文" ? [permission("per_1")] : [])
@@ -131,7 +131,7 @@ test("an ask and a run stay where they are when another directory is read whose 
   expect(Object.fromEntries(store.activity.active())).toEqual({ s: "/论文", quiet: "/论文" })
 })
 
-test("after a gap a shown session is read again at once, another one when it is next asked for", async () => {
+test("after missed events, a visible session is reloaded at once, and any other when it is next used", async () => {
   const messages = vi.fn(onePage)
   const todos = vi.fn(async (): Promise<Todo[]> => [])
   const store = createTestStore({ messages, todos })
@@ -152,4 +152,4 @@ test.for([
   ["苍鹭 (fork #2)", "苍鹭 (3)"],
   ["查文献 (@general subagent)", "查文献"],
   [" ", undefined]
-])("the title to show for %j", ([title, shown]) => expect(sessionTitle(title)).toBe(shown))
+])("the title %j is shown as expected", ([title, shown]) => expect(sessionTitle(title)).toBe(shown))

@@ -1,4 +1,4 @@
-// Everything that a page knows of one server's sessions, shared by all its directories and views.
+// The sessions of a server, shared by all directories and views.
 
 import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
@@ -20,7 +20,7 @@ import { createRecords } from "#renderer/sync/session/records.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
 import { createTodos } from "#renderer/sync/session/todos.ts"
 
-/** How many sessions keep their messages, beyond those that are shown, running or asking. */
+/** The number of sessions whose messages are kept. Visible, running and waiting sessions are never removed. */
 export const conversationLimit = 30
 
 export type ServerSession = ReturnType<typeof createServerSession>
@@ -58,7 +58,7 @@ export function createServerSession(reader: SessionReader) {
     return conversation
   }
 
-  /** Drops what can be read again. The record, the status and the asks stay: the agent may be waiting. */
+  /** Removes what can be loaded again, but keeps the record, the status and the open requests. */
   function evict(sessionID: string) {
     batch(() => {
       conversations.get(sessionID)?.close()
@@ -77,7 +77,7 @@ export function createServerSession(reader: SessionReader) {
     })
   }
 
-  /** Takes every live event of the server. Second-generation events come here as these, once they are projected. */
+  /** Handles all events of the server. Messages of the second generation are converted to these events first. */
   function apply(event: ServerEvent, directory?: string) {
     journal.record(event)
     if (isMessageEvent(event)) return conversations.get(eventSessionID(event))?.transcript.apply(event)
@@ -92,11 +92,11 @@ export function createServerSession(reader: SessionReader) {
   async function sync(sessionID: string, options: { force?: boolean; messageLimit?: number } = {}) {
     const conversation = touch(sessionID)
     const isWanted = options.force || !conversation.isFresh()
-    // A stale conversation's record has missed the same events.
+    // The record of a stale conversation has missed the same events.
     const force = options.force || (isWanted && conversation.transcript.range() !== undefined)
     const record = records.resolve(sessionID, { force })
     const messages = isWanted ? conversation.loadLatest(options.messageLimit) : undefined
-    // The record's failure goes first, since it tells that the session is gone.
+    // If both fail, throws the error of the record, which says whether the session still exists.
     for (const outcome of await Promise.allSettled([record, messages])) {
       if (outcome.status === "rejected") throw outcome.reason
     }
@@ -107,7 +107,7 @@ export function createServerSession(reader: SessionReader) {
     if (!conversation.covers(limit)) await conversation.loadLatest(limit)
   }
 
-  /** The event stream had a gap. What is shown or running is read again now, the rest when it is next asked for. */
+  /** Called after missed events. Reloads visible and running sessions now, and the others when they are next used. */
   function expire() {
     todos.expire()
     for (const conversation of conversations.values()) conversation.expire()
@@ -118,7 +118,7 @@ export function createServerSession(reader: SessionReader) {
     ]
   }
 
-  /** For an ask whose reply found it already answered elsewhere. */
+  /** Removes a permission or question that was already answered elsewhere. */
   function dropRequest(sessionID: string, requestID: string) {
     apply({ id: requestID, type: "permission.replied", properties: { sessionID, requestID, reply: "reject" } })
     apply({ id: requestID, type: "question.rejected", properties: { sessionID, requestID } })
@@ -127,7 +127,7 @@ export function createServerSession(reader: SessionReader) {
   const get = (sessionID: string) => data.info[sessionID]
 
   return {
-    // The fields themselves are never replaced, so the copy follows the store.
+    // The fields themselves are never replaced, so this copy stays reactive.
     data: { ...data, session_working: (sessionID: string) => isWorking(data, sessionID) } as const,
     update,
     get,
@@ -152,7 +152,7 @@ export function createServerSession(reader: SessionReader) {
     optimistic: {
       add: (entry: { sessionID: string; message: Message; parts: readonly Part[] }) =>
         touch(entry.sessionID).transcript.addOptimistic(entry.message, entry.parts),
-      /** The server has answered that it takes the prompt. */
+      /** Called when the server has accepted the prompt. */
       accept: (input: { sessionID: string; messageID: string }) =>
         conversations.get(input.sessionID)?.accept(input.messageID),
       remove: (input: { sessionID: string; messageID: string }) =>
@@ -172,7 +172,7 @@ export function createServerSession(reader: SessionReader) {
     journal,
     expire,
     activity: { refresh: activity.refresh, active: activity.active, expectRun: activity.expectRun },
-    /** The sessions that no list may drop: those shown, running or asking, and their ancestors. */
+    /** The sessions that lists must keep: visible, running and waiting ones, and their ancestors. */
     needed: (): ReadonlySet<string> => records.withAncestors(inUse()),
     dispose: () => [...conversations.keys()].forEach(evict)
   }

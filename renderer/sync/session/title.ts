@@ -1,6 +1,6 @@
 /**
- * The title to show. Nothing while it is the server's English placeholder: the caller has a translated one. What the
- * server calls "Herons (fork #1)" is "Herons (2)" in every language, and a task keeps to itself which subagent has it.
+ * Returns the title for the user, or undefined for the server's English placeholder, for which the caller has a
+ * translation. "Herons (fork #1)" becomes "Herons (2)", and the name of the subagent is removed from a task.
  */
 export function sessionTitle(given = "") {
   const title = given.replace(/ \(@[^()]+ subagent\)$/, "")

@@ -4,7 +4,7 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
 
-/** The agent's task lists: read once, then kept current by events. */
+/** The task lists of the agent. They are loaded once, and then updated by events. */
 export function createTodos({ data, update, journal, reader }: SessionServices) {
   const held = unwrap(data.todo)
   const requests = new Map<string, Promise<void>>()
@@ -26,7 +26,7 @@ export function createTodos({ data, update, journal, reader }: SessionServices) 
         (event) => event.type === "todo.updated" && event.properties.sessionID === sessionID,
         async (events) => {
           const todos = await reader.todos(sessionID)
-          // An event carries the whole list, and has stored it already.
+          // An event contains the whole list, and was already stored.
           if (isCurrent() && events.length === 0) set(sessionID, todos)
         }
       )

@@ -1,6 +1,7 @@
 // Connects one provider of the catalog: lets the user choose a method, and completes a sign-in.
 
 import { createComputed, createSignal, on, onCleanup } from "solid-js"
+import type { IntegrationAttempt } from "#common/v2/provider.ts"
 import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
 import {
   type Answers,
@@ -10,22 +11,22 @@ import {
 } from "#renderer/dialogs/provider/connection/rules.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { Authorization, IntegrationMethod } from "#renderer/sync/server/api/records.ts"
+import type { SignInMethod } from "#renderer/sync/server/api/api.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
-type OAuthMethod = Extract<IntegrationMethod, { type: "oauth" }>
+type OAuthMethod = Extract<SignInMethod, { type: "oauth" }>
 
 export type Step =
   | { name: "pending" | "methods" | "key" }
   | { name: "prompt"; method: OAuthMethod }
-  | { name: "code" | "auto"; method: OAuthMethod; authorization: Authorization }
+  | { name: "code" | "auto"; method: OAuthMethod; authorization: IntegrationAttempt }
   | { name: "error"; text: string; retry: () => void }
 
 const POLL_MS = 1000
 
 export function createConnection(props: { provider: ConnectableProvider; directory: string | undefined }) {
   const [sdk, platform, connecting, { t }] = [useServerSDK(), usePlatform(), useConnecting(), useLanguage()]
-  const [methods, setMethods] = createSignal<readonly IntegrationMethod[]>([])
+  const [methods, setMethods] = createSignal<readonly SignInMethod[]>([])
   const [step, setStep] = createSignal<Step>({ name: "pending" })
   const api = () => sdk().api.integration
   const target = () => ({
@@ -56,16 +57,15 @@ export function createConnection(props: { provider: ConnectableProvider; directo
     try {
       const { data } = await api().get(target(), { signal })
       if (signal.aborted) return
-      const offered = data.methods.filter(({ type }) => type === "key" || type === "oauth")
-      setMethods(offered)
-      if (offered.length > 1) enter({ name: "methods" })
-      else choose(offered[0] ?? { type: "key" })
+      setMethods(data.methods)
+      if (data.methods.length > 1) enter({ name: "methods" })
+      else choose(data.methods[0] ?? { type: "key" })
     } catch (error) {
       fail(error, signal, loadMethods)
     }
   }
 
-  function choose(method: IntegrationMethod) {
+  function choose(method: SignInMethod) {
     if (method.type === "key") enter({ name: "key" })
     else if (nextPrompt(method.prompts ?? [], {}, 0) >= 0) enter({ name: "prompt", method })
     else void signIn(method, {})

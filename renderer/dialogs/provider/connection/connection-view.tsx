@@ -13,7 +13,7 @@ import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { IntegrationMethod } from "#renderer/sync/server/api/records.ts"
+import type { SignInMethod } from "#renderer/sync/server/api/api.ts"
 
 export function ProviderConnection(props: {
   provider: ConnectableProvider
@@ -38,7 +38,7 @@ export function ProviderConnection(props: {
     )
   })
 
-  function describe(method: IntegrationMethod) {
+  function describe(method: SignInMethod) {
     if (method.type === "key") return { method, label: t("provider.connect.method.apiKey") }
     const { label, hint } = methodDetails(method.label)
     return { method, label, hint: hint && t(`provider.connect.method.${hint}`) }

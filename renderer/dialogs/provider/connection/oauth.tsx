@@ -2,6 +2,7 @@
 
 import { createSignal, Show, untrack } from "solid-js"
 import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
+import type { IntegrationAttempt } from "#common/v2/provider.ts"
 import { Choices } from "#renderer/dialogs/provider/connection/choices.tsx"
 import {
   type Answers,
@@ -15,10 +16,9 @@ import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { Authorization } from "#renderer/sync/server/api/records.ts"
 
 interface Attempt {
-  authorization: Authorization
+  authorization: IntegrationAttempt
   /** Name of the provider. */
   name: string
 }

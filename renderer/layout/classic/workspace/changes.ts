@@ -12,7 +12,7 @@ import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
-import { listAllSessions } from "#renderer/sync/read/normalize.ts"
+import { listAllSessions } from "#renderer/sync/read/session-lists.ts"
 import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"

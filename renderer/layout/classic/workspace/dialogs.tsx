@@ -8,7 +8,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
-import { listAllSessions } from "#renderer/sync/read/normalize.ts"
+import { listAllSessions } from "#renderer/sync/read/session-lists.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 

@@ -2,11 +2,12 @@
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { CommandInfo } from "#common/command.ts"
+import type { McpResource } from "#common/mcp.ts"
+import type { ReferenceInfo } from "#common/v2/reference.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { CommandOption } from "#renderer/platform/command/command.ts"
 import { DIRECTORY_MIME } from "#renderer/prompt/editor/surface/markup.ts"
 import { type AgentMention, type FileMention, textPart } from "#renderer/prompt/state/parts.ts"
-import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
 
 export interface PromptInputV2Suggestion {
   id: string
@@ -25,7 +26,6 @@ export interface PromptInputV2Suggestion {
 }
 
 type Row = PromptInputV2Suggestion
-type Resource = Pick<McpResourceV2, "server" | "name" | "uri"> & { mimeType?: string | undefined }
 
 export const fileRow = (path: string): Row => ({
   id: `file:${path}`,
@@ -52,14 +52,14 @@ export const referenceRow = ({ name, path, description }: ReferenceInfo): Row =>
   mention: { ...labelled(name), type: "file", path, mime: DIRECTORY_MIME, filename: name }
 })
 
-export function resourceRow({ server, name, uri, mimeType: mime = "text/plain" }: Resource): Row {
+export function resourceRow({ client, name, uri, mimeType: mime = "text/plain" }: McpResource): Row {
   const { content: value, start, end } = labelled(name)
-  const source = { type: "resource", text: { value, start, end }, clientName: server, uri } as const
+  const source = { type: "resource", text: { value, start, end }, clientName: client, uri } as const
   return {
-    id: `resource:${server}:${uri}`,
+    id: `resource:${client}:${uri}`,
     kind: "resource",
     label: name,
-    description: server,
+    description: client,
     mention: { ...labelled(name), type: "file", path: uri, url: uri, mime, filename: name, source }
   }
 }

@@ -1,4 +1,4 @@
-// A page that knows our server as one of the second generation alone.
+// Our server, without the health route of the first generation, so that the page only uses the second one.
 
 import { expect, test } from "vitest"
 import { generateID } from "#common/identifier.ts"
@@ -23,10 +23,10 @@ async function openPage(server: TestServer) {
   return value.session
 }
 
-test("a conversation reads the same live and read again, and a sent prompt shows once", async () => {
+test("a conversation is the same from events and after a reload, and a sent prompt is shown once", async () => {
   const server = await startServer()
   const api = server.client.v2.session
-  // This generation reads settings from files alone.
+  // The second generation only reads settings from files.
   const { provider, model, permission } = (await server.client.config.get()).data
   await server.client.global.config.update({ config: { provider, model, permission } })
   const { id: sessionID } = (await api.create({ title: "引言", location: { directory: server.directory } })).data.data
@@ -47,7 +47,7 @@ test("a conversation reads the same live and read again, and a sent prompt shows
   await api.prompt({ sessionID, id: messageID, text: "改" })
   await expect.poll(() => texts()?.slice(3)).toEqual(["改", "第"])
   expect(store.data.session_working(sessionID)).toBe(true)
-  // The answer brings words that the page has already.
+  // The response contains text that the page already has.
   await store.sync(sessionID, { force: true })
   expect(texts()?.slice(3)).toEqual(["改", "第"])
 

@@ -1,5 +1,5 @@
-// The second-generation conversations that the page holds, as their server writes them. The session store gets them as
-// messages and parts: pages of them when it asks, and each change as it happens.
+// Keeps the loaded conversations of a second-generation server in its own format. The session store gets them converted
+// to messages and parts, as pages and as changes.
 
 import { batch } from "solid-js"
 import type { StoredMessage } from "#common/message.ts"
@@ -8,7 +8,7 @@ import { createJournal } from "#renderer/sync/read/journal.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
 import { normalizeSessionMessages } from "#renderer/sync/read/v2/projection.ts"
 import { reduce, type Reduction } from "#renderer/sync/read/v2/reduce.ts"
-import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import type { SecondClient } from "#renderer/sync/server/api/second-client.ts"
 import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
 import type { CurrentEvent } from "#renderer/sync/server/event/event.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
@@ -17,8 +17,11 @@ import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
 type Messages = readonly WireMessage[]
 
-export function createConversations(api: Pick<ServerApi, "session" | "message">, store: () => ServerSession) {
-  /** By session: from the oldest message that was read to the live end. */
+export function createConversations(
+  api: Pick<SecondClient["session"], "message" | "messages">,
+  store: () => ServerSession
+) {
+  /** The messages of each session, from the oldest loaded one to the newest. */
   const held = new Map<string, Messages>()
   const journal = createJournal<ConversationEvent>()
   const hydrating = new Set<string>()
@@ -39,13 +42,13 @@ export function createConversations(api: Pick<ServerApi, "session" | "message">,
       }
     )
 
-  /** An answer belongs to the prompt before it, so a page that would begin with answers goes on to their prompt. */
+  /** Loads further pages until the first message is a prompt, because answers belong to the prompt before them. */
   async function readTurns(sessionID: string, limit: number, before?: string) {
     let items: Messages = []
     let cursor = before
     do {
       const order = cursor === undefined ? ({ order: "desc" } as const) : { cursor }
-      const page = await api.message.list({ sessionID, limit, ...order })
+      const page = (await api.messages({ sessionID, limit, ...order })).data
       items = [...page.data.toReversed(), ...items]
       cursor = page.data.length > 0 ? page.cursor.next : undefined
     } while (cursor !== undefined && !beginsWithTurn(items))
@@ -53,7 +56,7 @@ export function createConversations(api: Pick<ServerApi, "session" | "message">,
   }
 
   async function message(sessionID: string, messageID: string) {
-    const list = put(held.get(sessionID) ?? [], await api.session.message({ sessionID, messageID }))
+    const list = put(held.get(sessionID) ?? [], (await api.message({ sessionID, messageID })).data.data)
     const found = normalizeSessionMessages(sessionID, list, new Set([messageID])).find(
       ({ info }) => info.id === messageID
     )
@@ -86,7 +89,7 @@ export function createConversations(api: Pick<ServerApi, "session" | "message">,
     })
   }
 
-  /** Those of a prompt that this page has sent have ids of their own until the server's arrive. */
+  /** Removes the parts that the page has created for its own prompt. The server's parts have other ids. */
   function dropStaleParts(projected: readonly StoredMessage[]) {
     for (const { info, parts } of projected) {
       const { id: messageID, sessionID } = info
@@ -108,7 +111,7 @@ export function createConversations(api: Pick<ServerApi, "session" | "message">,
       await journal.during(
         ({ data }) => data.sessionID === sessionID,
         async (events) => {
-          const found = await api.session.message({ sessionID, messageID })
+          const found = (await api.message({ sessionID, messageID })).data.data
           const list = held.get(sessionID)
           if (list)
             projectV2({ sessionID, messages: put(list, catchUp([found], events)[0] ?? found), touched: [messageID] })
@@ -144,11 +147,11 @@ const beginsWithTurn = (items: Messages) =>
     items.find(({ type }) => /^(user|shell|assistant|compaction)$/.test(type))?.type ?? ""
   )
 
-/** What was read, with what has happened meanwhile. */
+/** Applies the events that have arrived since the request. */
 const catchUp = (read: Messages, events: readonly ConversationEvent[]) =>
   events.reduce<Messages>((list, event) => reduce(list, event)?.messages ?? list, read)
 
-/** The newest messages as they were read, after the older ones that are held, with what has happened meanwhile. */
+/** Replaces the newest messages, keeps the older ones, and applies the events that have arrived since the request. */
 function renew(known: Messages, items: Messages, events: readonly ConversationEvent[]) {
   const from = known.findIndex(({ id }) => id === items[0]?.id)
   const read = [...known.slice(0, Math.max(from, 0)), ...items]
@@ -157,7 +160,7 @@ function renew(known: Messages, items: Messages, events: readonly ConversationEv
   return current.map((message) => withStreamedText(message, before.get(message.id)))
 }
 
-/** Some servers tell of a text while it grows, but keep it only when it has ended. */
+/** Keeps a longer text that came from events, because some servers only store a text after it has ended. */
 function withStreamedText(message: WireMessage, known: WireMessage | undefined): WireMessage {
   if (message.type !== "assistant" || known?.type !== "assistant" || message.time.completed !== undefined)
     return message

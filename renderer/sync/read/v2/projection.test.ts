@@ -34,20 +34,20 @@ test.for<[string, WireMessage[], string[]]>([
   ["a hidden note", [{ id: "n", type: "synthetic", text: "注", description: " ", time }], []],
   ["a note", [{ id: "n", type: "synthetic", text: "注", description: "题", time }, answer("a", [])], ["n text", "a"]],
   ["a summary", [user, { id: "c", type: "compaction", reason: "auto", summary: "", time }], ["u text compaction"]]
-])("%s", ([, list, expected]) => expect(shown(...list)).toEqual(expected))
+])("%s is converted to messages", ([, list, expected]) => expect(shown(...list)).toEqual(expected))
 
 function shell(status: "running" | "exited"): WireMessage {
   const output = { output: "一", truncated: false }
   return { id: "x", type: "shell", command: "ls", shellID: "sh", status, output, time }
 }
 
-test("a blank text keeps its number, and the prompt takes the agent and the model of its last answer", () => {
+test("blank texts are counted in the ids, and a prompt gets the agent and the model of its last answer", () => {
   const ids = (first: string) =>
     normalizeSessionMessages("s", [user, answer("a", [text(first), text("二")])])[1]!.parts.map(({ id }) => id)
   expect(ids("一").slice(1)).toEqual(ids(" "))
   const list = [user, answer("a", []), answer("b", [], { agent: "审阅", model: { ...model, variant: "high" } })]
   expect(normalizeSessionMessages("s", list)[0]?.info).toMatchObject({ agent: "审阅", model: { variant: "high" } })
-  // Only what an event has touched, with the prompt of its turn.
+  // Returns only the touched message and its prompt.
   expect(normalizeSessionMessages("s", list, new Set(["b"])).map(({ info }) => info.id)).toEqual(["u", "b"])
 })
 
@@ -55,7 +55,7 @@ test.for<[string, string]>([
   ["Session.Interrupted", "MessageAbortedError"],
   ["ABORT", "MessageAbortedError"],
   ["provider", "UnknownError"]
-])("an error of type %s", ([type, name]) => {
+])("an error of type %s gets the expected name", ([type, name]) => {
   const [, { info } = { info: undefined }] = normalizeSessionMessages("s", [
     user,
     answer("a", [], { error: { type, message: "停" } })
@@ -63,7 +63,7 @@ test.for<[string, string]>([
   expect(info).toMatchObject({ error: { name, data: { message: "停" } } })
 })
 
-test("calls and their files", () => {
+test("tool calls are converted with their states, metadata and files", () => {
   const call = (name: string, state: WireTool["state"]) =>
     toolPart("s", "a", { type: "tool", id: "c", name, time: { created: 1, ran: 2, completed: 3 }, state }).state
   expect(call("read", { status: "streaming", input: '{"path":"论' })).toEqual({
@@ -89,7 +89,7 @@ test("calls and their files", () => {
   expect(normalizeToolMetadata("write", { files })).toEqual({ files })
 })
 
-test("events that come twice or too early change nothing, and a message that is missing is named", () => {
+test("duplicate and early events change nothing, and missing messages are reported", () => {
   const list = [user, answer("a", [{ type: "text", text: "完", time: { created: 1, completed: 2 } }])]
   const inText = { sessionID: "s", assistantMessageID: "a", ordinal: 0 }
   for (const event of [

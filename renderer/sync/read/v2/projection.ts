@@ -1,4 +1,4 @@
-// Turns a second-generation conversation into the messages and parts that the views draw. Pure.
+// Converts a second-generation conversation to messages and parts. Pure functions.
 
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 import type { AssistantMessage, Part, StoredMessage, TextPart, ToolPart, UserMessage } from "#common/message.ts"
@@ -16,7 +16,7 @@ const emptyModel: SessionModel = { id: "", providerID: "" }
 const emptyTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
 const nowhere = { cwd: "", root: "" }
 
-/** `touched` names the items whose messages are wanted: those, and the user's message that began their turn. */
+/** With `touched`, returns only the messages of these items, and the prompts of their turns. */
 export function normalizeSessionMessages(
   sessionID: string,
   list: readonly WireMessage[],
@@ -82,7 +82,7 @@ export function normalizeSessionMessages(
 
 interface Draft<Info = UserMessage | AssistantMessage> {
   info: Info
-  /** Only called when somebody wants them: most events touch one message of many. */
+  /** Only called for returned messages, because most events change a single one. */
   readonly parts: () => readonly Part[]
   readonly additions: Part[]
   isWanted: boolean
@@ -100,8 +100,8 @@ function userMessage(sessionID: string, item: Item<"user" | "synthetic" | "shell
 }
 
 /**
- * Parts are shown in the order of their ids. These come before those of the tools, which the provider has named: a
- * model thinks, speaks, and then calls.
+ * Parts are shown in the order of their ids. "!" sorts texts before tool calls, whose ids come from the provider,
+ * because a model calls its tools at the end of a step.
  */
 const sessionMessagePartID = (messageID: string, kind: "text" | "reasoning", ordinal: number) =>
   `!${messageID}:${String(ordinal).padStart(4, "0")}:${kind}`
@@ -210,7 +210,7 @@ const errorOf = ({ type, message }: { type: string; message: string }): NonNulla
 })
 
 function assistantParts(sessionID: string, { id: messageID, content, time }: Item<"assistant">): Part[] {
-  /** Counts the blank ones too, so that ids stay the same while an answer grows. */
+  /** Blank texts are counted too, so that ids don't change while an answer is streaming. */
   const counts = { text: 0, reasoning: 0 }
   return content.flatMap((item): Part[] => {
     if (item.type === "tool") return [toolPart(sessionID, messageID, item)]
@@ -261,7 +261,7 @@ function toolState(sessionID: string, messageID: string, { id, name, time, state
   const span = { start, end: time.completed ?? start }
   const shared = {
     input: normalizeToolInput(name, state.input),
-    // Other servers leave out what is empty.
+    // Servers other than ours leave out empty metadata.
     metadata: normalizeToolMetadata(name, (state as Partial<typeof state>).metadata ?? {})
   }
   if (state.status === "running") return { status: "running", ...shared, time: { start } }
@@ -278,9 +278,9 @@ function toolState(sessionID: string, messageID: string, { id, name, time, state
   return { status: "completed", ...shared, output, title: name, ...files, time: span }
 }
 
-/** An empty object while the text is no whole one yet. */
+/** Returns an empty object until the text is complete. */
 function decodeToolInput(raw: string): JsonRecord {
-  // Most pieces of a long input end in the middle of it.
+  // Avoids an exception for most parts of a long input.
   if (!raw.trimEnd().endsWith("}")) return {}
   try {
     const input: unknown = JSON.parse(raw)
@@ -290,7 +290,7 @@ function decodeToolInput(raw: string): JsonRecord {
   }
 }
 
-/** The views know the file of these tools by the name that the first generation gives it. */
+/** The views expect the name of the first generation for the path. */
 const normalizeToolInput = (tool: string, input: JsonRecord): JsonRecord =>
   /^(read|write|edit)$/.test(tool) && typeof input["path"] === "string" ? { filePath: input["path"], ...input } : input
 

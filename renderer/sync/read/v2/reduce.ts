@@ -1,4 +1,4 @@
-// What each live event makes of a second-generation conversation. Pure: nothing that is handed in is changed.
+// Applies events to a second-generation conversation. Pure functions.
 
 import { withoutAbsent } from "#common/json.ts"
 import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
@@ -9,16 +9,16 @@ import { appendDelta } from "#renderer/sync/session/conversation/delta.ts"
 export interface Reduction {
   readonly sessionID: string
   readonly messages: readonly WireMessage[]
-  /** The ids of the records that changed. */
+  /** The ids of the changed messages. */
   readonly touched: readonly string[]
-  /** The list lacks this message, or a piece of it, and should have it. */
+  /** The id of a message that must be loaded, because it or a part of its text is missing. */
   readonly missing?: string
 }
 
 type Assistant = Item<"assistant">
 type TextKind = "text" | "reasoning"
 
-/** An event that doesn't fit the state of its message changes nothing: an event can be older than the list. */
+/** Ignores events that don't fit the state of their message, because the list can be newer than an event. */
 export function reduce(messages: readonly WireMessage[], event: ConversationEvent): Reduction | undefined {
   const { type, data, created: now = Date.now() } = event
   const { sessionID } = data
@@ -152,7 +152,7 @@ const unchanged = (messages: readonly WireMessage[], sessionID: string, wanted?:
   ...(wanted !== undefined && !messages.some(({ id }) => id === wanted) && { missing: wanted })
 })
 
-/** A list that was read later than the event knows the message better. */
+/** Adds a message, unless the list is newer than the event and already contains it. */
 const begin = (messages: readonly WireMessage[], message: WireMessage, sessionID: string): Reduction =>
   messages.some(({ id }) => id === message.id)
     ? unchanged(messages, sessionID)
@@ -174,7 +174,7 @@ const findAnswer = (messages: readonly WireMessage[], id: string) =>
 const findTool = (messages: readonly WireMessage[], answer: string, id: string) =>
   findAnswer(messages, answer)?.content.findLast((item): item is WireTool => item.type === "tool" && item.id === id)
 
-/** Changes the records with the id of the last match. */
+/** Changes the last matching message, and any others with the same id. */
 function updateMessage(
   messages: readonly WireMessage[],
   match: (message: WireMessage) => boolean,
@@ -198,7 +198,7 @@ function updateAssistant(
   return updateMessage(messages, isAnswer, (message) => change(message as Assistant), sessionID)
 }
 
-/** `ordinal` counts the items of this kind alone. */
+/** `ordinal` is the position among the items of the same kind. */
 function updateContent(
   messages: readonly WireMessage[],
   messageID: string,
@@ -216,7 +216,7 @@ function updateContent(
   })
 }
 
-/** Identifiers of calls come from the provider, and may come again within an answer: the last one is meant. */
+/** Changes the last call with this id. The ids come from the provider, and may not be unique in an answer. */
 function updateTool(
   messages: readonly WireMessage[],
   { data }: ConversationEvent,

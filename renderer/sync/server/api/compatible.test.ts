@@ -1,8 +1,10 @@
 import { expect, test } from "vitest"
 import { createSdkForServer } from "#common/client/client.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
-import { createApiForServer, createCompatibleApi } from "#renderer/sync/server/api/compatible.ts"
-import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { createCompatibleApi } from "#renderer/sync/server/api/compatible.ts"
+import { createSecondApi } from "#renderer/sync/server/api/second-api.ts"
+import { createSecondClient } from "#renderer/sync/server/api/second-client.ts"
+import { isUnanswered, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
 import type { Fetch } from "#renderer/sync/server/request.ts"
 import { startServer } from "#renderer/test/server.ts"
@@ -11,14 +13,14 @@ function compatible(protocol: Protocol, url: string, fetch: Fetch, own?: string)
   const server = { url }
   return createCompatibleApi({
     protocol: async () => protocol,
-    current: createApiForServer({ server, fetch }),
-    legacy: (directory) => createSdkForServer({ server, fetch, throwOnError: true, ...(directory && { directory }) }),
+    second: async () => createSecondApi(createSecondClient(server, fetch)),
+    first: (directory) => createSdkForServer({ server, fetch, throwOnError: true, ...(directory && { directory }) }),
     directory: own
   })
 }
 
-/** An API over a function in place of a server, with what was sent as "METHOD path" and its body. */
-function scripted(protocol: Protocol, answer: (call: string) => unknown = () => ({ data: {} })) {
+/** Creates an API whose requests are answered by a function, and records them as "METHOD path" and body. */
+function scripted(protocol: Protocol, answer: (call: string) => unknown = () => ({ data: [] })) {
   const sent: { call: string; body: unknown }[] = []
   const api = compatible(protocol, "http://server.test", async (request) => {
     const call = `${request.method} ${decodeURIComponent(request.url.slice("http://server.test".length))}`
@@ -29,7 +31,7 @@ function scripted(protocol: Protocol, answer: (call: string) => unknown = () => 
   return { api, sent }
 }
 
-test("sessions are made, listed beyond a hundred, renamed, forked and removed on the real server", async () => {
+test("more than 100 sessions can be listed, and sessions can be created, renamed, forked and removed", async () => {
   const { connection, directory } = await startServer()
   const api = compatible("v1", connection.http.url, fetch)
   const made = await Promise.all(Array.from({ length: 103 }, () => api.session.create({ location: { directory } })))
@@ -39,39 +41,36 @@ test("sessions are made, listed beyond a hundred, renamed, forked and removed on
 
   await api.session.rename({ sessionID, title: "第三章 绪论" })
   expect((await api.session.list({ search: "绪论" })).data).toMatchObject([
-    { id: sessionID, location: { directory }, legacy: { title: "第三章 绪论", slug: expect.any(String) } }
+    { id: sessionID, directory, title: "第三章 绪论", slug: expect.any(String) }
   ])
   expect((await api.session.fork({ sessionID })).id).not.toBe(sessionID)
   await api.session.remove({ sessionID })
   expect(await api.session.get({ sessionID }).catch(serverErrorStatus)).toBe(404)
 })
 
-test("a turn is asked about, answered, reverted and brought back on the real server", async () => {
+test("a permission request is answered, and a turn is reverted and restored", async () => {
   const server = await startServer({ files: { "摘要.md": "旧" }, config: { permission: { read: "ask" } } })
+  const { permission, session } = server.client
   await server.model.say({ call: "read", with: { filePath: "摘要.md" } }, "读完了")
   const api = compatible("v1", server.connection.http.url, fetch, server.directory)
   const { id: sessionID } = await api.session.create()
-  await api.session.prompt({ sessionID, id: "msg_1", text: "读摘要" })
+  await api.session.prompt({ sessionID, id: "msg_1", parts: [{ type: "text", text: "读摘要" }] })
 
-  await expect.poll(async () => (await api.permission.request.list()).data).toHaveLength(1)
-  const [ask] = (await api.permission.request.list()).data
-  expect(ask).toMatchObject({ sessionID, action: "read", source: { type: "tool" } })
-  expect(await api.session.active()).toEqual({ [sessionID]: { type: "running" } })
-  await api.permission.reply({ sessionID, requestID: ask!.id, reply: "once" })
-  await expect.poll(() => api.session.active()).toEqual({})
+  await expect.poll(async () => (await permission.list()).data).toHaveLength(1)
+  await api.permission.reply({ sessionID, requestID: (await permission.list()).data[0]!.id, reply: "once" })
+  await expect.poll(async () => (await session.status()).data).toEqual({})
 
   await api.session.revert.stage({ sessionID, messageID: "msg_1" })
   expect((await api.session.get({ sessionID })).revert?.messageID).toBe("msg_1")
   await api.session.revert.clear({ sessionID })
   expect((await api.session.get({ sessionID })).revert).toBeUndefined()
 
-  expect((await api.location.get()).directory).toBe(server.directory)
   expect((await api.file.list()).data).toEqual([{ path: "摘要.md", type: "file" }])
   expect((await api.file.find({ query: "摘", type: "file" })).data).toEqual([{ path: "摘要.md", type: "file" }])
   expect((await api.file.find({ query: "摘", type: "directory" })).data).toEqual([])
 })
 
-test("terminals, MCP servers, changes, projects and keys are reached on the real server", async () => {
+test("terminals, MCP servers, projects, changed files and API keys can be used", async () => {
   const mcp = { 文献: { type: "local", command: ["false"], enabled: false } } as const
   const { connection, directory, client, relay } = await startServer({ config: { mcp } })
   const api = compatible("v1", connection.http.url, fetch, directory)
@@ -89,49 +88,53 @@ test("terminals, MCP servers, changes, projects and keys are reached on the real
   await api.mcp.disconnect({ server: "文献" })
   expect((await client.mcp.status()).data["文献"]?.status).toBe("disabled")
 
-  // This also starts the folder's instance anew, which now finds a repository.
+  // This also restarts the instance of the directory, which now finds a repository.
   await api.integration.connect.key({ integrationID: "scripted", key: "k" })
   const writes = (await relay.requests()).filter(({ method }) => method === "PUT" || method === "POST")
   expect(writes.slice(-2).map(({ url }) => url.split("?")[0])).toEqual(["/auth/scripted", "/instance/dispose"])
   expect((await api.integration.get({ integrationID: "scripted" })).data.methods).toEqual([])
 
   const project = await api.project.current()
-  expect(await api.project.list()).toContainEqual(expect.objectContaining({ id: project.id, worktree: directory }))
+  expect(project.worktree).toBe(directory)
   expect(await api.project.directories({ projectID: project.id })).toMatchObject([{ directory }])
   expect((await api.vcs.status()).data).toMatchObject([{ file: "摘要.md", status: "added" }])
   expect((await api.vcs.diff({ mode: "working" })).data[0]?.patch).toContain("+新")
 })
 
 const sessionID = "ses_1"
-const mention = { text: "@图.png", start: 2, end: 8 }
 const span = { value: "@图.png", start: 2, end: 8 }
+const parts = [
+  { type: "text", text: "看" },
+  { type: "text", text: "批注", synthetic: true },
+  { type: "file", mime: "text/plain", url: "file:///图.png", source: { type: "file", text: span, path: "/图.png" } },
+  { type: "agent", name: "plan", source: span }
+] as const
+const mention = { text: "@图.png", start: 2, end: 8 }
+const files = [
+  { type: "file", mime: "text/plain", url: "file:///a.PDF?x=1" },
+  { type: "file", mime: "image/png", url: "blob:http://app.test/1", filename: "图" }
+] as const
 
 test.each<[Protocol, (api: ServerApi) => Promise<unknown>, string, unknown]>([
+  ["v1", (api) => api.session.prompt({ sessionID, parts }), "POST /session/ses_1/prompt_async", { parts }],
   [
-    "v1",
-    (api) =>
-      api.session.prompt({
-        sessionID,
-        text: "看",
-        files: [{ uri: "file:///图.png", mention }, { uri: "file:///a.PDF?x=1" }, { uri: "data:image/gif;base64,AA" }],
-        agents: [{ name: "plan", mention }]
-      }),
-    "POST /session/ses_1/prompt_async",
-    {
-      parts: [
-        { type: "text", text: "看" },
-        { mime: "text/plain", source: { type: "file", text: span, path: "file:///图.png" } },
-        { mime: "application/pdf" },
-        { mime: "image/gif" },
-        { type: "agent", name: "plan", source: span }
-      ]
-    }
+    "v2",
+    (api) => api.session.prompt({ sessionID, parts }),
+    "POST /api/session/ses_1/prompt",
+    { text: "看", files: [{ uri: "file:///图.png", mention }], agents: [{ name: "plan", mention }] }
   ],
   [
     "v1",
-    (api) => api.session.command({ sessionID, command: "审稿", model: { providerID: "p", id: "m", variant: "high" } }),
+    (api) =>
+      api.session.command({ sessionID, command: "审稿", files, model: { providerID: "p", id: "m", variant: "high" } }),
     "POST /session/ses_1/command",
-    { command: "审稿", arguments: "", model: "p/m", variant: "high" }
+    {
+      command: "审稿",
+      arguments: "",
+      model: "p/m",
+      variant: "high",
+      parts: [{ mime: "application/pdf" }, { mime: "image/png", filename: "图" }]
+    }
   ],
   [
     "v2",
@@ -142,32 +145,30 @@ test.each<[Protocol, (api: ServerApi) => Promise<unknown>, string, unknown]>([
   [
     "v2",
     (api) => api.session.list({ directory: "/论文", parentID: null, limit: 5 }),
-    "GET /api/session?directory=/论文&parentID=null&limit=5",
+    "GET /api/session?directory=/论文&limit=5&parentID=null",
     null
   ]
-])("%s sends case %# to its route", async (protocol, act, call, body) => {
+])("the %s request of case %# has the expected route and body", async (protocol, act, call, body) => {
   const { api, sent } = scripted(protocol)
   await act(api)
   expect(sent).toMatchObject([{ call, body }])
 })
 
-test("what a first-generation server can't do fails by name, and sends nothing", async () => {
+test("the API is no promise, so it can be returned from an async function", async () => {
   const { api, sent } = scripted("v1")
-  await expect(api.session.compact({ sessionID })).rejects.toThrow("A model is required to compact a V1 session")
-  await expect(api.mcp.list()).rejects.toThrow("API method unavailable: list")
-  await expect(api.model.list()).rejects.toThrow("API namespace unavailable: model")
   expect(await Promise.resolve(api)).toBe(api)
   expect(sent).toEqual([])
 })
 
-test("a second-generation server's record is unwrapped, and its failures are told apart", async () => {
+test("a second-generation server's session is converted, and its failures are told apart", async () => {
   const get = (answer: () => unknown) => scripted("v2", answer).api.session.get({ sessionID })
+  const record = { id: sessionID, title: "引言", location: { directory: "/论文" }, time: { created: 0, updated: 0 } }
   const missing = Response.json({ _tag: "SessionNotFoundError", message: "没有" }, { status: 404 })
-  const page = new Response("<html>", { headers: { "content-type": "text/html" } })
-  expect(await get(() => ({ data: { id: sessionID } }))).toEqual({ id: sessionID })
-  await expect(get(() => missing)).rejects.toMatchObject({ _tag: "SessionNotFoundError", cause: { status: 404 } })
-  await expect(get(() => page)).rejects.toMatchObject({ reason: "Content" })
-  await expect(get(cut)).rejects.toMatchObject({ reason: "Transport" })
+  const page = new Response("<html>", { headers: { "content-type": "text/html; charset=utf-8" } })
+  expect(await get(() => ({ data: record }))).toMatchObject({ id: sessionID, title: "引言", directory: "/论文" })
+  expect(await get(() => missing).catch(serverErrorStatus)).toBe(404)
+  await expect(get(() => page)).rejects.toThrow("not supported by this server")
+  expect(await get(cut).catch(isUnanswered)).toBe(true)
 })
 
 function cut(): never {
@@ -179,11 +180,16 @@ const refusal = () => Response.json({ name: "ProviderAuthOauthMissing", data: {}
 test.each<[string, connectedFrom: number, callbacks: (() => unknown)[], outcomes: string[]]>([
   ["the server confirms", Infinity, [() => true], ["complete"]],
   ["the server refuses", Infinity, [refusal], ["failed"]],
-  ["it is cut and asked again", Infinity, [cut, gateway, () => true], ["pending", "pending", "complete"]],
-  ["the user finishes during a cut", 1, [cut], ["complete"]],
-  ["she finishes between two waits", 2, [cut, refusal], ["pending", "complete"]],
-  ["an older sign-in proves nothing", 0, [cut, refusal], ["pending", "failed"]]
-])("the wait for a sign-in: %s", async (_, connectedFrom, callbacks, outcomes) => {
+  [
+    "the connection is cut, and the next requests are answered",
+    Infinity,
+    [cut, gateway, () => true],
+    ["pending", "pending", "complete"]
+  ],
+  ["the user finishes while the connection is cut", 1, [cut], ["complete"]],
+  ["the user finishes between two requests", 2, [cut, refusal], ["pending", "complete"]],
+  ["the provider was connected before, which proves nothing", 0, [cut, refusal], ["pending", "failed"]]
+])("the status of a sign-in is reported when %s", async (_, connectedFrom, callbacks, outcomes) => {
   let waits = 0
   const { api, sent } = scripted("v1", (call) => {
     if (call.endsWith("/authorize")) return { url: "https://provider.test", method: "auto", instructions: "" }

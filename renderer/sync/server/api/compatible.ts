@@ -1,51 +1,25 @@
-import type { ServerEntry } from "#common/client/client.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
-import { routes } from "#renderer/sync/server/api/routes.ts"
-import { createV1Api } from "#renderer/sync/server/api/v1/adapter.ts"
-import type { LegacyClients } from "#renderer/sync/server/api/v1/clients.ts"
+import { createFirstApi, type FirstClients } from "#renderer/sync/server/api/first-api.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
-import type { Fetch } from "#renderer/sync/server/request.ts"
 
-/** Each call waits until the server's generation is known, and then reaches that one. */
+/** Creates the API of a directory. Each call waits until the server's generation is known. */
 export function createCompatibleApi(input: {
   protocol: () => Promise<Protocol>
-  current: ServerApi
-  legacy: LegacyClients
+  first: FirstClients
+  /** Only called for a second-generation server. */
+  second: () => Promise<ServerApi>
   directory?: string | undefined
 }) {
-  const adapter = createV1Api(input.legacy, input.directory)
-  return lazyApi<ServerApi>(async () => ((await input.protocol()) === "v2" ? input.current : adapter), routes)
+  const first = createFirstApi(input.first, input.directory)
+  return lazyApi(async () => ((await input.protocol()) === "v1" ? first : input.second()), first)
 }
 
-/** The client of a second-generation server. Its code is loaded by the first call. */
-export function createApiForServer(input: { server: ServerEntry; fetch?: Fetch | undefined }) {
-  let api: ServerApi | undefined
-  const load = async () =>
-    (api ??= (await import("#renderer/sync/server/api/v2.ts")).createV2Api(input.server, input.fetch))
-  return lazyApi<ServerApi>(load, routes)
-}
-
-/**
- * Has a namespace for every object in `shape` and an operation for every other member; only calls wait for the
- * implementation. It is a plain object: a proxy would also answer "then", and an `await` on it would never end.
- */
-function lazyApi<Api extends object>(implementation: () => Promise<object>, shape: Record<keyof Api, unknown>) {
-  const member = (name: string, form: unknown): unknown => {
-    if (isObject(form)) {
-      return lazyApi(async () => {
-        const namespace: unknown = Reflect.get(await implementation(), name)
-        if (!isObject(namespace)) throw new Error(`API namespace unavailable: ${name}`)
-        return namespace
-      }, form)
-    }
-    return async (...input: unknown[]) => {
-      const owner = await implementation()
-      const operation: unknown = Reflect.get(owner, name)
-      if (typeof operation !== "function") throw new Error(`API method unavailable: ${name}`)
-      return operation.apply(owner, input)
-    }
+/** Has the members of `shape`. It is a plain object, because `await` would call the "then" of a proxy. */
+function lazyApi<Api extends object>(implementation: () => Promise<Api>, shape: Api): Api {
+  const member = (name: string, form: unknown) => {
+    const get = async (): Promise<never> => Reflect.get(await implementation(), name) as never
+    if (typeof form === "object" && form !== null) return lazyApi(get, form)
+    return async (...input: unknown[]) => ((await get()) as (...input: unknown[]) => unknown)(...input)
   }
   return Object.fromEntries(Object.entries(shape).map(([name, form]) => [name, member(name, form)])) as Api
 }
-
-const isObject = (value: unknown): value is object => typeof value === "object" && value !== null

@@ -47,14 +47,14 @@ test.each<[string, QueuedEvent[], object[] | undefined]>([
   ],
   ["its gap", [0, 2].map((offset) => current("text", { ordinal: 0, delta: "甲", offset })), apart],
   ["text and reasoning", ["text", "reasoning"].map((kind) => current(kind, { ordinal: 0, delta: "甲" })), apart]
-])("coalescing: %s", (_, items, expected) => {
+])("only consecutive deltas of one text are joined: %s", (_, items, expected) => {
   const before = structuredClone(items)
   const payloads = coalesceServerEvents(items).map(({ payload }) => payload)
   expect(payloads).toMatchObject(expected ?? before.map(({ payload }) => payload))
   expect(items).toEqual(before)
 })
 
-test("a second-generation ask gets the first generation's name and shape", () => {
+test("a second-generation permission request gets the name and the format of the first generation", () => {
   const data = { id: "per_1", sessionID: "s", action: "edit", resources: ["摘要.md"] }
   const event = { id: "e", type: "permission.v2.asked", data } as const
   expect(adaptServerEvent(event)).toEqual({

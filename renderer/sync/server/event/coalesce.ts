@@ -1,4 +1,4 @@
-// Joins neighbouring deltas of one text, so that listeners write each text once for a batch.
+// Joins consecutive deltas of a text, so that the stores update each text only once for a batch.
 
 import {
   adaptServerEvent,
@@ -25,7 +25,8 @@ function join(first: ServerEvent, second: ServerEvent): ServerEvent | undefined 
   if (first.type !== "message.part.delta" || second.type !== "message.part.delta") return undefined
   const [head, tail] = [first.properties, second.properties]
   if (head.messageID !== tail.messageID || head.partID !== tail.partID || head.field !== tail.field) return undefined
-  // Joining across a gap would hide it from the store, which mends it. Some servers send no offsets.
+  // If a delta is missing between the two, they are not joined, so that the store notices and reloads the message. Some
+  // servers don't send offsets.
   if (head.offset !== undefined && head.offset + head.delta.length !== tail.offset) return undefined
   return { ...second, properties: { ...head, delta: head.delta + tail.delta } }
 }

@@ -1,4 +1,4 @@
-// What a second-generation server tells of its conversations, by event type.
+// The events of second-generation conversations, by their type.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { SessionModel, TokenUsage } from "#common/session.ts"
@@ -6,12 +6,12 @@ import type { SessionError } from "#common/v2/message.ts"
 import type { WireMessage, WireTool } from "#common/v2/wire.ts"
 
 export type OfSession<More = unknown> = Readonly<{ sessionID: string } & More>
-/** The message as it will be read later. */
+/** `message` is the new message, as the messages route returns it. */
 type Begins = OfSession<{ message?: WireMessage }>
 type InAnswer<More = unknown> = OfSession<{ assistantMessageID: string } & More>
-/** `ordinal` is the text's place among the texts of its kind in the answer. */
+/** `ordinal` is the position of the text among those of the same kind in the answer. */
 type InText<More = unknown> = InAnswer<{ ordinal: number } & More>
-/** `offset` is the length of the text before. Some servers don't send it. */
+/** `offset` is the length of the text before this delta. Some servers don't send it. */
 type Growth = { delta: string; offset?: number }
 type InCall<More = unknown> = InAnswer<{ callID: string } & More>
 

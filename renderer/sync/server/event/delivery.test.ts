@@ -13,7 +13,7 @@ afterEach(() => {
 const server = { url: "http://server.test" }
 const event: QueuedEvent = { directory: "global", payload: { id: "e", type: "lsp.updated", properties: {} } }
 
-test("a hidden window gets its batches though no timer fires", async () => {
+test("a hidden window gets its events even if no timer runs", async () => {
   vi.spyOn(document, "hidden", "get").mockReturnValue(true)
   vi.useFakeTimers()
   const batch = await new Promise((deliver) => {
@@ -24,7 +24,7 @@ test("a hidden window gets its batches though no timer fires", async () => {
   expect(batch).toEqual([event, event])
 })
 
-test("a listener that throws does not keep an event from the others", () => {
+test("if a listener throws, the others still get the event", () => {
   const emitter = createEmitter<{ a: number; b: number }>()
   const heard = vi.fn()
   emitter.listen(() => JSON.parse("{"))
@@ -34,7 +34,7 @@ test("a listener that throws does not keep an event from the others", () => {
   expect(heard.mock.calls).toEqual([[2]])
 })
 
-test("the wait doubles up to ten seconds, starts over after an event, and ends with the signal", async () => {
+test("the retry delay doubles up to ten seconds, is reset by an event, and ends when the signal is aborted", async () => {
   vi.useFakeTimers()
   const attempts: number[] = []
   const events: QueuedEvent[] = []
@@ -62,7 +62,7 @@ test("the wait doubles up to ten seconds, starts over after an event, and ends w
   expect(events).toMatchObject([{ directory: "/论文", payload: { type: "question.rejected" } }])
 })
 
-test("an answered call ends the stream's wait, and silence ends every open call", async () => {
+test("a response ends the retry delay of the stream, and a silent stream aborts all running requests", async () => {
   const signals: AbortSignal[] = []
   const link = createLink(
     server.url,
@@ -82,7 +82,7 @@ test("an answered call ends the stream's wait, and silence ends every open call"
   expect(signals.map((signal) => signal.aborted)).toEqual([true, true, false])
 })
 
-/** A stream that says nothing after the given bytes, and a call that the server takes minutes to answer. */
+/** Simulates a stream that is silent after the given bytes, and a request whose response takes minutes. */
 async function openSilent(bytes?: string) {
   vi.useFakeTimers()
   const lifetime = new AbortController()
@@ -106,7 +106,7 @@ async function openSilent(bytes?: string) {
   return { link, ended }
 }
 
-test("a new stream has five seconds for its first event, and one that has spoken 35 for the next", async () => {
+test("the first event must arrive within 5 seconds, and each later one within 35 seconds", async () => {
   const dead = await openSilent()
   await vi.advanceTimersByTimeAsync(4900)
   expect(dead.ended).not.toHaveBeenCalled()
@@ -120,7 +120,7 @@ test("a new stream has five seconds for its first event, and one that has spoken
   expect(spoken.ended).toHaveBeenCalledOnce()
 })
 
-test("a proxy that holds back the stream alone ends no long call", async () => {
+test("if a proxy buffers only the stream, running requests are not aborted", async () => {
   const { link, ended } = await openSilent()
   for (let seconds = 0; seconds < 60; seconds++) {
     await link.fetch(new Request(server.url))
@@ -129,7 +129,7 @@ test("a proxy that holds back the stream alone ends no long call", async () => {
   expect(ended).not.toHaveBeenCalled()
 })
 
-test("a line on which the first event takes seven seconds is opened all the same", async () => {
+test("the stream also opens if the first event takes seven seconds", async () => {
   vi.useFakeTimers()
   const lifetime = new AbortController()
   const link = createLink(server.url, async () => new Response(), lifetime.signal)
@@ -144,12 +144,12 @@ test("a line on which the first event takes seven seconds is opened all the same
   void subscribe({ server, protocol: "v1", link, signal: lifetime.signal, onEvent() {}, fetch })
   await vi.advanceTimersByTimeAsync(20_000)
   expect(link.status()).toBe("open")
-  // In any other, each attempt begins with a preflight, which can't be ended and keeps its connection.
+  // In other requests, each attempt begins with a CORS preflight, which can't be aborted and keeps its connection.
   expect([...modes]).toEqual(["default"])
   lifetime.abort()
 })
 
-test("after a silence no call gets one of the connections that the browser has kept and that are dead", async () => {
+test("after a silent stream, no request uses a dead connection that the browser has kept", async () => {
   const limit = new AbortController()
   vi.spyOn(AbortSignal, "timeout").mockReturnValue(limit.signal)
   let dead = 5

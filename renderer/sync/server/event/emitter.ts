@@ -1,6 +1,6 @@
 import { getOwner, onCleanup } from "solid-js"
 
-/** `on` and `listen` answer the function that ends them. Under a reactive owner they also end with it. */
+/** `on` and `listen` return a function that removes the listener. It is also removed with the reactive owner. */
 interface Emitter<Events> {
   emit<Name extends keyof Events>(name: Name, details: Events[Name]): void
   on<Name extends keyof Events>(name: Name, handler: (details: Events[Name]) => void): () => void
@@ -9,7 +9,7 @@ interface Emitter<Events> {
 
 type Emission<Events> = { [Name in keyof Events]: { name: Name; details: Events[Name] } }[keyof Events]
 
-/** Listeners hear in the order in which they began, so the stores, which begin first, are current for all others. */
+/** Listeners are called in the order in which they were added. The stores are the first, so all others see new data. */
 export function createEmitter<Events>(): Emitter<Events> {
   const listeners = new Set<(emission: Emission<Events>) => void>()
 

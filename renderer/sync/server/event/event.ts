@@ -1,13 +1,14 @@
-// One shape for the live events of both generations of server.
+// The events of both generations of servers, in one format.
 
 import type { StreamItem } from "#common/event.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { TokenUsage } from "#common/session.ts"
 import type { SessionEvent } from "#common/v2/event.ts"
-import type { PermissionRequestV2, SessionInfo } from "#renderer/sync/server/api/records.ts"
+import type { PermissionRequestV2 } from "#common/v2/permission.ts"
+import type { LocationRef } from "#common/v2/session.ts"
 import type { ConversationData, OfSession } from "#renderer/sync/server/event/conversation.ts"
 
-/** Its `type` tells what its `properties` are. Types that are not listed arrive too; listeners pass over them. */
+/** `type` determines the type of `properties`. Servers also send other types of events, which listeners must ignore. */
 export type ServerEvent = (StreamItem | StreamItem<(typeof SessionEvent)["Moved"]> | Adapted) & {
   /** The event as a second-generation server sent it. */
   readonly current?: CurrentEvent
@@ -27,7 +28,7 @@ export type CurrentEvent = {
     readonly type: Type
     readonly data: CurrentData[Type]
     readonly created?: number
-    readonly location?: SessionInfo["location"]
+    readonly location?: LocationRef
   }
 }[keyof CurrentData]
 
@@ -38,7 +39,7 @@ type Adapted = {
 type Nothing = Readonly<Record<never, never>>
 type PropertiesOf<Type> = Extract<StreamItem, { type: Type }>["properties"]
 
-/** The events that only a second-generation server sends. */
+/** The events of second-generation servers alone. */
 interface CurrentData extends ConversationData {
   "permission.v2.asked": PermissionRequestV2
   "permission.v2.replied": PropertiesOf<"permission.replied">
@@ -46,7 +47,7 @@ interface CurrentData extends ConversationData {
   "question.v2.replied": PropertiesOf<"question.replied">
   "question.v2.rejected": PropertiesOf<"question.rejected">
   "session.renamed": OfSession<{ title: string }>
-  "session.moved": OfSession<{ projectID?: string; location: SessionInfo["location"]; subpath?: string }>
+  "session.moved": OfSession<{ projectID?: string; location: LocationRef; subpath?: string }>
   "session.forked": OfSession
   "session.usage.updated": OfSession<{ cost: number; tokens: TokenUsage }>
   "session.revert.staged": OfSession
@@ -62,7 +63,7 @@ interface CurrentData extends ConversationData {
   "integration.connection.updated": Nothing
 }
 
-/** Permissions and questions get the names and shapes of the first generation. */
+/** Events of permissions and questions get the names and properties of the first generation. */
 export function adaptServerEvent(current: CurrentEvent): ServerEvent {
   const type = current.type.replace(/^(permission|question)\.v2\./, "$1.")
   const properties = current.type === "permission.v2.asked" ? permissionRequest(current.data) : current.data

@@ -1,4 +1,4 @@
-// What the event stream and the other calls to a server learn from each other about the connection.
+// The state of the connection to a server, shared by the event stream and all other requests.
 
 import { createSignal } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
@@ -8,7 +8,7 @@ export type Link = ReturnType<typeof createLink>
 
 type Send = (request: Request, init?: RequestInit) => Promise<Response>
 
-/** So many connections to a host does a browser keep for later calls. */
+/** The number of idle HTTP/1.1 connections that a browser keeps for a host. */
 const CONNECTIONS = 6
 
 const RENEWAL_MS = 3000
@@ -21,7 +21,7 @@ export function createLink(url: string, send: Send, signal: AbortSignal) {
   let renewal: Promise<unknown> = Promise.resolve()
   const retryNow = () => pause?.abort()
 
-  /** For every call but the stream's own. An answer shows that the server is back. */
+  /** Used by all requests except the event stream. A response also means that the stream can connect again. */
   const fetch: Fetch = async (request) => {
     await renewal
     const response = await send(request, { signal: AbortSignal.any([request.signal, calls.signal]) })
@@ -36,9 +36,9 @@ export function createLink(url: string, send: Send, signal: AbortSignal) {
     retryNow,
     heard: () => void setStatus("open"),
     lost: () => void setStatus("lost"),
-    /** How many calls the server has answered. */
+    /** The number of responses so far. */
     answers: () => answers,
-    /** What killed the stream unnoticed has killed the open calls too, and later ones would queue behind them. */
+    /** Aborts all running requests. Their connections are dead too, and would block later requests. */
     fellSilent() {
       calls.abort(new TypeError("Failed to fetch: the server fell silent"))
       calls = new AbortController()
@@ -53,13 +53,13 @@ export function createLink(url: string, send: Send, signal: AbortSignal) {
 }
 
 /**
- * A browser doesn't notice that idle connections have died, and gives them to the next calls, which would hang for ever.
- * A call that is ended takes its connection along, unless a preflight went before it: these are simple enough for none.
+ * Browsers reuse idle connections without noticing that they are dead, and then a request never ends. Aborting a
+ * request closes its connection, except after a CORS preflight, which these requests don't need.
  */
 function renewConnections(url: string, send: Send) {
   const signal = AbortSignal.timeout(RENEWAL_MS)
-  // Equal calls would wait for each other in the browser's cache.
+  // The addresses differ, because the browser's cache sends equal requests one after the other.
   const calls = Array.from({ length: CONNECTIONS }, (_, index) => new Request(`${url}/global/health?${index}`))
-  // With credentials, a browser that shows the server's own pages would ask the user for the password.
+  // Without credentials, so that the browser doesn't ask the user for a password if the server serves the page itself.
   return Promise.allSettled(calls.map((call) => send(call, { credentials: "omit", signal })))
 }

@@ -3,7 +3,7 @@ import type { QueuedEvent } from "#renderer/sync/server/event/event.ts"
 
 const BATCH_MS = 16
 
-/** Gathers events into batches, until the signal fires. Answers the function that adds one. */
+/** Returns a function that adds an event to the current batch. Stops when the signal is aborted. */
 export function createEventQueue(deliver: (batch: readonly QueuedEvent[]) => void, signal: AbortSignal) {
   const { port1, port2 } = new MessageChannel()
   let queued: QueuedEvent[] = []
@@ -25,7 +25,7 @@ export function createEventQueue(deliver: (batch: readonly QueuedEvent[]) => voi
 
   return (event: QueuedEvent) => {
     queued.push(event)
-    // A hidden window gets no frames, and timers as seldom as once a minute; its notifications hang on these events.
+    // Browsers delay the timers of a hidden window by up to a minute, which would also delay its notifications.
     if (!document.hidden) timer ??= setTimeout(flush, BATCH_MS)
     else if (!isPosted) {
       isPosted = true

@@ -1,4 +1,4 @@
-// Keeps one stream of a server's events open, whatever happens to the connection.
+// Receives the events of a server, and connects again whenever the stream ends.
 
 import type { ServerEntry } from "#common/client/client.ts"
 import type { GlobalStreamItem } from "#common/event.ts"
@@ -8,10 +8,10 @@ import type { Link } from "#renderer/sync/server/event/link.ts"
 import type { Protocol } from "#renderer/sync/server/protocol.ts"
 import { backOffMs, type Fetch, transportFor } from "#renderer/sync/server/request.ts"
 
-/** Heartbeats come every 10 or 15 seconds. A connection that sleep or a VPN has killed never fails by itself. */
+/** Servers send a heartbeat every 10 or 15 seconds. A connection that sleep or a VPN has ended reports no error. */
 const SILENCE_MS = 35_000
 
-/** The first event comes with the connection. Each repeated attempt has more time, as some lines are slow. */
+/** The time limit for the first event, which servers send at once. It grows with each retry, for slow networks. */
 const FIRST_EVENT_MS = 5000
 
 interface Subscription {
@@ -24,14 +24,14 @@ interface Subscription {
   silenceMs?: number
 }
 
-/** Ends only by the signal. Nothing is replayed: each connection begins with "server.connected". */
+/** Runs until the signal is aborted. Missed events are not repeated. Each connection begins with "server.connected". */
 export async function subscribe(subscription: Subscription) {
   for (let failures = 0; !subscription.signal.aborted; failures++) {
     const firstEventMs = FIRST_EVENT_MS * Math.max(failures, 1)
     const outcome = await readOnce(subscription, firstEventMs).catch((error: unknown) => ({ wasHeard: false, error }))
     if (subscription.signal.aborted) return
     if (outcome.wasHeard) failures = 0
-    // Reloading the page ends its streams too.
+    // No warning if the stream has ended because the page is being reloaded.
     if (failures === 0 && !isLeaving())
       console.warn(`Lost the events of ${subscription.server.url}`, outcome.error ?? "stream closed")
     subscription.link.lost()
@@ -46,7 +46,7 @@ async function readOnce(subscription: Subscription, firstEventMs: number) {
   const answersBefore = link.answers()
   let hasBytes = false
   let watchdog: ReturnType<typeof setTimeout> | undefined
-  /** In two halves: after sleep the first is over at once, and a living connection has the second to show itself. */
+  /** Waits in two halves. After sleep, the first one ends at once, and the second one leaves time for new data. */
   const watch = (limitMs: number) => {
     clearTimeout(watchdog)
     watchdog = setTimeout(() => (watchdog = setTimeout(giveUp, limitMs / 2)), limitMs / 2)
@@ -58,7 +58,7 @@ async function readOnce(subscription: Subscription, firstEventMs: number) {
   function giveUp() {
     outcome.error = new Error("The server fell silent")
     silence.abort(outcome.error)
-    // Some proxies hold back a stream, and pass on all other answers.
+    // If only the stream gets no response, a proxy is probably buffering it, and the other requests can go on.
     if (hasBytes || link.answers() === answersBefore) link.fellSilent()
   }
 
@@ -68,8 +68,8 @@ async function readOnce(subscription: Subscription, firstEventMs: number) {
       method: "GET",
       url: streams[protocol].url,
       query: streams[protocol].query,
-      // Without `cache: "no-store"`: it sends a preflight each time. On a dead line these never end, and soon hold all the
-      // connections that a browser opens to a host.
+      // Without `cache: "no-store"`, which causes a CORS preflight for each attempt. If the network is down, preflights
+      // never end, and soon occupy all connections that the browser allows for a host.
       signal: AbortSignal.any([signal, silence.signal]),
       sseMaxRetryAttempts: 1,
       onSseError: (error) => (outcome.error = error)
@@ -91,7 +91,7 @@ const streams = {
     url: "/global/event",
     query: { brief: true },
     read: ({ directory, payload }: Partial<GlobalStreamItem>): QueuedEvent[] =>
-      // Nobody here listens to these two, and in the queue they would cut the runs of deltas. Older servers send both.
+      // Ignores two events that have no listeners, and would keep deltas from being joined. Older servers send them.
       !payload || payload.type === "sync" || payload.type === "server.heartbeat"
         ? []
         : [{ directory: directory || "global", payload }]
@@ -104,7 +104,7 @@ const streams = {
   }
 }
 
-/** Bytes count, not events: one event may hold a PDF, and take minutes on a slow line. */
+/** Calls `onBytes` for every chunk. A single event can contain a PDF, and take minutes on a slow network. */
 const observeBytes =
   (fetch: Fetch, onBytes: () => void): Fetch =>
   async (request) => {

@@ -1,4 +1,4 @@
-// The projects that the user has open on one server, and those she has closed.
+// The open and the recently closed projects of a server.
 
 import type { Accessor } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
@@ -17,7 +17,7 @@ interface Lists {
 
 export function createServerProjects(scope: Accessor<ServerScope>, [record, update]: State<ServerRecord>) {
   function change(edit: (lists: Lists) => void) {
-    // Read now: a change that is made before the record has been loaded runs once more afterwards.
+    // Read before `update`, which runs the change again if the record wasn't loaded yet. The scope may differ by then.
     const key = scope()
     update((draft) => {
       draft.projects[key] ??= []
@@ -54,9 +54,9 @@ export function createServerProjects(scope: Accessor<ServerScope>, [record, upda
         lists.open = withoutProject(lists.open, directory)
         lists.closed = [directory, ...withoutPath(lists.closed, directory)].slice(0, RECENTLY_CLOSED_HISTORY_LIMIT)
       }),
-    /** For a removal that the user has not asked for: the project is not offered again. */
+    /** Removes the project without adding it to the recently closed ones. */
     remove: (directory: string) => change((lists) => (lists.open = withoutProject(lists.open, directory))),
-    /** The same folder under another path. */
+    /** Changes the path of a project. */
     rename(from: string, to: string) {
       const key = scope()
       change((lists) => {

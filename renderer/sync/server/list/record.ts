@@ -1,4 +1,4 @@
-// The stored record of servers and their projects, and the older forms that it may have.
+// The stored servers and their projects, and the migration from older formats.
 
 import type { ServerEntry } from "#common/client/client.ts"
 import { isRecord } from "#common/json.ts"
@@ -7,10 +7,10 @@ import { type HttpConnection, ServerConnection, type ServerKey } from "#renderer
 
 export interface ServerRecord {
   list: StoredServer[]
-  /** Of the servers whose state is not stored under their address, because that has changed. */
+  /** For servers whose state is not stored under their address, because they or another server have moved. */
   scopes: Record<ServerKey, ServerScope>
   projects: Record<ServerScope, ListedProject[]>
-  /** Worktrees, the most recent first. */
+  /** The most recent first. */
   recentlyClosed: Record<ServerScope, string[]>
   lastProject: Record<ServerScope, string>
 }
@@ -22,7 +22,7 @@ export interface ListedProject {
 
 export type StoredServer = HttpConnection | ServerEntry | string
 
-/** The built-in servers first. A stored entry with the key of an earlier one is laid over it, in its place. */
+/** Returns the built-in servers, then the stored ones. Entries with the same key are merged. */
 export function resolveServerList(builtin: readonly ServerConnection[], stored: readonly StoredServer[]) {
   const merged = new Map(builtin.map((server) => [ServerConnection.key(server), server]))
   for (const server of stored.flatMap((entry) => storedConnection(entry) ?? [])) {
@@ -33,7 +33,7 @@ export function resolveServerList(builtin: readonly ServerConnection[], stored: 
   return [...merged.values()]
 }
 
-/** Nothing for a damaged entry. */
+/** Returns undefined for an invalid entry. */
 export function storedConnection(entry: StoredServer): HttpConnection | undefined {
   if (typeof entry === "string") return { type: "http", http: { url: entry } }
   if (typeof entry !== "object" || entry === null) return undefined
@@ -46,7 +46,7 @@ export function nextServerAfterRemoval(list: readonly ServerConnection[], remove
   return remaining.includes(preferred) ? preferred : (remaining[0] ?? preferred)
 }
 
-/** Moves the projects that were stored under the local server's address to its scope. */
+/** Moves the projects that are stored under the local server's address to the local scope. */
 export function migrateCanonicalLocalServerState(value: unknown, canonicalKey: ServerKey | undefined) {
   const { local } = ServerScope
   if (!canonicalKey || canonicalKey === local || !isRecord(value)) return value
@@ -74,7 +74,7 @@ function joinProjects(own: unknown, moved: readonly unknown[]) {
   return joined
 }
 
-/** Every page reads these lists at its start, so one wrong value would keep the window from ever opening. */
+/** Removes invalid values. Every page reads this record when it starts, so they would keep the window from opening. */
 export function withoutDamage(value: unknown) {
   if (!isRecord(value)) return value
   const isText = (item: unknown) => typeof item === "string"

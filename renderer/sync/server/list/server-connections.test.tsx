@@ -35,11 +35,11 @@ test.each([
   ["127.0.0.1.example", "http://127.0.0.1.example", false],
   ["file:///etc", undefined, false],
   ["", undefined, false]
-])("the address %j is %s", (url, normal, isLocal) => {
+])("the address %j is normalized to %s", (url, normal, isLocal) => {
   expect([normalizeServerUrl(url), ServerConnection.local({ type: "http", http: { url } })]).toEqual([normal, isLocal])
 })
 
-test("older and damaged entries are read, and can be replaced in place and removed", async () => {
+test("old formats can be read, invalid entries are ignored, and entries can be replaced and removed", async () => {
   const disk = diskWith({ list: ["http://a.test/", null, { url: "http://b.test", password: "旧" }, { http: {} }] })
   const server = await openWindow(disk)
   expect(server.keys()).toEqual(["local", "http://a.test", "http://b.test"])
@@ -55,7 +55,7 @@ test("older and damaged entries are read, and can be replaced in place and remov
   expect(server.add({ type: "http", http: { url: " " } })).toBeUndefined()
 })
 
-test("a window whose server another one has removed shows the first server, with that one's projects", async () => {
+test("if another window removes the active server, the first server and its projects become active", async () => {
   const disk = createDisk()
   const [first, second] = [await openWindow(disk), await openWindow(disk)]
   first.projects.open("/本地")
@@ -68,7 +68,7 @@ test("a window whose server another one has removed shows the first server, with
   expect(first.projects.list()).toEqual([{ worktree: "/本地", expanded: true }])
 })
 
-test("projects are opened, moved, closed and offered again, across a restart", async () => {
+test("open, moved and recently closed projects are the same after a restart", async () => {
   const disk = createDisk()
   const { projects, save } = await openWindow(disk)
   for (let index = 0; index < 30; index++) projects.close(`/旧/${index}`)
@@ -93,7 +93,7 @@ test("projects are opened, moved, closed and offered again, across a restart", a
   expect(again.last()).toBe("/甲")
 })
 
-test("projects stored under the local server's address join the local ones", async () => {
+test("projects that are stored under the local server's address are added to the local ones", async () => {
   const own = "http://localhost:4096"
   const listed = (...worktrees: string[]) => worktrees.map((worktree) => ({ worktree, expanded: true }))
   const disk = diskWith({
@@ -105,7 +105,7 @@ test("projects stored under the local server's address join the local ones", asy
   await expect.poll(() => disk.items.get(RECORD)).not.toContain(own)
 })
 
-test("wrong values among the stored projects are passed over", async () => {
+test("invalid values in the stored projects are ignored", async () => {
   const sound = { worktree: "/甲", expanded: true }
   const record = { projects: { local: [null, sound, { worktree: 1 }] }, recentlyClosed: { local: "/乙" } }
   const { projects } = await openWindow(diskWith({ ...record, lastProject: { local: [] } }))

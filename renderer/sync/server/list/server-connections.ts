@@ -1,4 +1,4 @@
-// The servers that this window can talk to, which of them is active, and their projects.
+// The servers of the user, the active one, and their projects.
 
 import { batch, createMemo, createSignal, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
@@ -27,7 +27,7 @@ export const { provider: ServerProvider, use: useServer } = createSimpleContext(
 
 interface ServerProps {
   defaultServer: ServerKey
-  /** The server that stands in for the built-in one, as the page's own does in a browser. */
+  /** Takes the place of a built-in server. In a browser, it is the server of the page itself. */
   canonicalLocalServer?: ServerKey | undefined
   /** The built-in servers. */
   servers?: readonly ServerConnection[] | undefined
@@ -45,7 +45,7 @@ function createServer(props: ServerProps) {
   const list = createMemo(() => resolveServerList(props.servers ?? [], record.list))
   const find = (key: ServerKey) => list().find((server) => ServerConnection.key(server) === key)
   const current = createMemo(() => find(active()) ?? list()[0])
-  // Another window may remove the active server. The key follows, or one server would be shown another's projects.
+  // Another window may remove the active server. The key then changes too, so that it always fits `current`.
   const key = createMemo(() => {
     const server = current()
     return server ? ServerConnection.key(server) : active()
@@ -53,7 +53,7 @@ function createServer(props: ServerProps) {
   const scope = (of: ServerKey = key()) =>
     record.scopes[of] || ServerScope.fromServerKey(of, props.canonicalLocalServer)
 
-  /** Nothing for an address that is none. A server that has moved from `former` keeps all that is stored for it. */
+  /** Returns undefined for an invalid address. With `former`, the server keeps the state of that entry. */
   function store({ authToken: _authToken, ...given }: HttpConnection, former?: ServerKey): HttpConnection | undefined {
     const url = normalizeServerUrl(given.http.url)
     if (!url) return undefined
@@ -68,7 +68,7 @@ function createServer(props: ServerProps) {
     return connection()
   }
 
-  /** For a new server at an address that another has left, and whose scope that one still uses. */
+  /** Returns a new scope if another server, which once had this address, still uses the scope of the address. */
   function unusedScope(url: ServerKey) {
     const isTaken = !find(url) && list().some((other) => scope(ServerConnection.key(other)) === scope(url))
     return isTaken ? `${url}#${Date.now()}` : undefined
@@ -82,7 +82,7 @@ function createServer(props: ServerProps) {
       return stored
     })
 
-  /** For a server with a new address, which is stored already: it takes the place of the former entry. */
+  /** Replaces the entry of a server after `store` has saved its new address. */
   const succeed = (former: ServerKey, next: ServerKey) =>
     batch(() => {
       if (key() === former) setActive(next)
@@ -107,19 +107,19 @@ function createServer(props: ServerProps) {
   const ready = () => isRead() && active() !== ""
 
   return {
-    // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
+    // oxlint-disable-next-line solid/reactivity -- the accessor is passed on, not read
     ready: Object.assign(ready, { promise: isRead.promise }),
     list,
     find,
     current,
     key,
-    /** The active server's, also while that is not listed because its Linux distribution has yet to start. */
+    /** The key of the active server, even if it isn't listed yet because its Linux distribution is starting. */
     chosen: active,
     name: () => serverName(current()),
     isLocal: () => ServerConnection.local(current()),
     scope,
     setActive: (next: ServerKey) => void setActive(next),
-    /** A built-in server, or the page's own, is listed whether or not it is stored. */
+    /** Built-in servers can't be removed. */
     isRemovable: (of: ServerKey) => !props.servers?.some((server) => ServerConnection.key(server) === of),
     store,
     add,

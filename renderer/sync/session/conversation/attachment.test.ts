@@ -14,7 +14,7 @@ const part: FilePart = {
 
 const addressOf = (part: Part) => ("url" in part ? part.url : "")
 
-test("a photograph has one short URL, and what is quoted in the text keeps its own", async () => {
+test("a large image always gets the same short URL, but not if it is mentioned in the text", async () => {
   const short = withShortUrl(part)
   const picture = await fetch(addressOf(short))
   expect([picture.headers.get("content-type"), await picture.bytes()]).toEqual(["image/png", photograph])
@@ -25,7 +25,7 @@ test("a photograph has one short URL, and what is quoted in the text keeps its o
   expect(withShortUrl(quoted)).toBe(quoted)
 })
 
-test("a photograph whose conversation is dropped takes no memory, and can be seen again", async () => {
+test("the memory of an image is released with its conversation, and the image can be shown again", async () => {
   const short = withShortUrl(part)
   releaseShortUrls([short])
   await expect(fetch(addressOf(short))).rejects.toThrow()

@@ -2,15 +2,15 @@ import { LONG_DATA_URL } from "#common/limits.ts"
 import type { Part } from "#common/message.ts"
 import { blobOfDataUrl } from "#renderer/platform/storage/draft-store.ts"
 
-/** By part. Each keeps the whole picture in memory. */
+/** The object URLs by part id. Each one keeps its image in memory until it is revoked. */
 const objectUrls = new Map<string, string>()
 
 /**
- * The server gives a photograph as a data URL. Each copy, comparison and drawing of such a text holds the page up, so the
- * store has an object URL in its place.
+ * Replaces a long data URL, in which the server sends an image, by an object URL. Copying, comparing and rendering such
+ * a long text would block the page.
  */
 export function withShortUrl(part: Part): Part {
-  // What is quoted in the text goes back into the prompt, and into its store, with this URL.
+  // Files that are mentioned in the text can be copied back into the prompt and stored there, so they keep their URL.
   if (part.type !== "file" || part.source) return part
   if (part.url.startsWith("blob:")) objectUrls.set(part.id, part.url)
   if (lacksBytes(part)) return { ...part, url: objectUrls.get(part.id) ?? "" }
@@ -20,10 +20,10 @@ export function withShortUrl(part: Part): Part {
   return { ...part, url }
 }
 
-/** The server's events leave out the bytes of a large file; they stand in the message that is read. */
+/** Events leave out the content of a large file. It is only sent when the message is loaded. */
 export const lacksBytes = (part: Part) => part.type === "file" && part.url === ""
 
-/** For parts that leave the store. Read again, they get other URLs. */
+/** Must be called when parts are removed from the store. They get new URLs when they are loaded again. */
 export function releaseShortUrls(parts: readonly Part[]) {
   for (const { id } of parts) {
     const url = objectUrls.get(id)

@@ -29,7 +29,7 @@ function pagesOf(all: StoredMessage[]) {
   })
 }
 
-test("500 messages come page by page, and reading the newest again keeps the older ones and the end", async () => {
+test("500 messages are loaded in pages, and reloading the newest ones keeps the others", async () => {
   const messages = pagesOf(prompts(500))
   const store = createTestStore({ messages })
   await Promise.all([store.sync("s"), store.sync("s")])
@@ -49,7 +49,7 @@ test("500 messages come page by page, and reading the newest again keeps the old
   expect(store.data.part["m500"]?.[0]).toBe(last)
 })
 
-test("a forced sync waits behind an older page and then reads", async () => {
+test("a forced sync starts after the running request for older messages", async () => {
   const all = prompts(70)
   const messages = pagesOf(all)
   const store = createTestStore({ messages })
@@ -67,7 +67,7 @@ test("a forced sync waits behind an older page and then reads", async () => {
   expect([textsOf(store)?.length, store.history.loading("s")]).toEqual([71, false])
 })
 
-test("a prefetch reads only when it would bring something", async () => {
+test("a prefetch sends no request if enough recent messages are loaded", async () => {
   const messages = pagesOf(prompts(30))
   const store = createTestStore({ messages })
   await store.prefetch("s", 10)
@@ -80,11 +80,11 @@ test("a prefetch reads only when it would bring something", async () => {
 })
 
 test.for([
-  ["is fetched", async () => prompt(1), ["1", "答"]],
-  ["is gone", () => Promise.reject(notFound()), ["答"]],
-  ["can't be read", () => Promise.reject(new Error("no")), "no"],
-  ["is no prompt", async () => ({ info: answer("m1", 1, "m0"), parts: [] }), "not a user message: m1"]
-] as const)("an answer whose prompt lies before the page and %s", async ([, message, expected]) => {
+  ["can be loaded", async () => prompt(1), ["1", "答"]],
+  ["was deleted", () => Promise.reject(notFound()), ["答"]],
+  ["can't be loaded", () => Promise.reject(new Error("no")), "no"],
+  ["isn't a prompt", async () => ({ info: answer("m1", 1, "m0"), parts: [] }), "not a user message: m1"]
+] as const)("an answer is handled whose prompt is not in the page and %s", async ([, message, expected]) => {
   const items = [{ info: answer("m9", 9, "m1"), parts: [textPart("p9", "m9", "答")] }]
   const store = createTestStore({ message, messages: async () => ({ items, cursor: "9" }) })
   if (typeof expected === "string") await expect(store.sync("s")).rejects.toThrow(expected)
@@ -92,7 +92,7 @@ test.for([
   expect(textsOf(store)).toEqual(typeof expected === "string" ? undefined : expected)
 })
 
-test("a delta goes to its offset, and a hole has the message read again with what came meanwhile", async () => {
+test("a delta is added at its offset, and a missed one reloads the message without losing later ones", async () => {
   const reread = Promise.withResolvers<StoredMessage>()
   const message = vi.fn(() => reread.promise)
   const store = createTestStore({ messages: pagesOf(prompts(1)), message })
@@ -110,21 +110,24 @@ test("a delta goes to its offset, and a hole has the message read again with wha
 test.for([
   ["lags behind", "1一", {}, "1一二\n"],
   ["has ended", "1一二", { time: { start: 1, end: 2 } }, "1一二"],
-  ["says something else", "别的", {}, "别的"]
-] as const)("deltas without an offset, and a stored text that %s", async ([, stored, more, expected]) => {
-  const all = prompts(1)
-  const store = createTestStore({ messages: pagesOf(all) })
-  await store.sync("s")
-  store.apply(delta(1, "一"))
-  all[0] = { ...prompt(1), parts: [textPart("p1", "m1", stored, more)] }
-  const forced = store.sync("s", { force: true })
-  await Promise.resolve()
-  store.apply(delta(1, "二\n"))
-  await forced
-  expect(textsOf(store)).toEqual([expected])
-})
+  ["is different", "别的", {}, "别的"]
+] as const)(
+  "deltas without an offset are applied correctly if the stored text %s",
+  async ([, stored, more, expected]) => {
+    const all = prompts(1)
+    const store = createTestStore({ messages: pagesOf(all) })
+    await store.sync("s")
+    store.apply(delta(1, "一"))
+    all[0] = { ...prompt(1), parts: [textPart("p1", "m1", stored, more)] }
+    const forced = store.sync("s", { force: true })
+    await Promise.resolve()
+    store.apply(delta(1, "二\n"))
+    await forced
+    expect(textsOf(store)).toEqual([expected])
+  }
+)
 
-test("a prompt shows at once and last, whatever the page's clock, and stays one message", async () => {
+test("a sent prompt is shown at once as the last message, whatever the clock, and never twice", async () => {
   const store = createTestStore({ messages: pagesOf(prompts(5)) })
   await store.sync("s")
   const parts = [textPart("a", "m0", "问"), textPart("b", "m0", "附件")]
@@ -138,7 +141,7 @@ test("a prompt shows at once and last, whatever the page's clock, and stays one 
   expect(textsOf(store)?.slice(-2)).toEqual(["5", "问"])
 })
 
-test("a prompt that was taken and undone within one gap goes, and one that is still on its way stays", async () => {
+test("after missed events, a reverted prompt disappears, and one that is still being sent stays", async () => {
   const store = createTestStore({ messages: pagesOf(prompts(1)) })
   await store.sync("s")
   for (const { info, parts } of [prompt(2), prompt(3)]) store.optimistic.add({ sessionID: "s", message: info, parts })
@@ -150,14 +153,14 @@ test("a prompt that was taken and undone within one gap goes, and one that is st
   expect(textsOf(store)).toEqual(["1", "3"])
 })
 
-test("a change to a message before the loaded pages doesn't show it without its parts", async () => {
+test("a changed message that is older than the loaded pages is not shown without its parts", async () => {
   const store = createTestStore({ messages: pagesOf(prompts(61)) })
   await store.sync("s")
   store.apply(event("message.updated", { sessionID: "s", info: prompt(1).info }))
   expect(textsOf(store)?.[0]).toBe("2")
 })
 
-test("a delta wakes the readers of one text and nobody else, however long the conversation", async () => {
+test("a delta only updates the readers of its text, even in a long conversation", async () => {
   const store = createTestStore({ messages: async () => ({ items: prompts(5000), cursor: undefined }) })
   await store.sync("s")
   const { data } = store
@@ -175,7 +178,7 @@ test("a delta wakes the readers of one text and nobody else, however long the co
   dispose()
 })
 
-test("who looks through a whole conversation hears of every change but a delta", async () => {
+test("readConversation tracks every change except for deltas", async () => {
   const store = createTestStore({ messages: async () => ({ items: prompts(2), cursor: undefined }) })
   const partCounts: string[] = []
   const dispose = createRoot((end) => {
@@ -194,7 +197,7 @@ test("who looks through a whole conversation hears of every change but a delta",
   dispose()
 })
 
-test("a large file whose bytes an event leaves out is read once, with its message", async () => {
+test("if an event leaves out the content of a large file, its message is loaded once", async () => {
   const file = (url: string) =>
     ({ id: "p1", messageID: "m1", sessionID: "s", type: "file", mime: "image/png", url }) as const
   const whole = file(`data:image/png;base64,${"A".repeat(LONG_DATA_URL)}`)

@@ -1,4 +1,4 @@
-// One session's history: which pages are read, one read after the other, and how fresh they are.
+// Loads the messages of a session, one page at a time, and knows whether they are up to date.
 
 import { batch } from "solid-js"
 import type { StoredMessage } from "#common/message.ts"
@@ -9,7 +9,7 @@ import { eventSessionID, isMessageEvent } from "#renderer/sync/session/events.ts
 import type { SessionServices } from "#renderer/sync/session/services.ts"
 
 export const initialMessagePageSize = 60
-/** Second-generation servers refuse more. */
+/** Second-generation servers refuse larger pages. */
 const largestPageSize = 200
 const prefetchFreshMs = 15_000
 
@@ -24,13 +24,13 @@ export function createConversation(sessionID: string, services: SessionServices,
   const { journal, reader } = services
   const transcript = createTranscript(sessionID, services, repair)
   let queue: Promise<unknown> = Promise.resolve()
-  /** The reads that wait or run, by what they read; a second caller joins. */
+  /** Waiting and running reads. Concurrent callers with the same name share one. */
   const reads = new Map<string, Promise<void>>()
   let pageLoads = 0
-  /** Counts the gaps in the event stream. A read that began before one is stale even when it ends after it. */
+  /** The number of interruptions of the event stream. A read that began before the last one is stale. */
   let era = 0
   let loaded: { era: number; at: number } | undefined
-  /** The prompts that the server has taken, each with the era in which it said so. */
+  /** The accepted prompts, each with the era in which the server has accepted it. */
   const accepted = new Map<string, number>()
   let isClosed = false
 
@@ -84,7 +84,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     return asPageLoad(enqueue(`latest ${era}`, read, () => (loaded = { era: askedIn, at: Date.now() })))
   }
 
-  /** Their echo may have been lost in the gap, and so may their removal: only a page can tell. */
+  /** Events about these prompts may have been missed, so the next page decides whether they still exist. */
   function confirmAcceptedBefore(gap: number) {
     for (const [messageID, acceptedIn] of accepted) {
       if (acceptedIn >= gap) continue
@@ -93,7 +93,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     }
   }
 
-  /** An answer is never shown without the prompt that began its turn. */
+  /** Loads the missing prompts of the answers, because an answer is never shown without its prompt. */
   async function readRoots(items: readonly StoredMessage[]) {
     const missing = new Set(items.flatMap(({ info }) => (info.role === "assistant" ? info.parentID : [])))
     for (const { info } of items) if (info.role === "user") missing.delete(info.id)
@@ -103,7 +103,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     return roots
   }
 
-  /** An empty list when the server no longer has it. */
+  /** Returns an empty list if the message was deleted. */
   const readMessage = (messageID: string) =>
     reader.message(sessionID, messageID).then(
       (message) => [message],
@@ -115,13 +115,13 @@ export function createConversation(sessionID: string, services: SessionServices,
       enqueue("older", async () => {
         const before = transcript.range()?.cursor
         if (before === undefined) return undefined
-        // Each page is merged with all that is loaded, so the way far back is taken in longer steps.
+        // Merging takes longer the more is loaded, so the pages grow.
         const limit = Math.min(Math.max(transcript.size(), initialMessagePageSize), largestPageSize)
         return { kind: "older", ...(await reader.messages(sessionID, limit, before)) }
       })
     )
 
-  /** A delta didn't fit: its part, or a piece of its text, was missed. */
+  /** Reloads a message after a delta was missed. */
   function repair(messageID: string) {
     if (reads.has(messageID)) return
     enqueue(messageID, async () => ({ kind: "single", items: await readMessage(messageID) })).catch((failure) =>
@@ -141,7 +141,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     isInUse: () => reads.size > 0 || transcript.hasOptimistic(),
     accept: (messageID: string) => void accepted.set(messageID, era),
     expire: () => void era++,
-    /** Reads that still run drop their answers. */
+    /** Running reads ignore their responses. */
     close() {
       isClosed = true
       reader.forget?.(sessionID)

@@ -1,4 +1,4 @@
-// A model of a server whose events lag, whose answers overtake them, and whose connection breaks.
+// Simulates a server with delayed events, responses that arrive before them, and lost connections.
 
 import { expect, test } from "vitest"
 import type { Message, TextPart } from "#common/message.ts"
@@ -6,14 +6,14 @@ import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { answer, event, textPart, userMessage } from "#renderer/test/records.ts"
 import { createTestStore, notFound, settled, textsOf } from "#renderer/test/session-store.ts"
 
-test("whatever the order of events, answers, failures and gaps, the page ends with what the server has", async () => {
+test("after any order of events, responses and failures, the page has the server's data", async () => {
   for (let seed = 1; seed <= 300; seed++) await play(seed)
 })
 
 async function play(seed: number) {
   const random = randomNumbers(seed)
   const server = createModel()
-  /** Each request has two steps to go: the server reads, and later its answer arrives. */
+  /** Each request has two steps: the server reads its data, and later the response arrives. */
   const steps: (() => void)[] = []
   let mayFail = true
   const request = <Answer>(read: () => Answer) =>
@@ -46,7 +46,7 @@ async function play(seed: number) {
     steps.push(random(4) === 0 ? refuse : () => server.prompt(message.id, part.id))
   }
 
-  // A prompt that came and went unseen can't be told from one that is late: only its sender can take it back.
+  // A prompt that was added and removed during missed events looks like a late one, so only its sender can remove it.
   function revert() {
     for (const messageID of server.revert(1 + random(3))) store.optimistic.remove({ sessionID: "s", messageID })
   }
@@ -87,7 +87,7 @@ async function play(seed: number) {
     }
   }
   await finish()
-  // Only a load that failed has left work for its caller.
+  // Only a failed load must be repeated by its caller.
   if (hasFailed) start(store.sync("s"))
   server.endAnswer()
   await finish()
@@ -99,7 +99,7 @@ async function play(seed: number) {
   expect(shown, `seed ${seed}`).toEqual(server.all())
 }
 
-/** Every answer is a beginning of this. */
+/** Every answer is a prefix of this text. */
 const counting = Array.from({ length: 200 }, (_, number) => `${number}，`).join("")
 
 function createModel() {

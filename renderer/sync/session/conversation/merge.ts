@@ -1,4 +1,4 @@
-// Lays what was read of a conversation over what the page holds. Pure: nothing that is handed in is changed.
+// Merges a page of messages from the server into the loaded conversation. Pure functions.
 
 import type { Message, Part, StoredMessage } from "#common/message.ts"
 import { byId, findById } from "#renderer/sync/read/sorted.ts"
@@ -9,26 +9,26 @@ import { SKIP_PARTS } from "#renderer/sync/session/data.ts"
 import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"
 
-/** A message with its parts, each with its text so far. Parts can arrive before their message's `info`. */
+/** A message with its parts and their current texts. Parts can arrive before the message's `info`. */
 export interface Entry {
   readonly info?: Message | undefined
   readonly parts: readonly Part[]
 }
 
-/** A prompt that is shown although the server has not yet echoed all of it. */
+/** A prompt that is shown before the server has returned all of its parts. */
 export interface Optimistic {
   readonly message: Message
   readonly pending: readonly Part[]
   readonly isConfirmed: boolean
 }
 
-/** The stretch of the history that is held without a gap, in `messageKey`s. It reaches to the live end. */
+/** The loaded part of the history, as `messageKey`s. It has no gaps and includes the newest message. */
 export interface Range {
-  /** Empty when it begins with the first message. */
+  /** Empty if the first message is loaded. */
   readonly from: string
-  /** Of the next older page. */
+  /** The cursor of the next older page. */
   readonly cursor: string | undefined
-  /** Messages before this one are final. From here on, a gap in the events may have left them unfinished. */
+  /** Messages before this one are complete. Later ones may have missed events. */
   readonly settledBefore: string
 }
 
@@ -39,15 +39,15 @@ interface Conversation {
 }
 
 export interface Page {
-  /** The newest messages, those before the range, or some that are read again by their ids. */
+  /** The newest messages, those before the range, or a message that is loaded again by its id. */
   readonly kind: "latest" | "older" | "single"
   readonly items: readonly StoredMessage[]
-  /** The user messages outside the page that its answers belong to. */
+  /** The prompts of the answers in the page, if they are not in the page themselves. */
   readonly roots?: readonly StoredMessage[]
   readonly cursor?: string | undefined
 }
 
-/** `events` are those that arrived since the page was asked for; `held` has seen them, the page may have. */
+/** `events` have arrived since the page was requested. They are already in `held`, and possibly in the page. */
 export function mergePage(held: Conversation, events: readonly MessageEvent[], page: Page): Conversation {
   const fetched = new Map([...page.items, ...(page.roots ?? [])].map((item) => [item.info.id, toEntry(item)]))
   const current = replay(fetched, events)
@@ -78,7 +78,7 @@ export function mergePage(held: Conversation, events: readonly MessageEvent[], p
   return { entries, optimistic, range: changed.reduce(unsettle, range) }
 }
 
-/** An event can be older than a page, and then sets its message back until the following ones have arrived. */
+/** An event can be older than the page, and then restores an old state of its message until the next events arrive. */
 export function unsettle(range: Range | undefined, changed: Message | undefined) {
   const key = changed && messageKey(changed)
   return range && key && key < range.settledBefore ? { ...range, settledBefore: key } : range
@@ -89,7 +89,7 @@ export function changedMessageID({ type, properties }: MessageEvent) {
   return type === "message.part.updated" ? properties.part.messageID : undefined
 }
 
-/** The range after a page, and from which key on the page is the whole truth. */
+/** Returns the new range, and the key from which on the page replaces all messages. */
 function place(range: Range | undefined, { kind, items, cursor }: Page) {
   const keys = items.map((item) => messageKey(item.info)).sort()
   const from = cursor === undefined ? "" : keys[0]
@@ -97,7 +97,7 @@ function place(range: Range | undefined, { kind, items, cursor }: Page) {
   if (kind === "older") return { range: { settledBefore: "", ...range, from, cursor }, keepsOlder: true }
 
   const settledBefore = keys.at(-1) ?? ""
-  // Older messages that the page doesn't reach would stand above it with an unseen gap between.
+  // Older messages are only kept if the page connects to them. Otherwise, messages between them could be missing.
   const keepsOlder = range !== undefined && range.from < from && from <= range.settledBefore
   return {
     range: keepsOlder ? { ...range, settledBefore } : { from, cursor, settledBefore },
@@ -115,7 +115,7 @@ function replay(fetched: ReadonlyMap<string, Entry>, events: readonly MessageEve
   const entries = new Map(fetched)
   const partsOf = (id: string) => entries.get(id)?.parts ?? []
   const setParts = (id: string, parts: readonly Part[]) => entries.set(id, { ...entries.get(id), parts })
-  /** A delta without an offset fits only a text that came by the same stream. */
+  /** The parts that came from events. A delta without an offset can only be added to these. */
   const announced = new Set<string>()
 
   for (const { type, properties } of events) {
@@ -143,7 +143,7 @@ function replay(fetched: ReadonlyMap<string, Entry>, events: readonly MessageEve
   return entries
 }
 
-/** The stored copy of a text that still streams may lag behind what is already shown. */
+/** Keeps the shown text of a streaming part if it is longer, because the server stores texts with a delay. */
 const withStreamedText = (entry: Entry, held: Entry | undefined): Entry => ({
   ...entry,
   parts: entry.parts.map((part) => {

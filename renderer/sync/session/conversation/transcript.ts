@@ -1,4 +1,4 @@
-// The messages and parts of one session in the store: the only code that writes them.
+// Writes the messages and parts of a session to the store. No other code does that.
 
 import { unwrap } from "solid-js/store"
 import type { Message, Part } from "#common/message.ts"
@@ -28,11 +28,11 @@ export function createTranscript(
   onHole: (messageID: string) => void
 ) {
   const held = unwrap(services.data)
-  /** The messages that have parts in the store, those whose own record is still missing included. */
+  /** The ids of all messages that have parts in the store, even if the message itself has not arrived yet. */
   const withParts = new Set<string>()
   let optimistic = new Map<string, Optimistic>()
   let range: Range | undefined
-  /** The store's own records by id, so that no event has to walk the list. */
+  /** The message objects of the store, by id. */
   let listed = new Map<string, Message>()
 
   const update = (change: (draft: SessionData) => void) =>
@@ -45,7 +45,7 @@ export function createTranscript(
 
   function apply(event: MessageEvent) {
     const { type, properties } = event
-    // Before the first page there is nothing to change; that page's journal has the event.
+    // Before the first page is loaded, events are ignored here, because the page is merged with those in the journal.
     if (!held.message[sessionID]) return
     if (type === "message.part.delta") return grow(properties)
     update((draft) => {
@@ -77,9 +77,9 @@ export function createTranscript(
     draft.message[sessionID] ??= []
     const list = draft.message[sessionID]
     const known = listed.get(info.id)
-    // An old message that changed stays with its page; alone it would stand there without its parts.
+    // Ignores changes of old messages that are not loaded. They would be shown without their parts.
     if (!known && messageKey(info) < (range?.from ?? "")) return
-    // The server gives a prompt a time of its own, and so perhaps another place.
+    // The server replaces the time of a prompt, which can change its position.
     const moves = known?.time.created !== info.time.created
     if (known && moves) list.splice(placeOf(known), 1)
     if (known) overwrite(known, snapshot(info))
@@ -109,7 +109,7 @@ export function createTranscript(
     if (held.part[messageID]?.length === 0) setParts(draft, messageID, [])
   }
 
-  /** Those whose bytes this page doesn't have follow when the message has been read. */
+  /** Leaves out parts whose content is missing, and reloads their message. */
   function wholeParts(messageID: string, parts: readonly Part[]) {
     const known = parts.map(withShortUrl)
     if (known.some(lacksBytes)) onHole(messageID)
@@ -140,7 +140,7 @@ export function createTranscript(
     settle(messageID, (sent) => ({ ...sent, pending: sent.pending.filter(({ id }) => id !== partID) }))
 
   function addOptimistic(given: Message, parts: readonly Part[]) {
-    // A clock behind the server's would put the prompt above the last answer.
+    // Otherwise, if this computer's clock is slow, the prompt would be shown above the last answer.
     const last = held.message[sessionID]?.findLast(({ id }) => id !== given.id)
     const created = Math.max(given.time.created, (last?.time.created ?? 0) + 1)
     const message = snapshot({ ...given, time: { ...given.time, created } })
@@ -152,10 +152,10 @@ export function createTranscript(
     })
   }
 
-  /** From now on a page that lacks the message is believed. */
+  /** The server has the message. If a later page lacks it, it was deleted. */
   const confirm = (messageID: string) => settle(messageID, (sent) => ({ ...sent, isConfirmed: true }))
 
-  /** Takes back only what the server doesn't hold. */
+  /** Removes only what the server doesn't have. */
   function removeOptimistic(messageID: string) {
     const sent = optimistic.get(messageID)
     if (!sent) return

@@ -1,14 +1,29 @@
-// Reads the root sessions of all projects of a server.
+// Reads the lists of sessions that can span several pages.
 
 import type { Session } from "#common/session.ts"
-import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
-import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import type { ServerApi, SessionListInput } from "#renderer/sync/server/api/api.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
 export const HOME_V2_SESSION_PAGE_LIMIT = 200
 const HOME_V1_SESSION_PAGE_LIMIT = 5000
 const TIMEOUT_MS = 30_000
 
+/** Returns all matching sessions. The input has no `limit`, because a first-generation server would stop there. */
+export async function listAllSessions(
+  api: Pick<ServerApi["session"], "list">,
+  input: Omit<SessionListInput, "limit" | "cursor">
+) {
+  const sessions: Session[] = []
+  let cursor: string | undefined
+  do {
+    const page = await api.list({ ...input, cursor })
+    sessions.push(...page.data)
+    cursor = page.data.length > 0 ? page.cursor.next : undefined
+  } while (cursor !== undefined)
+  return sessions
+}
+
+/** Returns the sessions without a parent of all projects, also the archived ones. */
 export const readHomeSessions = (sdk: ServerSDK, mayRead: () => Promise<void>, signal: AbortSignal) =>
   withSidebarRequestTimeout(async (bounded) => {
     await mayRead()
@@ -40,13 +55,13 @@ export async function loadHomeSessionIndex(list: ServerApi["session"]["list"], s
   let cursor: string | undefined
   do {
     const page = await list({ limit: HOME_V2_SESSION_PAGE_LIMIT, order: "desc", cursor }, { signal })
-    sessions.push(...page.data.map(normalizeSessionInfo))
+    sessions.push(...page.data)
     cursor = page.data.length < HOME_V2_SESSION_PAGE_LIMIT ? undefined : page.cursor.next
   } while (cursor !== undefined)
   return sessions
 }
 
-/** Rejects at the time limit or the caller's abort, also when `load` doesn't heed its signal. */
+/** Rejects after the time limit and when the caller aborts, even if `load` ignores its signal. */
 export async function withSidebarRequestTimeout<Result>(
   load: (signal: AbortSignal) => Promise<Result>,
   signal: AbortSignal,

@@ -1,27 +1,31 @@
-// Signing in to a provider of models on a first-generation server.
+// The sign-in to a provider of models on a first-generation server, which keeps no record of an attempt.
 
 import { isAtWork } from "#common/client/at-work.ts"
+import type { KestruneClient } from "#common/client/client.ts"
 import type { ProviderAuthMethod } from "#common/provider-auth.ts"
-import type { At, Given, RequestOptions, SharedApi } from "#renderer/sync/server/api/api.ts"
-import type { Authorization, IntegrationMethod } from "#renderer/sync/server/api/records.ts"
-import type { ClientAt } from "#renderer/sync/server/api/v1/clients.ts"
+import type { IntegrationAttempt } from "#common/v2/provider.ts"
+import type { At, Given, RequestOptions, ServerApi, SignInMethod } from "#renderer/sync/server/api/api.ts"
 import { serverErrorBody } from "#renderer/sync/server/error.ts"
+
+/** Returns the client of a call's location. */
+export type ClientAt = (input?: Given<At & { directory?: string }>) => KestruneClient<true>
 
 const ATTEMPT_MS = 600_000
 
 type Target = Given<At & { integrationID: string }>
 
 interface Attempt {
-  readonly time: Authorization["time"]
-  /** Then being connected does not show that this attempt has succeeded. */
+  readonly time: IntegrationAttempt["time"]
+  /** If the provider was connected before, a connected provider doesn't prove that this attempt has succeeded. */
   readonly wasConnected: boolean
+  /** Whether a request for the status has lost its connection. */
   wasCut?: boolean
 }
 
-export function integrationOperations(at: ClientAt): SharedApi["integration"] {
+export function signInOperations(at: ClientAt): ServerApi["integration"] {
   const attempts = new Map<string, Attempt>()
 
-  /** On other servers than ours an open folder reads its providers once. */
+  /** Servers other than ours read the providers of an open folder only once, so the folder is closed. */
   async function reload(input: Target) {
     await at(input).instance.dispose()
     if (input.location?.directory) await at().instance.dispose()
@@ -38,15 +42,14 @@ export function integrationOperations(at: ClientAt): SharedApi["integration"] {
 
   return {
     async get(input, options) {
-      const id = input.integrationID
       const { data } = await at(input).provider.auth({}, options)
-      return { data: { id, name: id, methods: (data[id] ?? []).map(integrationMethod), connections: [] } }
+      return { data: { methods: (data[input.integrationID] ?? []).map(signInMethod) } }
     },
     connect: {
       async key(input, options) {
         const [client, providerID] = [at(input), input.integrationID]
         await client.auth.set({ providerID, auth: { type: "api", key: input.key } }, options)
-        // Our own server's folders learn of a key as they are, and a running analysis must not end for it.
+        // Our own server updates its open folders itself. Closing them would end a running turn.
         if (!(await isAtWork(client)) || !(await offers(client, providerID))) await reload(input)
       }
     },
@@ -72,8 +75,8 @@ export function integrationOperations(at: ClientAt): SharedApi["integration"] {
         } catch (error) {
           const isAnswer = serverErrorBody(error) !== undefined
           if (!attempt || options?.signal?.aborted || (isAnswer && !attempt.wasCut)) throw error
-          // Sleep or a proxy has cut the wait. Our own server says at the next one how it has ended; others forget an
-          // attempt that has succeeded.
+          // Sleep or a proxy has ended the request. Our own server returns the outcome to the next one. Other servers
+          // forget a successful attempt, so `isConnected` checks whether the provider can be used now.
           console.warn("The wait for a sign-in was cut", error)
           attempt.wasCut = true
           const isDone = !attempt.wasConnected && (await isConnected(input, options).catch(() => false))
@@ -92,8 +95,9 @@ export function integrationOperations(at: ClientAt): SharedApi["integration"] {
 const offers = async (client: ReturnType<ClientAt>, providerID: string) =>
   (await client.config.providers()).data.providers.some(({ id }) => id === providerID)
 
-const integrationMethod = ({ type, label, prompts }: ProviderAuthMethod, position: number): IntegrationMethod =>
-  type === "api" ? { type: "key", label } : { type: "oauth", id: String(position), label, prompts }
+/** The server identifies a method by its position in the list. */
+const signInMethod = ({ type, label, prompts }: ProviderAuthMethod, position: number): SignInMethod =>
+  type === "api" ? { type: "key", label } : { type: "oauth", id: String(position), label, ...(prompts && { prompts }) }
 
 function lasting(ms: number) {
   const created = Date.now()

@@ -7,7 +7,7 @@ import { isRecord } from "#common/json.ts"
 import { isLoopback } from "#common/loopback.ts"
 import type { PermissionReply } from "#common/permission.ts"
 import type { ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
-import { withLimit } from "#desktop/cloud/limit.ts"
+import { withLimit } from "#desktop/cloud/deadline.ts"
 
 export type AgentServer = ReturnType<typeof createAgentServer>
 

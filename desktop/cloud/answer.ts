@@ -1,4 +1,4 @@
-// Reads the cloud's answers, of which nothing is taken on trust.
+// Readers for the cloud's answers. They check every type, since the answers may have any shape.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 
@@ -8,7 +8,7 @@ export const recordsOf = (value: unknown) => (Array.isArray(value) ? value.map(r
 
 export const textOf = (value: unknown) => (typeof value === "string" ? value : undefined)
 
-/** The first that says something, with a number as its text. Else the empty text. */
+/** Returns the first value that is a number or a non-empty string, as a string, or "" if there is none. */
 export const firstText = (...values: unknown[]) =>
   String(values.find((value) => (typeof value === "string" && value !== "") || typeof value === "number") ?? "")
 
@@ -18,14 +18,17 @@ export const isWhole = (value: unknown, least: number, most: number): value is n
 export const isPositiveInteger = (value: unknown): value is number =>
   typeof value === "number" && Number.isSafeInteger(value) && value > 0
 
-/** The answer if it is a list, else the first of the named members that is one. Anything else is not an empty list. */
+/**
+ * Returns the answer if it is a list, or the first of the named members that is one. Throws if there is no list, since
+ * a malformed answer doesn't mean that the account has no data.
+ */
 export function resourceRows(answer: unknown, ...members: string[]): unknown[] {
   const rows = [answer, ...members.map((name) => recordOf(answer)[name])].find((value) => Array.isArray(value))
   if (!rows) throw new Error("项目或文件列表返回格式异常，请刷新后重试；这不表示已有资料被删除")
   return rows
 }
 
-/** One row for each key: at the place of the first, with the content of the last. */
+/** Removes rows with equal keys. The last of them remains, at the position of the first. */
 export const uniqueBy = <Row>(rows: readonly Row[], key: (row: Row) => unknown) => [
   ...new Map(rows.map((row) => [key(row), row])).values()
 ]

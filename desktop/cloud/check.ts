@@ -1,7 +1,7 @@
 import * as z from "zod/mini"
 import chinese from "zod/v4/locales/zh-CN.js"
 
-/** The value as the schema reads it. Else it fails with the complaint, each issue in Chinese, and the guidance. */
+/** Returns the parsed value. Otherwise throws the complaint, followed by all issues in Chinese and the guidance. */
 export function checked<Schema extends z.ZodMiniType>(
   schema: Schema,
   value: unknown,

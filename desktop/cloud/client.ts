@@ -1,4 +1,4 @@
-// The client of the cloud. Its operations are functions of a `Cloud` in their own files; this is where they are bound.
+// The client of the cloud. Each operation is a function of a `Cloud` in a file of its own; this class binds them all.
 
 import { billingAudit } from "#desktop/cloud/billing/audit.ts"
 import { coinHistory } from "#desktop/cloud/billing/history.ts"
@@ -39,8 +39,8 @@ import { searchPapers } from "#desktop/cloud/papers/search.ts"
 import { download, request } from "#desktop/cloud/request/request.ts"
 import { send } from "#desktop/cloud/request/send.ts"
 import { reviewProjects, reviewUploadProgress, uploadReview } from "#desktop/cloud/review/product.ts"
+import { scholarChat, scholarRoundtable } from "#desktop/cloud/scholar/discussion.ts"
 import { question } from "#desktop/cloud/scholar/question.ts"
-import { scholarChat, scholarRoundtable } from "#desktop/cloud/scholar/start.ts"
 import { adopt, load, logout, status } from "#desktop/cloud/session/saved.ts"
 import { login } from "#desktop/cloud/session/tokens.ts"
 import { type Cloud, type CloudSettings, endpoint } from "#desktop/cloud/settings.ts"

@@ -1,4 +1,6 @@
-/** The operation's outcome, or the signal's reason if that comes first. The operation itself goes on. */
+/**
+ * Settles like the operation, or rejects with the signal's reason if that comes first. The operation is not cancelled.
+ */
 export function withinDeadline<Result>(operation: Promise<Result>, signal: AbortSignal) {
   return new Promise<Result>((resolve, reject) => {
     const abort = () => reject(signal.reason)
@@ -6,4 +8,23 @@ export function withinDeadline<Result>(operation: Promise<Result>, signal: Abort
     else signal.addEventListener("abort", abort, { once: true })
     void operation.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort))
   })
+}
+
+/** Does the same for work that has a time limit, and passes it a signal that covers both. */
+export async function withLimit<Result>(
+  signal: AbortSignal,
+  timeoutMs: number,
+  work: (signal: AbortSignal) => Promise<Result>
+) {
+  // Not `AbortSignal.timeout`: Node can garbage collect such a signal if only combined signals refer to it, and then it
+  // never fires.
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(new Error(`No answer in ${timeoutMs} ms`)), timeoutMs)
+  const both = AbortSignal.any([signal, limit.signal])
+  try {
+    both.throwIfAborted()
+    return await withinDeadline(work(both), both)
+  } finally {
+    clearTimeout(timer)
+  }
 }

@@ -1,10 +1,12 @@
 import type { CloudErrorCode } from "#common/cloud/account.ts"
 
-/** A failure that a caller can act on by its code. Some callers also read the messages, so these are fixed. */
+/** An error that callers handle by its code. Some callers also match the message, so don't change the messages. */
 export class QuorvelError extends Error {
   override readonly name = "QuorvelError"
   readonly code: CloudErrorCode
-  /** Of the HTTP answer, when the service refused. 501 means that it does not offer this at all. */
+  /**
+   * The HTTP status, if the service has refused the request. 501 means that the service doesn't offer the operation.
+   */
   readonly status: number | undefined
 
   constructor(code: CloudErrorCode, message: string, options: ErrorOptions & { status?: number } = {}) {

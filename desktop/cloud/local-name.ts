@@ -1,4 +1,5 @@
-// The local services' address keys the account's folder, so it holds no port; and it never resolves.
+// Maps the fixed address of the local services to the port on which they listen now. The saved sign-in is bound to the
+// address, so that must not contain a port. Its name can't be resolved by DNS.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { LOCAL_BACKEND } from "#common/product.ts"
@@ -8,7 +9,7 @@ import { errorCode } from "#desktop/cloud/private-file.ts"
 const START_WAIT_MS = 10_000
 const RETRY_MS = 50
 
-/** Sends what is addressed to the local services to the port on which they listen this time. */
+/** Wraps `fetch` so that requests to the local services go to their current port. */
 export function withLocalServices(transport: typeof fetch, environment = process.env): typeof fetch {
   return async (input, init) => {
     const target = localAddress(input instanceof Request ? input.url : String(input), environment)
@@ -18,13 +19,18 @@ export function withLocalServices(transport: typeof fetch, environment = process
   }
 }
 
-/** Where an address of the local services is answered this time. Nothing for any other address. */
+/**
+ * Returns the current address of the local services for an address with their fixed name, or undefined for any other.
+ */
 export function localAddress(address: string, environment = process.env) {
   const [url, listener] = [URL.parse(address), environment["QUORVEL_LOCAL_URL"]]
   return url?.origin === LOCAL_BACKEND && listener ? new URL(listener).origin + url.pathname + url.search : undefined
 }
 
-/** Their process may be starting, or starting again. A refused connection has sent nothing, so a retry is safe. */
+/**
+ * Retries while the connection is refused, because the services may be starting. Nothing has been sent by then, so a
+ * retry is safe.
+ */
 async function onceListening(attempt: () => Promise<Response>, signal: AbortSignal | null | undefined) {
   const deadline = Date.now() + START_WAIT_MS
   while (true) {

@@ -24,7 +24,7 @@ test.each<[string, unknown, string]>([
   expect(cloud.requests.filter(({ method }) => method === "POST")).toEqual([])
 })
 
-test("a LaTeX batch needs a receipt, which may refuse, and is of no use to another account", async () => {
+test("a LaTeX batch needs a receipt, which may be a refusal and is ignored after a change of the account", async () => {
   await using cloud = await openCloud()
   const client = await signedInClient(cloud)
   cloud.answer("GET", "/latex/native-tools", () => CATALOG)
@@ -42,7 +42,7 @@ test("a LaTeX batch needs a receipt, which may refuse, and is of no use to anoth
   })
 })
 
-test("a Word receipt names its document, and its batch once that has landed", async () => {
+test("a Word receipt must name its document, and also its batch if the changes were saved", async () => {
   await using cloud = await openCloud()
   const client = await signedInClient(cloud)
   cloud.answer("GET", "/writing/native-tools", () => ({ ...CATALOG, approval: "apply_then_revert" }))

@@ -1,4 +1,5 @@
-// The backend's own editing tools, for LaTeX projects and for Word documents. Nothing stands in for them.
+// Runs the backend's own editing operations on LaTeX projects and Word documents. There is no fallback if the backend
+// lacks them.
 
 import { isRecord, isUUID, type JsonRecord } from "#common/json.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
@@ -10,7 +11,7 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 
 type NativeCatalog = JsonRecord & { operations: (JsonRecord & { name: string })[] }
 
-/** Sent as it stands. */
+/** The request is sent unchanged. */
 type NativeRequest = JsonRecord & {
   request_id: string
   operations: readonly { operation: string; arguments: unknown }[]
@@ -82,12 +83,12 @@ async function catalog(side: Side, cloud: Cloud, signal?: AbortSignal) {
   }
 }
 
-/** The receipt, also one that refuses. */
+/** Runs a batch and returns the receipt, even if that is a refusal. */
 async function execute(side: Side, cloud: Cloud, id: string, payload: NativeRequest, options: CallOptions = {}) {
   const { messages } = side
   if (!isUUID(id)) throw new Error(messages.invalidID)
   const userID = await signedInUser(cloud, options.userID, messages.notSent)
-  // Read for every batch, so that an operation which the backend has dropped is noticed at once.
+  // The catalogue is read before each batch, to notice at once if the backend has dropped an operation.
   const listed = new Set((await catalog(side, cloud, options.signal)).operations.map(({ name }) => name))
   if (!payload.operations.every(({ operation }) => listed.has(operation))) throw new Error(messages.unlisted)
   await signedInUser(cloud, userID, messages.notSent)

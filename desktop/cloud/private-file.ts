@@ -1,4 +1,4 @@
-// Files that only their owner may read, and that a reader never sees half written.
+// Writes files that only their owner can read. They are replaced atomically, so readers never see a partial file.
 
 import { chmodSync, mkdirSync } from "node:fs"
 import { rm, writeFile } from "node:fs/promises"
@@ -9,14 +9,14 @@ export function makePrivateDirectory(directory: string) {
   try {
     chmodSync(directory, 0o700)
   } catch {
-    // Some file systems have no modes.
+    // Some file systems don't support modes.
   }
 }
 
-/** For one writer at a time: the caller holds the directory's lock. */
+/** Not safe for concurrent writers: the caller must hold the directory's lock. */
 export async function writePrivateJson(file: string, value: unknown) {
   const draft = `${file}.tmp`
-  // A draft that a crash left would keep its own mode.
+  // Removes a draft that was left by a crash, because it would keep its old mode.
   await rm(draft, { force: true })
   await writeFile(draft, JSON.stringify(value), { mode: 0o600, flag: "wx", flush: true })
   await move(draft, file)

@@ -1,4 +1,4 @@
-// A download on its way into a file of the user's.
+// Saves a download in a file that the user has chosen.
 
 import { randomUUID } from "node:crypto"
 import { createWriteStream } from "node:fs"
@@ -8,16 +8,19 @@ import { pipeline } from "node:stream/promises"
 import { move } from "#common/held.ts"
 import { discard } from "#desktop/cloud/request/stream.ts"
 
-/** The target is replaced whole or not at all. `check` ends the saving by throwing. Answers the size. */
+/**
+ * Returns the size. The target is replaced atomically. `check` runs before each chunk, and cancels the download by
+ * throwing.
+ */
 export async function saveResponse(response: Response, target: string, check: () => void) {
-  // Not named after the target: a Chinese title alone can be as long as the file system allows.
+  // The draft isn't named after the target, because a Chinese file name may already have the maximal length.
   const draft = join(dirname(target), `.${randomUUID()}.part`)
   try {
     if (!response.ok || !response.body) throw new Error("Invalid export response")
     check()
     const file = createWriteStream(draft, { flags: "wx", flush: true })
     const closed = new Promise<void>((resolve) => file.once("close", resolve))
-    // A failed pipeline does not wait for its file, which may only then come into being.
+    // A failed pipeline doesn't wait for the file, which may be created only afterwards.
     await pipeline(checked(response.body, check), file).finally(() => closed)
     check()
     await move(draft, target)

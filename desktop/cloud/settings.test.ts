@@ -19,7 +19,7 @@ test.for(["http://b.test", "http://localhost.b.test", "https://u@b.test", "https
   (given) => expect(() => endpoint(given)).toThrow("必须使用 HTTPS")
 )
 
-test("the local name, and no other, leads to the listener, which may still be starting", async () => {
+test("only the fixed local name is mapped to the listener, which may still be starting", async () => {
   const { url, close } = await listenOnLoopback(0, () => {})
   await close()
   const server = createServer(async (request, response) => response.end(`${request.url} ${await text(request)}`))

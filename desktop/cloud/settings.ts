@@ -1,4 +1,4 @@
-// Where the cloud is. No address of a real one is built in.
+// Reads the cloud's addresses from the environment. No real address is built in.
 
 import { homedir } from "node:os"
 import { join } from "node:path"
@@ -7,29 +7,29 @@ import { LOCAL_BACKEND } from "#common/product.ts"
 
 export interface CloudSettings {
   backend: string
-  /** The review product's API. */
+  /** The base address of the review product's API. */
   orrinford?: string | undefined
-  /** The model gateway. */
+  /** The base address of the model gateway. */
   gateway?: string | undefined
   /** The sign-in service, which also serves stored files. */
   authURL?: string | undefined
   publicKey?: string | undefined
-  /** The desktop renews the tokens, and the client only uses them. */
+  /** Whether the desktop renews the tokens. The client then only uses them. */
   managed: boolean
-  /** Holds the saved sign-in. The main process and the agent server share it. */
+  /** The folder of the saved sign-in, which the main process and the agent server share. */
   directory: string
 }
 
-/** What every operation works with. */
+/** The state that all operations share. */
 export interface Cloud {
   readonly config: CloudSettings & { fetch: typeof fetch }
-  /** In normal form. A saved sign-in is valid for this text only. */
+  /** The normalized address. A saved sign-in is valid only for exactly this text. */
   readonly backend: string
-  /** When the model gateway's last call read the account's usage. */
+  /** The time at which `modelFetch` last read the account's usage. */
   lastActive: number
-  /** For each selection of each conversation, the number of the latest write. */
+  /** The number of the latest write, for each kind of selection and conversation. */
   readonly selectionTurns: Map<string, number>
-  /** What transfers have lately seen of a project. Any other change of files empties it. */
+  /** Recent listings of project files for `transfer`. They are cleared when anything else changes files. */
   readonly latexListings: Map<string, Promise<LatexListing>>
 }
 
@@ -49,17 +49,17 @@ export function settings(environment = process.env): CloudSettings {
   }
 }
 
-/** A service's base in normal form, if it is one that tokens may be sent to. */
+/** Normalizes a base address. Throws if it isn't safe to send tokens there. */
 export function endpoint(value: string) {
   const url = new URL(value)
   if (!isSecure(url) || url.username || url.password || url.search || url.hash)
     throw new Error("Quorvel地址必须使用 HTTPS（本机测试允许 HTTP），且不能包含凭证或查询参数")
-  // Not `href`: it keeps a bare "?" or "#", which would swallow every path that is appended.
+  // `href` keeps a bare "?" or "#", which would swallow the path that is appended.
   return url.origin + url.pathname.replace(/\/$/, "")
 }
 
-/** Where the sign-in service's other routes begin. Its setting may name the part that signs in. */
+/** Returns the base address of the sign-in service, whose setting may end in "/auth/v1". */
 export const accountBase = (authURL: string) => endpoint(authURL).replace(/\/auth\/v1$/, "")
 
-/** Where a refresh token is exchanged for a new pair. */
+/** Returns the address that exchanges a refresh token for new tokens. */
 export const tokenURL = (authURL: string) => `${accountBase(authURL)}/auth/v1/token?grant_type=refresh_token`

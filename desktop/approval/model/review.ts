@@ -8,7 +8,7 @@ import { approvalPolicy } from "#desktop/approval/model/policy.ts"
 import { isIdentifier, shownEvidence } from "#desktop/approval/rule/gate.ts"
 import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { withLimit } from "#desktop/cloud/limit.ts"
+import { withLimit } from "#desktop/cloud/deadline.ts"
 import { asOneUser } from "#desktop/cloud/session/guard.ts"
 
 export const UNFINISHED = "智能审阅未完成，请手动确认；如已调用模型，用量以账单为准"

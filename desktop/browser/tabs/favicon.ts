@@ -1,5 +1,5 @@
 import { nativeImage, type WebContents } from "electron"
-import { withLimit } from "#desktop/cloud/limit.ts"
+import { withLimit } from "#desktop/cloud/deadline.ts"
 
 const MAX_ADDRESSES = 4
 const MAX_BYTES = 1024 * 1024

@@ -1,12 +1,12 @@
-// Coins as whole numbers of 10^-18, so that sums are exact.
+// Amounts of coins are bigints in units of 10^-18, so that sums are exact.
 
 const DIGITS = 18
 const COIN = 10n ** BigInt(DIGITS)
 
-/** Nothing for what is no charge or refund: another type, a negative number, or one with too many decimals. */
+/** Returns undefined unless the value is a valid amount: it must not be negative or have more than 18 decimals. */
 export function parseAmount(value: unknown) {
   if (typeof value !== "string" && typeof value !== "number") return undefined
-  // Small numbers are written with an exponent, by JavaScript and by the services' decimal types alike.
+  // JavaScript and the services' decimal types write small numbers with an exponent.
   const [, whole, fraction = "", exponent = "0"] = /^(\d+)(?:\.(\d+))?(?:e([+-]?\d\d?))?$/i.exec(String(value)) ?? []
   const shift = DIGITS - fraction.length + Number(exponent)
   return whole === undefined || shift < 0 ? undefined : BigInt(whole + fraction) * 10n ** BigInt(shift)
@@ -20,6 +20,6 @@ export function formatAmount(amount: bigint): string {
 
 export const formatKnown = (amount: bigint | undefined) => (amount === undefined ? null : formatAmount(amount))
 
-/** Of the amounts that are known; unknown when none is. */
+/** Adds up the known amounts. Returns undefined if none is known. */
 export const sumKnown = (amounts: readonly (bigint | undefined)[]) =>
   amounts.reduce((sum, amount) => (amount === undefined ? sum : (sum ?? 0n) + amount), undefined)

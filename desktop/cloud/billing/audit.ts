@@ -1,4 +1,4 @@
-// The gateway's record of a conversation, with each product's own receipts for the tasks that it started.
+// Reads the gateway's record of a conversation's model calls, and the bills of the product tasks that it started.
 
 import type { JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
@@ -13,7 +13,7 @@ export const OTHER_ACCOUNT = "账单账号已切换，请重新查询"
 
 const MAX_PAGES = 20
 const MAX_EXPANDED_TASKS = 20
-/** A gateway that knows no paging cuts its lists here. */
+/** A gateway without paging cuts its lists at this length. */
 const UNPAGED_LIMIT = 500
 
 export function billingAudit(cloud: Cloud, gateway: string, sessionID: string) {
@@ -59,7 +59,7 @@ async function readPages(sessionID: string, read: (query: string) => Promise<unk
   return { first, pages, hasMore: next !== null }
 }
 
-/** Asks once for each project or conversation, however many of its tasks are looked up. */
+/** Requests each project or conversation only once, even if several of its tasks are looked up. */
 function taskLookup(cloud: Cloud, userID: string) {
   const answers = new Map<string, Promise<unknown>>()
   async function rowsOf(capability: string, parameters: JsonRecord, id: unknown) {

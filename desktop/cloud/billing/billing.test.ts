@@ -70,7 +70,7 @@ async function open() {
   }
 }
 
-test("a turn's calls are those of its run id", async () => {
+test("the calls of a turn are found by its run id", async () => {
   await using scene = await open()
   const run = { run_id: "661ee634-4df9-573e-ad28-ce4d24f5a6da" }
   const usage = { prompt_tokens: 9, completion_tokens: "2", prompt_tokens_details: { cached_tokens: 4 } }
@@ -101,7 +101,7 @@ test("a turn's calls are those of its run id", async () => {
   })
 })
 
-test("tasks are looked up in their products, and one that fails leaves its turn incomplete", async () => {
+test("tasks are looked up in their products, and a failed lookup marks the turn's bill as incomplete", async () => {
   await using scene = await open()
   const { cloud } = scene
   const tasks = ["w1", "w2"].map((id) => ({ id, status: "completed", billing: receipt(id, "4") }))
@@ -127,11 +127,11 @@ test("tasks are looked up in their products, and one that fails leaves its turn 
     3: { coins: null, incomplete: true }
   })
   expect(cloud.seen("GET", "/writing/conversations/c/tasks")).toHaveLength(1)
-  // Now no turn claims "w1".
+  // Without this message id, no turn claims the task "w1".
   expect((await scene.bill(second)).turns["2"]).toMatchObject({ coins: "24", incomplete: true })
 })
 
-test("the audit is read within limits, and says when it is cut", async () => {
+test("the audit stops at its page limit, and says that it is truncated", async () => {
   await using scene = await open()
   const many = (length: number) => Array.from({ length }, (_, id) => ({ request_id: `${id}`, task_id: `${id}` }))
   for (const [page, outcome] of [
@@ -151,7 +151,7 @@ test("the audit is read within limits, and says when it is cut", async () => {
   }
 })
 
-test("the history lists each booking once, and tells which ledger is missing", async () => {
+test("the coin history lists each booking once, and tells which ledger could not be read", async () => {
   await using scene = await open()
   const { cloud, client } = scene
   const [spent] = cloud.gateway.bookings

@@ -1,4 +1,4 @@
-// The account's bookings, from the two ledgers that hold them.
+// The account's coin bookings, merged from the two ledgers that hold them.
 
 import type { CoinBooking, CoinHistory, CoinLedger } from "#common/cloud/coins.ts"
 import { isRecord } from "#common/json.ts"
@@ -61,11 +61,11 @@ function coinHistoryItems(answer: unknown, ledger: CoinLedger): CoinBooking[] {
   })
 }
 
-/** Each booking once, as the account's ledger has it, newest first. */
+/** Merges the ledgers, newest first. A booking that is in both is taken from the account's ledger. */
 const mergeCoinHistory = (account: readonly CoinBooking[], review: readonly CoinBooking[]) =>
   uniqueBy([...review, ...account], identity).sort((one, other) => timeOf(other) - timeOf(one))
 
-/** The ledgers write one time and one amount in different ways. */
+/** Identifies a booking in both ledgers, which format the same time and amount differently. */
 function identity(booking: CoinBooking) {
   const { id, source, action, description, change } = booking
   const amount = /^-?\d+\.\d+$/.test(change) ? change.replace(/\.?0*$/, "") : change

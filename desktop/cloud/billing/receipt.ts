@@ -1,4 +1,4 @@
-// What a model call or a product's task has cost. Each rule answers nothing unless the amount is confirmed.
+// The cost of a model call or a product task. These functions return undefined unless the amount is confirmed.
 
 import type { JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
@@ -22,7 +22,7 @@ export function callReceipt(call: JsonRecord) {
   for (const { status, coins_charged, coins_refunded = 0, rounding } of items) {
     const [charged, refunded] = [parseAmount(coins_charged), parseAmount(coins_refunded)]
     if (!SETTLED.includes(status) || charged === undefined || refunded === undefined) return undefined
-    // A turn is rounded as a whole, so one of its calls may give back what earlier ones were charged.
+    // The gateway rounds a turn as a whole, so a call may be refunded more than it was charged.
     const roundsTurn = call["source_verified"] === true && rounding === "agent_turn_v1"
     if (refunded > charged && !roundsTurn) return undefined
     receipt.net += charged - refunded
@@ -31,7 +31,7 @@ export function callReceipt(call: JsonRecord) {
   return receipt
 }
 
-/** Of a task of the writing or the LaTeX product. */
+/** The receipt of a task of the writing or the LaTeX product. */
 export function productReceipt(task: JsonRecord) {
   if (task["product"] !== "writing" && task["product"] !== "latex") return undefined
   const billing = recordOf(task["billing"])
@@ -50,6 +50,6 @@ export function taskAmount(task: JsonRecord) {
   if (task["product"] !== "orrinford") return productReceipt(task)?.net
   const { charged_coins, free_trial_applied } = recordOf(task["billing"])
   const charged = parseAmount(charged_coins)
-  // The review product also writes zero for what it has not settled yet.
+  // The review product also reports zero for tasks that it has not settled yet.
   return charged === 0n && free_trial_applied !== true ? undefined : charged
 }

@@ -1,4 +1,4 @@
-// What a conversation and each of its turns have cost.
+// The cost of a conversation and of each of its turns.
 
 import { createHash } from "node:crypto"
 import type { BillingTurn, SessionBill } from "#common/cloud/billing.ts"
@@ -8,7 +8,7 @@ import { billingEntries, billingTotal } from "#desktop/cloud/billing/total.ts"
 import { asOneUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** Pages cut their lists at these lengths, so a list that is this long may be missing some. */
+/** The pages cut their lists at these lengths, so a list of this length may be incomplete. */
 const LIMIT = { turns: 500, messages: 500, tasks: 100 }
 const URL_NAMESPACE = Buffer.from("6ba7b8119dad11d180b400c04fd430c8", "hex")
 
@@ -16,7 +16,7 @@ export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string,
   return asOneUser(cloud, OTHER_ACCOUNT, async (userID): Promise<SessionBill> => {
     const { calls, products, truncated, products_not_expanded } = await billingAudit(cloud, gateway, sessionID)
     const isLimited = truncated || products_not_expanded > 0 || mayMissSome(turns, products)
-    // A task that no turn claims may belong to any of them.
+    // A task that no turn claims may belong to any of them, so every turn's sum may be too low.
     const hasStray = products.some((task) => !task["message_id"] && !turns.some((turn) => owns(turn, task)))
     const callsByRun = Map.groupBy(calls, (call) => call["run_id"])
     const totalOf = (turn: BillingTurn) => {
@@ -32,7 +32,10 @@ export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string,
   })
 }
 
-/** The version 5 UUID under which the gateway files a turn's calls. Its JSON has a blank after each comma. */
+/**
+ * Returns the version 5 UUID under which the gateway files a turn's calls. The gateway hashes JSON with a space after
+ * each comma.
+ */
 export function runID(userID: string, sessionID: string, turnID: string) {
   const name = `[${[userID, sessionID, turnID].map((id) => JSON.stringify(id)).join(", ")}]`
   const bytes = createHash("sha1").update(URL_NAMESPACE).update(name).digest()

@@ -1,4 +1,4 @@
-// Adds up model calls and product tasks, and says whether the sum may be short.
+// Adds up model calls and product tasks, and tells whether the sum may be too low.
 
 import type { BillingEntry, BillingTotal } from "#common/cloud/billing.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
@@ -16,7 +16,7 @@ import {
 type Records = readonly JsonRecord[]
 
 const FINISHED: unknown[] = ["completed", "done", "succeeded", "failed", "cancelled"]
-/** A larger time is not in seconds. */
+/** Larger timestamps are not in seconds. */
 const MAX_SECONDS = 86_400_000_000
 
 export function billingTotal(calls: Records, products: Records, truncated = false): BillingTotal {
@@ -35,7 +35,7 @@ export function billingTotal(calls: Records, products: Records, truncated = fals
   }
 }
 
-/** For the agent, which reads the audit itself. */
+/** A summary for the agent, which also reads the audit itself. */
 export function billingSummary(calls: Records, products: Records) {
   const amounts = callAmounts(calls)
   const confirmed = amounts.filter((amount) => amount !== undefined).length

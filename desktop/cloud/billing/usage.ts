@@ -4,7 +4,7 @@ import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** The account's coins and free tokens. */
+/** Returns the account's coin balance and its remaining free tokens. */
 export async function usage(cloud: Cloud, userID?: string, signal?: AbortSignal): Promise<Usage> {
   const answer = recordOf(await request(cloud, "GET", "/writing/me/usage/tokens", { userID, signal }))
   const { error, balance, free_tokens_remaining } = recordOf(answer["billing"] ?? recordOf(answer["data"])["billing"])

@@ -1,4 +1,4 @@
-// The pictures and other binary files of a LaTeX project, which lie in the sign-in service's public storage.
+// Downloads the images and other binary files of a LaTeX project from the sign-in service's public storage.
 
 import { createHash } from "node:crypto"
 import { textOf } from "#desktop/cloud/answer.ts"
@@ -6,7 +6,7 @@ import { send } from "#desktop/cloud/request/send.ts"
 import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** As the project's record of the file gives them. */
+/** The address and the size that the project's record states for a file. */
 interface StoredAsset {
   url: unknown
   size: unknown

@@ -1,4 +1,5 @@
-// From a capability's name and parameters to its request. Pure, so it also serves to check a call.
+// Turns a capability's name and parameters into an HTTP request. It has no side effects, so it also serves to validate
+// a call.
 
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -14,7 +15,7 @@ import { checked } from "#desktop/cloud/check.ts"
 interface Peculiarity {
   beforeCheck?: (parameters: unknown) => unknown
   afterCheck?: (parameters: JsonRecord) => JsonRecord
-  /** Told to the agent when it gets the parameters wrong. */
+  /** Added to the error message that the agent gets for wrong parameters. */
   guidance?: string
 }
 

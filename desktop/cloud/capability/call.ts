@@ -1,4 +1,4 @@
-// Calls a capability by its name. All of them are the backend's.
+// Calls a capability of the backend by its name.
 
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import { latexPdf } from "#desktop/cloud/latex/pdf.ts"
@@ -7,7 +7,10 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export type CallOptions = Pick<RequestOptions, "signal" | "userID">
 
-/** Giving up on a change leaves its outcome unknown, and on a metered one wastes what it cost. */
+/**
+ * Writes and metered calls get more time: after a time-out their outcome is unknown, and a metered call may have been
+ * charged.
+ */
 const TIMEOUT_MS = { read: 20_000, write: 60_000, metered: 300_000 }
 const FILE_TIMEOUT_MS = 120_000
 
@@ -17,7 +20,7 @@ export async function ecosystem(cloud: Cloud, name: string, parameters: unknown,
   return effect === "read" ? answer : answer.finally(() => cloud.latexListings.clear())
 }
 
-/** For a capability whose answer is a file. */
+/** Calls a capability that answers with a file. */
 export async function ecosystemFile(cloud: Cloud, name: string, parameters: unknown, options: CallOptions = {}) {
   const { method, path, body } = ecosystemRequest(name, parameters)
   if (name === "latex.pdf") return latexPdf(cloud, await request(cloud, method, path, options), options.signal)

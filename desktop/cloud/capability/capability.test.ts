@@ -51,13 +51,13 @@ test.for<[string, unknown, string | RegExp]>([
   expect(() => ecosystemRequest(name, parameters)).toThrow(message)
 })
 
-test("every placeholder is a required parameter of a kind that can't leave its route", () => {
+test("every placeholder in a route is a required parameter that can't change the route", () => {
   for (const { path, parameters } of Object.values<Capability>(operations))
     for (const [, name = ""] of path.matchAll(/\{(\w+)\}/g))
       expect(parameters[name], path).toMatch(name === "path" ? /^path$/ : /^(id|uuid|verdict)$/)
 })
 
-test("an asset lies in its own project's storage", () => {
+test("an asset's address must lie in its own project's storage", () => {
   const folder = "https://auth.test/storage/v1/object/public/latex-assets/p1"
   const check = (url: unknown) => latexAssetURL(url, "https://auth.test/auth/v1", "p1")
   expect(check(`${folder}/图.png`)).toBe(`${folder}/%E5%9B%BE.png`)
@@ -67,7 +67,7 @@ test("an asset lies in its own project's storage", () => {
   expect(() => check(`${folder.replace("auth.test", "evil.test")}/a`)).toThrow("不属于当前项目")
 })
 
-test("an asset has the recorded size, of 32 MiB at most", async () => {
+test("an asset must have the recorded size, and 32 MiB at most", async () => {
   const limit = 32 * 1024 * 1024
   const read = (size: number, expected: unknown) => latexAssetBytes(new Response(new Uint8Array(size)), expected)
   expect((await latexAssetBytes(new Response("abc"), 3)).digest).toMatch(/^ba7816bf8f01cfea/)

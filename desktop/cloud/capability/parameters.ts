@@ -1,4 +1,4 @@
-// What the parameters of a capability must look like.
+// Validates the parameters of capabilities.
 
 import * as z from "zod/mini"
 import { type CapabilityName, operations, type ParameterKind } from "#common/cloud/capabilities.ts"
@@ -11,13 +11,18 @@ export const LATEX_IMAGE_IMPORT_CALL =
 export const IMAGE_GENERATION_POLICY =
   "生成图片会消耗金币：仅在用户明确要求新图片时调用，每个要求只调用一次。参数只有 prompt（画面与风格都写在其中）和可选的 size（auto 或 宽x高，例如 1024x1024）。结果未确认时先查询 writing.images，不要重复生成"
 
-/** A URL resolves "." and ".." however they are encoded, which would move a signed-in request to another route. */
+/**
+ * Refuses "." and "..", which a URL resolves even if they are encoded: the signed-in request would reach another route.
+ */
 export const isSegment = (text: string) => text !== "" && text !== "." && text !== ".." && text.isWellFormed()
 const isPath = (text: string) => text.split("/").every(isSegment)
 
 const id = () => z.string().check(z.maxLength(200), z.refine(isSegment, "不是有效的编号"))
 
-/** Only `id`, `uuid`, `path` and `verdict` are safe in a route. Built on demand: most starts call no capability. */
+/**
+ * The schema for each kind of parameter. Only `id`, `uuid`, `path` and `verdict` are safe in a route. They are built on
+ * demand, because most starts call no capability.
+ */
 const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
   id,
   ids: () => z.array(id()).check(z.minLength(1)),
@@ -34,7 +39,7 @@ const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
   filters: () => z.looseObject({ kind: z.string().check(z.minLength(1)) })
 }
 
-/** Unknown parameters are refused: dropping one would do something else than the caller asked for. */
+/** Refuses unknown parameters: ignoring one could do something else than the caller asked for. */
 export function schemaOf(name: CapabilityName) {
   const members = Object.entries(operations[name].parameters).map(([parameter, kind]) => {
     const schema = kinds[kind.replace("?", "") as ParameterKind]()
@@ -43,7 +48,7 @@ export function schemaOf(name: CapabilityName) {
   return z.strictObject(Object.fromEntries(members))
 }
 
-/** Accepts the ways in which models tend to write a size and a style. */
+/** Normalizes the size and the style, which models often write in other forms. */
 export function imageGenerationParameters(value: unknown) {
   if (!isRecord(value)) return value
   const parameters = { ...value }

@@ -1,4 +1,4 @@
-// The files by which smart approval tells the plugin that a proposal may be accepted without the user.
+// The files through which smart approval tells the plugin that an edit may be accepted without asking the user.
 
 import { rm } from "node:fs/promises"
 import { join, normalize } from "node:path"
@@ -10,7 +10,7 @@ import { errorCode } from "#desktop/cloud/private-file.ts"
 
 export interface ApprovalScope extends Conversation {
   backend: string
-  /** The session's folder. */
+  /** The session's project folder. */
   directory: string
 }
 
@@ -19,7 +19,7 @@ export function modePath(authDirectory: string, { backend, userID, sessionID, di
   return `${keyedPath(authDirectory, "latex-approval-mode", [backend, userID, sessionID, folder])}.json`
 }
 
-/** The mode's nonce while it is on. A file that an ended process has left counts as off. */
+/** Returns the nonce of the approval mode while it is on. A file whose process has ended counts as off. */
 export async function readLatexApprovalMode(authDirectory: string, scope: ApprovalScope) {
   const record = await readRecord(modePath(authDirectory, scope)).catch((error: unknown) =>
     console.warn("The approval mode could not be read", error)
@@ -33,7 +33,7 @@ export function grantPath(authDirectory: string, token: string) {
   return join(authDirectory, `latex-approval-grant-${token.toLowerCase()}`)
 }
 
-/** Whether the grant was there. It serves once. */
+/** Uses up a grant. Returns whether it existed, so each grant works only once. */
 export async function takeLatexGrant(authDirectory: string, token: string) {
   try {
     await rm(grantPath(authDirectory, token))

@@ -6,7 +6,7 @@ const [P, Q] = ["0b9f6f0e-5c1d-4c58-9d52-3f1d6a7b8c90", "1c8e7a1f-6d2e-4d69-8e63
 const file = (path: string) => ({ projectID: P, path })
 const missing = () => new Response(null, { status: 404 })
 
-/** Every file can be read but "gone.tex", and "slow.tex" only after `release`. */
+/** Serves every file except "gone.tex". "slow.tex" is answered only after `release`. */
 function serveFiles(cloud: Cloud) {
   const [asked, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   cloud.answer("GET", "/latex/projects/{id}/files/{*path}", async ({ params }) => {
@@ -33,7 +33,7 @@ test.each(["this process", "another process"])(
   }
 )
 
-test("of many choices made at once the last one holds, for its conversation and its account alone", async () => {
+test("the last of many simultaneous choices wins, and counts only for its conversation and account", async () => {
   await using cloud = await openCloud()
   const client = await signedInClient(cloud)
   serveFiles(cloud)
@@ -49,7 +49,7 @@ test("of many choices made at once the last one holds, for its conversation and 
   expect(await client.latexSelection("ses_1")).toEqual(file("c.tex"))
 })
 
-test("a choice that fails keeps the former LaTeX file, but leaves no Word document", async () => {
+test("a failed choice keeps the previous LaTeX file, but clears the Word document", async () => {
   await using cloud = await openCloud()
   const client = await signedInClient(cloud)
   serveFiles(cloud)
@@ -90,7 +90,7 @@ test.each<[string, unknown, string | undefined]>([
   }
 )
 
-test("a draft's project passes only to a session that has none", async () => {
+test("a draft's project is handed over only to a session that has none", async () => {
   await using cloud = await openCloud()
   const client = await signedInClient(cloud)
   await client.sessionProject("draft", P)

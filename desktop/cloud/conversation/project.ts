@@ -1,4 +1,4 @@
-// The writing project into which the documents of one conversation go.
+// The writing project in which the documents of a conversation are created.
 
 import { isRecord, isUUID } from "#common/json.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
@@ -19,7 +19,7 @@ interface DocumentInput {
   userID: string
   backend?: string | undefined
   sessionID?: string | undefined
-  /** Goes before the conversation's own project, and does not become it. */
+  /** Takes precedence over the conversation's own project, and doesn't replace it. */
   projectID?: string | undefined
   title: string
   language?: string | undefined
@@ -32,7 +32,7 @@ const CHECK_TIMEOUT_MS = 15_000
 const CREATE_TIMEOUT_MS = 30_000
 const GONE = new Set([403, 404])
 
-/** Reads without `next`. It is never cleared. */
+/** Returns the conversation's project, or sets it if `next` is given. There is no way to clear it. */
 export async function sessionProject(cloud: Cloud, sessionID: string, next?: string, expected?: string) {
   if (!isConversationID(sessionID)) return undefined
   if (next !== undefined && !isUUID(next)) throw new Error("Lambrek项目编号无效")
@@ -45,14 +45,14 @@ export async function sessionProject(cloud: Cloud, sessionID: string, next?: str
   })
 }
 
-/** Under the lock, so that of two documents made at once the second finds the project of the first. */
+/** Holds `sessionLock`, so that of two concurrent calls the second one finds the project that the first has made. */
 export function createSessionDocument(cloud: Cloud, input: DocumentInput) {
   const { sessionID, projectID } = input
   if (projectID || !sessionID) return post(cloud, input, projectID)
   return sessionLock(cloud, { ...input, sessionID }, () => createInSessionProject(cloud, input, sessionID))
 }
 
-/** A draft's project passes to the session made of it, unless that has one. */
+/** Hands a draft's project over to the session that the draft has become, unless that session has one. */
 export function adoptSessionProject(cloud: Cloud, from: string, to: string, userID: string) {
   return sessionLock(cloud, { userID, sessionID: from }, async () => {
     const projectID = await sessionProject(cloud, from, undefined, userID)
@@ -61,7 +61,10 @@ export function adoptSessionProject(cloud: Cloud, from: string, to: string, user
   })
 }
 
-/** Always the outer lock: its work takes the session lock for each step. */
+/**
+ * Serializes the creation of documents in a conversation. It must be the outer lock, since `work` runs `locked` for
+ * each step.
+ */
 function sessionLock<Result>(
   cloud: Cloud,
   holder: Conversation & Pick<DocumentInput, "signal">,
@@ -76,7 +79,7 @@ async function createInSessionProject(cloud: Cloud, input: DocumentInput, sessio
   const remembered = await sessionProject(cloud, sessionID, undefined, input.userID)
   const answer = await post(cloud, input, remembered && (await liveProject(cloud, remembered, input)))
   const chosen = textOf(recordOf(recordOf(answer)["document"])["project_id"])
-  // The document exists, and the caller must hear of it.
+  // A failure here is only logged: the document exists, and the caller needs its id.
   if (chosen && chosen !== remembered)
     await sessionProject(cloud, sessionID, chosen, input.userID).catch((error: unknown) =>
       console.warn("The conversation's project could not be remembered", error)
@@ -96,7 +99,7 @@ async function liveProject(cloud: Cloud, projectID: string, { backend: base, use
   }
 }
 
-/** Without a project the backend chooses one. */
+/** Creates the document. Without a project id, the backend chooses the project. */
 function post(cloud: Cloud, input: DocumentInput, projectID: string | undefined) {
   const { backend: base, userID, signal, title, language = "zh", docType } = input
   const payload = {

@@ -1,4 +1,4 @@
-// What is remembered for a conversation lies in the auth directory, where the main process and the plugin both find it.
+// Stores data of a conversation in the auth directory, which the main process and the plugin share.
 
 import { createHash } from "node:crypto"
 import { readFile } from "node:fs/promises"
@@ -11,13 +11,16 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export interface Conversation {
   userID: string
-  /** Of a session, or the key that the pages use for a draft. */
+  /** The id of a session, or the key that the pages use for a draft. */
   sessionID: string
 }
 
 export type RecordKind = "latex-selection" | "word-selection" | "session-project"
 
-/** The caller holds the session lock. A record of another account or conversation counts as absent. */
+/**
+ * Reads and writes a record. The caller must run inside `locked`. A record of another account or conversation reads as
+ * empty.
+ */
 export function conversationRecord(cloud: Cloud, kind: RecordKind, { userID, sessionID }: Conversation) {
   const owner = { userID, backend: cloud.backend, sessionID }
   const file = `${conversationPath(cloud, kind, owner)}.json`
@@ -30,14 +33,14 @@ export function conversationRecord(cloud: Cloud, kind: RecordKind, { userID, ses
   }
 }
 
-/** Without an extension. */
+/** Returns the path without an extension. */
 export const conversationPath = (cloud: Cloud, kind: RecordKind, { userID, sessionID }: Conversation) =>
   keyedPath(cloud.config.directory, kind, [cloud.backend, userID, sessionID])
 
 export const keyedPath = (directory: string, prefix: string, key: readonly string[]) =>
   join(directory, `${prefix}-${createHash("sha256").update(JSON.stringify(key)).digest("hex")}`)
 
-/** Empty when the file is missing or holds no record. */
+/** Returns an empty record if the file is missing or invalid. */
 export async function readRecord(file: string) {
   try {
     return recordOf(parseJson(await whenReleased(() => readFile(file, "utf8"))))

@@ -1,4 +1,5 @@
-// The LaTeX file and the Word document that a conversation works on. The later choice wins, whichever is verified first.
+// The LaTeX file and the Word document that a conversation works on. The latest choice wins, even if an earlier one is
+// verified after it.
 
 import { randomUUID } from "node:crypto"
 import { isUUID } from "#common/json.ts"
@@ -15,12 +16,12 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 interface Kind<Value> {
   name: RecordKind
   member: string
-  /** Whether the former choice holds while the next is verified, and so after a failure. */
+  /** Whether the previous choice stays valid while the next one is verified, and if that fails. */
   keepsFormer: boolean
-  /** For an account other than the expected one, and for one that has changed on the way. */
+  /** The error messages for an account other than the expected one, and for one that changed during the operation. */
   otherUser: string
   changedUser: string
-  /** Throws for what must not be stored or used. */
+  /** Throws if the value is invalid. */
   parse: (value: unknown) => Value
   verify: (cloud: Cloud, value: Value, userID: string) => Promise<unknown>
 }
@@ -55,14 +56,17 @@ const WORD: Kind<string> = {
     request(cloud, "GET", `/writing/documents/${id}`, { userID, timeoutMs: WORD_CHECK_TIMEOUT_MS })
 }
 
-/** Reads without `next`, and clears with null. A write that a later one has overtaken answers nothing. */
+/**
+ * Returns the selection, or sets it if `next` is given; null clears it. Returns undefined if a later call has replaced
+ * the choice.
+ */
 export async function latexSelection(cloud: Cloud, sessionID: string, next?: LatexSelection | null, userID?: string) {
   if (textOf(sessionID)?.trim()) return select(cloud, LATEX, sessionID, next, userID)
   if (next !== undefined) throw new Error("LaTeX 选择缺少会话编号")
   return undefined
 }
 
-/** As `latexSelection`, for a document's id. */
+/** Does the same as `latexSelection` for the id of a Word document. */
 export async function wordSelection(cloud: Cloud, sessionID: string, next?: string | null, userID?: string) {
   if (!isConversationID(sessionID)) throw new Error("Lambrek文稿选择缺少有效聊天编号")
   if (next !== undefined && next !== null) WORD.parse(next)
@@ -76,7 +80,8 @@ async function select<Value>(
   next: Value | null | undefined,
   expected: string | undefined
 ) {
-  // The turn orders the writes of this process, so it is taken before the first wait. The revision orders processes.
+  // The turn orders writes within this process, so it must be taken before the first `await`. The revision orders
+  // writes of different processes.
   const isLatest = next === undefined ? undefined : takeTurn(cloud, `${kind.name} ${sessionID}`)
   const userID = await signedInUser(cloud, expected, kind.otherUser)
   const record = conversationRecord(cloud, kind.name, { userID, sessionID })

@@ -8,16 +8,18 @@ import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 const USAGE_INTERVAL_MS = 30_000
 
-/** `fetch` for the model gateway's two routes, as the signed-in account. Only the caller's signal limits its time. */
+/** A `fetch` for the two routes of the model gateway that adds the account's token. It has no time-out of its own. */
 export async function modelFetch(cloud: Cloud, gateway: string, input: string | URL | Request, init?: RequestInit) {
   const base = endpoint(gateway)
   const request = new Request(input, init)
   const isCompletion = request.url === `${base}/chat/completions`
   if (!isCompletion && request.url !== `${base}/models`) throw new Error("Quorvel模型请求地址不匹配")
-  // A request's own signal follows the caller's only for as long as the request is not garbage collected.
+  // The signal of a `Request` follows the caller's signal only until the request is garbage collected, so use the
+  // original.
   const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
 
-  // This finds a lapsed sign-in, and where the client renews its own tokens renews them, before anything is charged.
+  // This request finds an expired sign-in, and renews the tokens if the client manages them, before anything is
+  // charged.
   if (Date.now() - cloud.lastActive > USAGE_INTERVAL_MS) {
     await usage(cloud, undefined, signal)
     cloud.lastActive = Date.now()
@@ -39,7 +41,7 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
   } catch (error) {
     return finalAnswer(lost(error))
   }
-  // Without its cause: a caller who recognises a broken connection asks again, and pays again.
+  // The error has no cause: callers that recognise a broken connection would retry, and the user would pay twice.
   response = relay(response, { explain: (error) => new Error(lost(error)) })
 
   if (cloud.config.managed) {

@@ -17,7 +17,7 @@ async function clientOf(answer: () => Response | Promise<Response>) {
   return { client, sent }
 }
 
-test("sends the token to two routes only, and reads the usage after a pause", async () => {
+test("the token is sent to two routes only, and the usage is read again after a pause", async () => {
   const { client, sent } = await clientOf(() => new Response(null, { status: 401 }))
   for (const url of [`${CHAT}?a`, `${GATEWAY}files`, "https://evil.test/v1/models"])
     await expect(client.modelFetch(GATEWAY, url)).rejects.toThrow("地址不匹配")
@@ -52,13 +52,13 @@ test.for<[string, string | null, () => Response | Promise<Response>]>([
   expect(await response.json()).toEqual({ error: { message: expect.stringContaining(message) } })
 })
 
-test("a caller's abort is no lost connection", async () => {
+test("an aborted request is not reported as a lost connection", async () => {
   const stop = new AbortController()
   const { client } = await clientOf(() => (stop.abort("stopped"), Promise.reject(new Error("aborted"))))
   await expect(client.modelFetch(GATEWAY, CHAT, { signal: stop.signal })).rejects.toBe("stopped")
 })
 
-test("the catalogue keeps what is usable of each row", async () => {
+test("the model catalogue drops the invalid fields of a row and keeps the others", async () => {
   const row = { id: "a-1.5", input_modalities: ["audio", "image"], context_window: 10, max_output_tokens: "5" }
   const answers = [Response.json({ data: [{ id: "a b" }, null, row] }), Response.json({}), Response.error()]
   const { client } = await clientOf(() => answers.shift()!)

@@ -1,4 +1,4 @@
-// The gateway's catalogue of models.
+// Reads the gateway's catalogue of models.
 
 import type { PriceRow } from "#common/cloud/price.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
@@ -15,11 +15,11 @@ export interface GatewayModel {
   inputModalities?: ("text" | "image")[]
   visionBillingMode?: string
   limit?: ModelLimit
-  /** For requests with pictures. */
+  /** The limit for requests with images. */
   visionLimit?: ModelLimit
 }
 
-/** In tokens. */
+/** Numbers of tokens. */
 interface ModelLimit {
   context: number
   output: number
@@ -29,7 +29,7 @@ const TIMEOUT_MS = 15_000
 
 export const models = async (cloud: Cloud, gateway: string) => modelsOf(await catalogRows(cloud, gateway))
 
-/** As the gateway gives them. */
+/** Returns the rows of the catalogue unchanged. */
 export async function catalogRows(cloud: Cloud, gateway: string) {
   const init = { headers: { "X-Quorvel-Model-Catalog": "2" }, signal: AbortSignal.timeout(TIMEOUT_MS) }
   const response = await modelFetch(cloud, gateway, `${endpoint(gateway)}/models`, init)

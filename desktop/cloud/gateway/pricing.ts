@@ -1,11 +1,11 @@
-// The price of a model, and how long a quote of it holds.
+// The price of a model, and how long the quoted price stays valid.
 
 import type { PriceQuote } from "#common/cloud/price.ts"
 import { isPositiveInteger, recordOf, textOf } from "#desktop/cloud/answer.ts"
 
 export type ModelPricing = PriceQuote | PromotedPricing
 
-/** With a promotion that is past, running or coming. */
+/** A price with a past, current or future promotion. */
 interface PromotedPricing {
   /** The regular price. */
   multiplier: string
@@ -29,7 +29,7 @@ export function modelPricing(value: unknown): ModelPricing | undefined {
   const { starts_at, ends_at, tokens_per_coin: promotedRate } = recordOf(promotion)
   const [startsAt, endsAt] = [typeof starts_at === "string" ? timeOf(starts_at) : -Infinity, timeOf(ends_at)]
   if (!(startsAt < endsAt) || !isPositiveInteger(promotedRate)) return quote
-  // By the gateway's clock alone: this computer's may be wrong.
+  // Compares only times of the gateway, because this computer's clock may be wrong.
   const quotedAt = timeOf(quoted_at)
   const boundary = [startsAt, endsAt].find((time) => time > quotedAt)
   return {
@@ -41,11 +41,14 @@ export function modelPricing(value: unknown): ModelPricing | undefined {
 
 export const quoteOf = (pricing: ModelPricing) => ("quote" in pricing ? pricing.quote : pricing)
 
-/** The row's multiplier is that of its list rate; where a coin buys twice the tokens, it is half. */
+/**
+ * Returns the price multiplier at a rate. `coin_multiplier` belongs to the list rate: if a coin buys twice as many
+ * tokens, the multiplier is halved.
+ */
 export function writingMultiplier({ coin_multiplier, list_tokens_per_coin }: ListPrice, tokensPerCoin: number) {
   return ((coin_multiplier * list_tokens_per_coin) / tokensPerCoin).toLocaleString("en", {
     useGrouping: false,
-    // A very low price must not read as free.
+    // Two significant digits keep a very low price from being shown as 0.
     maximumFractionDigits: 2,
     maximumSignificantDigits: 2,
     roundingPriority: "morePrecision"

@@ -1,4 +1,4 @@
-// A failed completion may have been charged. As status 400 it is final, and nobody repeats it without being asked.
+// Turns failed completions into status 400, which callers don't retry: the request may have been charged already.
 
 import { parseJson } from "#common/json.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
@@ -16,7 +16,7 @@ const TOO_LARGE =
 export const finalAnswer = (message: string, headers: Record<string, string> = {}) =>
   Response.json({ error: { message } }, { status: 400, headers })
 
-/** Any answer that would not be retried stays as it is. */
+/** Leaves answers unchanged that callers wouldn't retry. */
 export async function withoutRetry(response: Response) {
   const { status } = response
   const final = (message: string) => finalAnswer(message, { "X-Quorvel-Original-Status": String(status) })

@@ -1,4 +1,5 @@
-// Imports through the real worker and client, into the routes of the local services and scripted ones.
+// These tests import through the real worker and client. The routes are those of the local services, and some scripted
+// ones.
 
 import { randomUUID } from "node:crypto"
 import { symlinkSync, writeFileSync } from "node:fs"
@@ -40,7 +41,7 @@ async function start(files: Record<string, string>) {
   return { cloud, client, root, approve, stop, run, stored }
 }
 
-test("a folder is sent only when it is complete, without outputs, links and private files", async () => {
+test("a folder is uploaded only if it is complete, and without outputs, links and private files", async () => {
   const { cloud, root, approve, run, stored } = await start(PAPER)
   symlinkSync("/etc/hosts", join(root, "hosts.tex"))
   const name = basename(root)
@@ -57,7 +58,7 @@ test("a folder is sent only when it is complete, without outputs, links and priv
   expect(cloud.seen("POST", `/latex/projects/${id}/files/upload`)).toHaveLength(1)
 })
 
-test("chosen files: one alone needs no confirmation, a declined one is not sent, and each counts once", async () => {
+test("a single chosen file needs no confirmation, a declined one is not uploaded, and duplicates count once", async () => {
   const { cloud, root, approve, run } = await start({ "独.TEX": "", "b.tex": "\\input{c}", "c.tex": "", "d.exe": "" })
   writeFileSync(join(root, "包.zip"), await zipOf({ "稿/论文.tex": "\\documentclass{article}" }))
   symlinkSync("独.TEX", join(root, "link.tex"))
@@ -70,7 +71,7 @@ test("chosen files: one alone needs no confirmation, a declined one is not sent,
   expect(cloud.seen("POST", IMPORT)).toHaveLength(2)
 })
 
-test("the chosen file becomes the main file, and what fails after the creation is only a warning", async () => {
+test("the chosen file becomes the main file, and errors after the project's creation are only warnings", async () => {
   const { cloud, run } = await start({ "稿.tex": "\\input{main}\\bibliography{a}", "main.tex": "", "稿.bbl": "" })
   expect(await run("files", "稿.tex")).toMatchObject({ documents: [{ path: "稿.tex" }], issues: [] })
   cloud.answer("PATCH", "/latex/projects/{id}", status(500))
@@ -93,7 +94,7 @@ test.for([
   expect(cloud.seen("POST", IMPORT)).toHaveLength(1)
 })
 
-test("nothing is sent after the account has changed, or the import was stopped, during a confirmation", async () => {
+test("nothing is uploaded if the account changes or the import is aborted during the confirmation", async () => {
   const { cloud, client, approve, stop, run } = await start({ "a/a.tex": "", "b/b.tex": "" })
   const own = signIn(cloud)
   approve.mockImplementationOnce(() => client.adopt({ ...own, userID: "other" }).then(() => true))
@@ -104,7 +105,7 @@ test("nothing is sent after the account has changed, or the import was stopped, 
   expect(cloud.requests).toEqual([])
 })
 
-test("an existing project keeps its files, and a refusal of the right to write stops the rest", async () => {
+test("an import never overwrites files of an existing project, and a missing write permission stops it", async () => {
   const { cloud, client, root } = await start(PAPER)
   const { id } = projectOf(await client.ecosystem("latex.create", { title: "旧稿", engine: "xelatex" }))
   const upload = () =>
@@ -124,7 +125,7 @@ test("an existing project keeps its files, and a refusal of the right to write s
   expect(recordOf(await client.latexRead(id, "main.tex"))["content"]).toContain("ctexart")
 })
 
-test("writing files share one project; a refusal skips a file, and an unknown outcome stops all", async () => {
+test("writing files share one project; a refused file is skipped, and an unknown outcome stops the import", async () => {
   const files = {
     "空.md": "",
     "数据.csv": "名,值\n甲,1.5",
@@ -164,7 +165,7 @@ test("writing files share one project; a refusal skips a file, and an unknown ou
   })
 })
 
-test("the local services say that they take no writing files", async () => {
+test("the local services report that they can't import writing files", async () => {
   const { run } = await start({ "a.md": "a", "b.md": "b" })
   expect(await run("files", "a.md", "b.md")).toEqual({
     documents: [],

@@ -1,4 +1,4 @@
-// Imports what the user has chosen: the writing files into one project, then each LaTeX source into its own.
+// Imports the files that the user has chosen: writing files into one common project, each LaTeX source into its own.
 
 import { realpath } from "node:fs/promises"
 import { basename, extname } from "node:path"
@@ -18,14 +18,14 @@ interface BatchInput {
 
 export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
 
-/** It may be an old draft in the folder that lacks them. */
+/** Added for folders, where an unused old draft may be what refers to the missing files. */
 const INSTEAD = "也可以改选主 .tex 文件，只导入它用到的文件。"
 
 class Declined extends Error {
   override readonly message = "导入已取消"
 }
 
-/** No single file's failure rejects. */
+/** Imports all files. A file that fails is reported in the result and doesn't stop the others. */
 export async function importSelectedDocuments(client: QuorvelClient, input: BatchInput, approveLatex: ApproveLatex) {
   const batch: DocumentImportBatch = { documents: [], issues: [], notSubmitted: [] }
   const [writing, latex] = [new Set<string>(), new Set<string>()]
@@ -69,7 +69,7 @@ async function addLatex(
   const name = basename(source)
   const report = (detail: string) => void batch.issues.push({ name, detail })
   async function ask({ metadata: { files } }: ImportAsk) {
-    // To choose one file is to agree to sending it, and only it.
+    // Choosing a single file already confirms that it may be uploaded.
     if (mode === "files" && files.length <= 1) return
     if (!(await approve(name, files))) throw new Declined()
   }

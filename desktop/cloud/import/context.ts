@@ -1,8 +1,8 @@
-// What the caller of an import provides.
+// What an import needs from its caller.
 
 export interface ImportContext {
   abort: AbortSignal
-  /** Throws to decline. */
+  /** Asks for confirmation. It throws if the user declines. */
   ask?(request: ImportAsk): Promise<unknown>
   metadata?(update: { metadata: { quorvel_progress: { steps: string[] } } }): unknown
 }

@@ -5,7 +5,7 @@ const REQUEST_TIMEOUT = 408
 const NOT_IMPLEMENTED = 501
 const DISK_FULL = 507
 
-/** Whether it is certain that nothing was created. After a time-out or a server's error it may have been. */
+/** Returns whether the service has certainly created nothing. After a time-out or a server error, it may have. */
 export function importRejected(error: unknown) {
   if (!(error instanceof QuorvelError)) return messageOf(error) === REFUSED
   const { code, status } = error
@@ -16,7 +16,7 @@ export function importRejected(error: unknown) {
 export const messageOf = (error: unknown, fallback = "未知错误") =>
   (error instanceof Error && error.message) || fallback
 
-/** The client names a refusal only by its status, and two of these the user can understand and act on. */
+/** Replaces two refusals by messages that tell the user what to do. */
 export function explained(error: unknown) {
   const status = error instanceof QuorvelError ? error.status : undefined
   if (status === DISK_FULL) return new Error("存储空间已满，未导入；请腾出空间后重试", { cause: error })

@@ -1,4 +1,5 @@
-// Makes writing documents of local files, all in one project. An unconfirmed creation stops it, so nothing is made twice.
+// Creates writing documents from local files, all in one project. It stops when it doesn't know whether a document was
+// created, so that the user doesn't import it twice.
 
 import { readFile, stat } from "node:fs/promises"
 import { basename, extname, parse } from "node:path"
@@ -11,7 +12,7 @@ import { explained, importRejected, messageOf } from "#desktop/cloud/import/fail
 import { UPLOAD_TIMEOUT_MS, uploadBytes } from "#desktop/cloud/import/limits.ts"
 import { inWorker } from "#desktop/cloud/import/worker/run.ts"
 
-/** The request that imports a file into a project. */
+/** Returns the request that imports a file into a project. */
 type Build = (projectID: string) => { route: string; payload: unknown }
 
 const NOTE =

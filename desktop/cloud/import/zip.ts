@@ -1,4 +1,4 @@
-// Reads a stranger's ZIP file within a budget of bytes.
+// Reads untrusted ZIP files, and limits their unzipped size.
 
 import { crc32, createInflateRaw } from "node:zlib"
 import { type FileEntry, Uint8ArrayReader, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js"
@@ -11,17 +11,17 @@ interface ZipFile {
 
 export interface Budget {
   limit: number
-  /** For more bytes than the limit. */
+  /** The error message if the files are larger than the limit. */
   tooLarge: string
-  /** For what can't be read. */
+  /** The error message if the archive can't be read. */
   damaged: string
 }
 
 const STORED = 0
-/** The default of 16 KiB takes as many turns of the event loop as a large file has chunks. */
+/** With the default of 16 KiB, a large file would take thousands of turns of the event loop. */
 const CHUNK_BYTES = 1024 * 1024
 
-/** Without folders. Fails before anything is inflated if the declared sizes pass the budget. */
+/** Lists the files, without folders. Throws before unzipping anything if the declared sizes exceed the limit. */
 export async function listZip(bytes: Uint8Array, { limit, tooLarge, damaged }: Budget) {
   const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
   const entries = await reader.getEntries({ filenameValidation: "tolerant" }).catch((cause: unknown) => {
@@ -29,7 +29,7 @@ export async function listZip(bytes: Uint8Array, { limit, tooLarge, damaged }: B
   })
   const names = zipNames(entries)
   const files = entries.flatMap((entry, index): ZipFile[] => {
-    // Old packers of Windows separate by backslashes, and mark a folder only by a final one.
+    // Old Windows programs separate folders by backslashes, and mark a folder only by a trailing one.
     const name = (names[index] ?? "").replaceAll("\\", "/").replace(/^\.\//, "")
     return entry.directory || name.endsWith("/") ? [] : [{ name, entry }]
   })
@@ -37,21 +37,21 @@ export async function listZip(bytes: Uint8Array, { limit, tooLarge, damaged }: B
   return files
 }
 
-/** The bytes of these files, by name. */
+/** Returns the unzipped contents by file name. */
 export async function readZipEntries(files: readonly ZipFile[], budget: Budget) {
   const contents = new Map<string, Buffer<ArrayBuffer>>()
   await unzipCounted(files, budget, (name, data) => contents.set(name, data))
   return contents
 }
 
-/** What these files really inflate to, by name. */
+/** Returns the actual unzipped sizes by file name. */
 export async function zipEntrySizes(files: readonly ZipFile[], budget: Budget) {
   const sizes = new Map<string, number>()
   await unzipCounted(files, budget, (name, _, size) => sizes.set(name, size), false)
   return sizes
 }
 
-/** Counts the bytes as they are inflated, whatever the archive declares. */
+/** Counts the bytes while unzipping, because the declared sizes may be wrong. */
 async function unzipCounted(
   files: readonly ZipFile[],
   { limit, tooLarge, damaged }: Budget,

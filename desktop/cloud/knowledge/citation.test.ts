@@ -8,7 +8,7 @@ test.each([
   [{}, "标题"]
 ])("%j is known as %s", (row, known) => expect(identity(row, "标题")).toBe(known))
 
-test("every row of a nested result gets its marker, one for each work, and short quotes", () => {
+test("every row of a nested result gets a marker, rows of the same work share it, and quotes are shortened", () => {
   const rows = [
     { title: "甲", doi: "10.1000/a", abstract: "长".repeat(9) },
     { doc_name: "甲（预印本）", doi: "10.1000/A" }

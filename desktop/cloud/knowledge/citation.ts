@@ -1,4 +1,4 @@
-// Gives the rows of a search result the marker by which an answer cites them: `[@a1b2c3]`.
+// Adds to each search result the marker by which an answer cites it, such as `[@a1b2c3]`.
 
 import { createHash } from "node:crypto"
 import { isRecord, type JsonRecord } from "#common/json.ts"
@@ -6,18 +6,18 @@ import { firstText, recordOf } from "#desktop/cloud/answer.ts"
 
 type RowChange = (row: JsonRecord, title: string, origin: string) => unknown
 
-/** The members under which results keep their rows. */
+/** The fields in which results nest their rows. */
 const NESTED = new Set(["data", "items", "sources", "user_knowledge", "result", "documents", "files", "results"])
 const DEEPEST = 6
 const MARKER_LENGTH = 6
-/** The members in which a row quotes its work. */
+/** The fields in which a row quotes its work. */
 const QUOTES = ["content", "abstract", "text", "chunk_text"]
 
-/** What a model gets to read of a result: every row with its marker, and with its quotes cut to that many characters. */
+/** Prepares a result for a model: every row gets its marker, and its quotes are cut to `excerptLength` characters. */
 export const citable = (result: unknown, excerptLength = Infinity) =>
   walk(result, (row, title) => ({ ...limitCitationText(row, excerptLength), cite: markerOf(identity(row, title)) }))
 
-/** Replaces the rows of a nested result, which are the objects that have a title. */
+/** Replaces the rows of a nested result. Every object with a title is a row. */
 export function walk(value: unknown, change: RowChange, depth = 0, origin = ""): unknown {
   if (depth > DEEPEST) return value
   if (Array.isArray(value)) return value.map((item) => walk(item, change, depth + 1, origin))
@@ -33,7 +33,7 @@ export function walk(value: unknown, change: RowChange, depth = 0, origin = ""):
   return Object.fromEntries(members)
 }
 
-/** Equal for rows that name the same work. */
+/** Returns a key that is the same for all rows of the same work. */
 export function identity(row: JsonRecord, title: string) {
   const { doi, identifier, source_doc_id, doc_id, id, metadata } = row
   const named = firstText(doi, recordOf(metadata)["doi"], identifier, source_doc_id, doc_id, id)
@@ -49,7 +49,7 @@ function limitCitationText(row: JsonRecord, length: number) {
   return { ...row, ...Object.fromEntries(quotes) }
 }
 
-/** Never between the two halves of a character. */
+/** Shortens a text without splitting a surrogate pair. */
 export const cutText = (text: string, length: number) => text.slice(0, length).replace(/[\ud800-\udbff]$/, "")
 
 function markerOf(identity: string) {

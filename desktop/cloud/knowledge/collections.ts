@@ -1,4 +1,4 @@
-// The account's knowledge bases, and what lies in them.
+// Reads the account's knowledge bases and their folders.
 
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { firstText, recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
@@ -12,24 +12,24 @@ export interface KnowledgeBase {
   type?: string
   role?: string
   description?: string
-  /** How many documents it holds, where the service tells. */
+  /** The number of documents, if the service states it. */
   doc_count?: number
 }
 
-/** One folder's page. Without a folder, that of the root. */
+/** A page of a folder. Without a folder id, it is the root folder. */
 export interface DirectoryTarget {
   kb_id: string
   folder_id?: string | undefined
-  /** Counts from 1. */
+  /** The first page is 1. */
   page?: number | undefined
 }
 
-/** The rows stand as the service gives them. */
+/** The rows are as the service returns them. */
 interface Directory {
   data: JsonRecord[]
-  /** Of the folder's documents. */
+  /** The number of documents in the folder. */
   total: number
-  /** All that the knowledge base has. */
+  /** All folders of the knowledge base. */
   folders: JsonRecord[]
 }
 
@@ -47,7 +47,7 @@ export async function knowledge(cloud: Cloud, options?: CallOptions): Promise<Kn
   })
 }
 
-/** The uploaded files that belong to no knowledge base. */
+/** Returns the uploaded files that belong to no knowledge base. */
 export async function files(cloud: Cloud, options?: CallOptions) {
   const answer = await request(cloud, "POST", "/knowledgebase/temporary/list", { ...options, payload: {} })
   return recordsOf(resourceRows(answer, "data", "items", "files")).flatMap((row) => {
@@ -62,14 +62,14 @@ export async function documents(cloud: Cloud, target: DirectoryTarget, options?:
   return directoryOf(await request(cloud, "POST", "/knowledgebase/doc/list", { ...options, payload }))
 }
 
-/** A bare list is a folder's whole content. */
+/** Reads a folder's page. If the answer is a plain list, it is the folder's whole content. */
 export function directoryOf(answer: unknown): Directory {
   const { data, total, folders } = Array.isArray(answer) ? { data: answer } : recordOf(answer)
   if (!Array.isArray(data)) throw new Error("知识库目录格式异常，未读取正文")
   return { data: recordsOf(data), total: typeof total === "number" ? total : data.length, folders: recordsOf(folders) }
 }
 
-/** Of a knowledge base, a folder, a file or an upload. */
+/** Checks the id of a knowledge base, a folder, a document or an upload. */
 export function isResourceID(id: unknown) {
   const { length } = textOf(id) ?? ""
   return length >= 1 && length <= 160

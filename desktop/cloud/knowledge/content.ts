@@ -10,7 +10,7 @@ import { request } from "#desktop/cloud/request/request.ts"
 import { asOneUser, signedInUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** The listing page on which the documents stand. Without a knowledge base, the uploaded files. */
+/** The page of the folder that lists the documents. Without a knowledge base, the ids are those of uploaded files. */
 interface ContentTarget extends Partial<DirectoryTarget> {
   offset?: number | undefined
 }

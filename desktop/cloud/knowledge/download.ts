@@ -1,4 +1,4 @@
-// Signed addresses of documents. Whoever has one can fetch the file, so no token goes with it.
+// Gets signed download addresses. They work without a token, so none is sent with the download.
 
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
@@ -6,14 +6,14 @@ import { request } from "#desktop/cloud/request/request.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** Of a document in one of the account's knowledge bases. */
+/** Returns the address of a document in one of the account's knowledge bases. */
 export async function downloadURL(cloud: Cloud, kb_id: string, doc_id: string, type: string, options?: CallOptions) {
   const payload = { kb_id, doc_id, download_type: type }
   const answer = await request(cloud, "POST", "/knowledgebase/doc/download", { ...options, payload })
   return addressOf(answer, "Quorvel未返回文件下载地址", "Quorvel返回了无效下载地址")
 }
 
-/** Of a search hit, when the service confirms that it may be had. */
+/** Returns the address of a search result, if the service confirms that it can be downloaded. */
 export async function publicDownloadURL(cloud: Cloud, identifier: string, options: CallOptions = {}) {
   // oxlint-disable-next-line no-control-regex -- They are what it looks for.
   if (!identifier.trim() || identifier.length > 1000 || /[\x00-\x1f]/.test(identifier))

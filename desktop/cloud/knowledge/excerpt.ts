@@ -1,13 +1,13 @@
 interface ContentPage {
   content: string
-  /** As all lengths and offsets here, in UTF-16 code units. */
+  /** Lengths and offsets count UTF-16 code units. */
   total_chars: number
   truncated: boolean
-  /** Where to read on. Absent at the end. */
+  /** The offset of the next page. Absent at the end. */
   next_offset?: number
 }
 
-/** As much of the text as fits into the budget once it is written as JSON. */
+/** Returns as much of the text as fits into the budget after JSON encoding. */
 export function contentPage(text: string, offset: number, budgetBytes: number): ContentPage {
   if (splitsCharacter(text, offset)) throw new Error("正文偏移落在字符中间，请使用回执 next_offset 续读")
   const fits = (count: number) => Buffer.byteLength(JSON.stringify(text.slice(offset, offset + count))) <= budgetBytes
@@ -17,7 +17,7 @@ export function contentPage(text: string, offset: number, budgetBytes: number): 
     if (fits(middle)) least = middle
     else most = middle - 1
   }
-  // This is no place inside a character: written as JSON, its first half is longer than the whole.
+  // This never splits a character: in JSON, the first half of a surrogate pair is longer than the whole pair.
   const end = offset + least
   if (end === offset && offset < text.length) throw new Error("正文分页预算不足，未生成无法前进的续读偏移")
   const truncated = end < text.length

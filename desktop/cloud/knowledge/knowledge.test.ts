@@ -28,7 +28,9 @@ const BASES = [
 const bodies = (cloud: Cloud, path: string) => cloud.seen("POST", path).map(({ body }) => body)
 const changed = { code: "account-changed" }
 
-test("knows the account's knowledge bases, and does not take a failure for none", async ({ cloud }) => {
+test("the account's knowledge bases are listed, and a failed request is not taken for an empty list", async ({
+  cloud
+}) => {
   const client = await signedInClient(cloud)
   expect(await client.knowledge()).toEqual([
     { id: "kb-1", name: "我的知识库", type: "personal", role: "owner" },
@@ -50,12 +52,12 @@ test.for<[string, string, number, number, object]>([
   expect(contentPage(text, offset, budget)).toMatchObject(page)
 })
 
-test("no page begins inside a character, or is too small to get on", () => {
+test("an offset inside a character fails, and so does a budget that is too small for one character", () => {
   expect(() => contentPage("𠮷", 1, 100)).toThrow("next_offset")
   expect(() => contentPage("𠮷", 0, 3)).toThrow("预算不足")
 })
 
-test("reads uploaded files, as much of each as there is room for", async ({ cloud }) => {
+test("uploaded files are read, and share the space for the text", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   const rows = [{ id: 1, content: "短" }, { id: "2", content: "长".repeat(9000), size: 7 }, { id: "other" }]
   cloud.answer("POST", "/knowledgebase/temporary/content", () => rows)
@@ -71,7 +73,7 @@ test("reads uploaded files, as much of each as there is room for", async ({ clou
   await expect(client.content(["1"], { page: 0 })).rejects.toThrow("无效")
 })
 
-test("reads what stands on the named page and may be read, for one account", async ({ cloud }) => {
+test("only documents on the given page that allow a preview are read, and only for one account", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   const data = [
     { id: "a", access: ["preview"] },
@@ -99,7 +101,7 @@ test("reads what stands on the named page and may be read, for one account", asy
   expect(bodies(cloud, "/knowledgebase/doc/preview")).toHaveLength(3)
 })
 
-test("finds passages in the account's own knowledge bases, and names those", async ({ cloud }) => {
+test("passages are found in the account's own knowledge bases, with the names of these", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   const items = [{ title: "甲" }, { title: "乙", collection_id: "kb-2" }, { title: "丙" }]
   cloud.answer("POST", "/search/precise/chunks", () => ({ items, took: 3 }))
@@ -125,7 +127,7 @@ test("finds passages in the account's own knowledge bases, and names those", asy
   await expect(client.find({ query: "图像", collections: ["kb-1"], page: 1 })).rejects.toThrow("格式异常")
 })
 
-test("a hit is read from whatever the service has of it", () => {
+test("a search result is built from any fields that the service provides", () => {
   const empty = { authors: [], types: [], journal: "", publisher: "", collection: "", doi: "", volume: "", issue: "" }
   expect(resourceHit({ identifier: "x", doc_name: "论文.pdf", start_page: 3, highlight: ["?"] })).toEqual({
     ...empty,
@@ -147,7 +149,7 @@ test("a hit is read from whatever the service has of it", () => {
   })
 })
 
-test("uploads what the quota allows", async ({ cloud }) => {
+test("files are uploaded if the quota allows it", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   const file = (name: string, size = 10) => ({ name, data: new Blob(["x".repeat(size)]) })
   cloud.answer("GET", "/knowledgebase/quota", () => ({ max_size: 20, upload_bytes: 30 }))
@@ -179,7 +181,7 @@ test("uploads what the quota allows", async ({ cloud }) => {
   expect(forms).toHaveLength(2)
 })
 
-test("tells of each upload how far it is", () => {
+test("the progress of every upload is reported", () => {
   const rows = [
     { id: "a", file_name: "论文.pdf", status: "parsing", progress_target: 130 },
     { id: "b", progress: "soon", message: "扫描件没有文字" }
@@ -191,7 +193,7 @@ test("tells of each upload how far it is", () => {
   ])
 })
 
-test("what the agent may search is the account's own, and lasts", async ({ cloud }) => {
+test("the agent's search scope may contain only the account's own knowledge bases, and is saved", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   const everything = { collections: [], documents: [], auto: true }
   cloud.answer("POST", "/knowledgebase/temporary/list", () => [{ id: "f1" }])
@@ -223,7 +225,7 @@ test("what the agent may search is the account's own, and lasts", async ({ cloud
   expect(await client.clientSelection()).toEqual(everything)
 })
 
-test("the writing document on offer is one that can be opened", async ({ cloud }) => {
+test("a writing document can be selected only if it can be opened", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   const id = "0b9f6f0e-5c1d-4c58-9d52-3f1d6a7b8c90"
   cloud.answer("GET", "/writing/documents/{id}", ({ params }) =>
@@ -252,7 +254,9 @@ test.for<[unknown, string]>([
   expect(address).toContain(outcome)
 })
 
-test("a public document is asked for once the service confirms it, for the same account", async ({ cloud }) => {
+test("a public document is requested only after the service confirms it, and for the same account", async ({
+  cloud
+}) => {
   const client = await signedInClient(cloud)
   const available = { items: { "10.1/a": { public_download_available: true } } }
   cloud.answer("POST", "/public-kb/download-availability", () => available)

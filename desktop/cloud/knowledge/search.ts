@@ -1,4 +1,4 @@
-// Searches the account's knowledge bases: for passages, and for documents.
+// Searches the account's knowledge bases for passages and for documents.
 
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
@@ -11,13 +11,13 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 interface PassageQuery {
   query: string
   collections: readonly string[]
-  /** From 1 to 20. By default 6. */
+  /** From 1 to 20, by default 6. */
   limit?: number | undefined
-  /** Only within these documents. */
+  /** Limits the search to these documents. */
   identifiers?: readonly string[] | undefined
 }
 
-/** The service's answer, of which only these members are known. */
+/** The service's answer. Only these fields are known. */
 type Findings = JsonRecord & { items: JsonRecord[] }
 
 export const FIND_PAGE_SIZE = 20
@@ -29,7 +29,7 @@ const MOST_SNIPPETS = 3
 const SEARCH_TIMEOUT_MS = 90_000
 const FIND_TIMEOUT_MS = 60_000
 
-/** Passages, each with the name of its knowledge base. */
+/** Finds passages. Each has the name of its knowledge base. */
 export async function search(
   cloud: Cloud,
   { query, collections, limit = 6, identifiers = [] }: PassageQuery,
@@ -61,7 +61,7 @@ export async function search(
   return { ...answer, items, total: typeof total === "number" ? total : answer.items.length }
 }
 
-/** One page of documents. */
+/** Finds documents, and returns one page of them. */
 export async function find(
   cloud: Cloud,
   { query, collections, page, since, types = [] }: KnowledgeQuery,
@@ -105,7 +105,7 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
   }
 }
 
-/** Where in its journal a work stands. */
+/** Returns the position of a work in its journal. */
 export function placeOf(row: JsonRecord) {
   const [start, end] = [firstText(row["start_page"]), firstText(row["end_page"])]
   return {
@@ -116,7 +116,7 @@ export function placeOf(row: JsonRecord) {
   }
 }
 
-/** By id, of those that the account has. */
+/** Returns the names of the knowledge bases by id. Throws if one of them is not the account's. */
 async function namesOf(cloud: Cloud, collections: readonly string[], options?: CallOptions) {
   const names = new Map((await knowledge(cloud, options)).map(({ id, name }) => [id, name]))
   if (!collections.every((id) => names.has(id))) throw new Error("所选知识库不存在或当前账号无权访问")
@@ -133,5 +133,5 @@ const isSearchText = (text: string) => text.trim() !== "" && text.length <= LONG
 
 const isScope = ({ length }: readonly string[]) => length >= 1 && length <= MOST_COLLECTIONS
 
-/** Of a value or a list, the texts that are not blank. */
+/** Returns the non-blank strings of a value or a list. */
 const textsOf = (value: unknown) => [value].flat().flatMap((each) => (textOf(each)?.trim() ? [String(each)] : []))

@@ -1,4 +1,4 @@
-// What the account lets the agent search, and the writing document that it offers. Both hold for every conversation
+// The knowledge bases that the agent may search, and the selected writing document. Both apply to every conversation
 // that has no choice of its own.
 
 import { existsSync } from "node:fs"
@@ -16,13 +16,13 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const MOST_COLLECTIONS = 1000
 const VERSION = 3
-/** Older ones hold collections that were chosen for the user. */
+/** In older versions, the collections were chosen by the program, so they are ignored. */
 const OLDEST_WITH_COLLECTIONS = 2
 const EVERYTHING: KnowledgeSelection = { collections: [], documents: [], auto: true }
-/** The user may have chosen to keep a knowledge base from the agent. */
+/** Used when the file is damaged. It allows nothing, because the user may have excluded a knowledge base. */
 const LOST: KnowledgeSelection = { collections: [], documents: [], auto: false, isLost: true }
 
-/** Reads without `next`. What is saved must be the account's own. */
+/** Returns the selection, or saves it if `next` is given. All ids must belong to the account. */
 export async function clientSelection(cloud: Cloud, next?: KnowledgeSelection): Promise<KnowledgeSelection> {
   const { userID } = await status(cloud)
   if (!next) return withChoice(cloud, userID, "selection", async (choice) => savedSelection(await choice.read()))
@@ -38,7 +38,7 @@ export async function clientSelection(cloud: Cloud, next?: KnowledgeSelection): 
   })
 }
 
-/** The same for the id of a writing document. Null clears it. */
+/** Returns the id of the selected writing document, or saves it if `next` is given. Null clears it. */
 export async function writingSelection(cloud: Cloud, next?: string | null) {
   const { userID } = await status(cloud)
   if (next !== undefined && next !== null) {
@@ -80,12 +80,12 @@ function savedSelection(record: JsonRecord | undefined) {
 }
 
 interface Choice {
-  /** Empty when this account has made none, and undefined when the file is damaged. */
+  /** Returns an empty record if this account has made no choice, and undefined if the file is damaged. */
   read: () => Promise<JsonRecord | undefined>
   write: (members: JsonRecord) => Promise<void>
 }
 
-/** Under the session lock, so that the main process and the plugin never write at once. */
+/** Holds the session lock, so that the main process and the plugin never write at the same time. */
 function withChoice<Result>(cloud: Cloud, userID: string, name: string, work: (choice: Choice) => Promise<Result>) {
   const file = join(cloud.config.directory, `${name}.json`)
   return locked(cloud, async () => {

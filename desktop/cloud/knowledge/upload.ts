@@ -1,4 +1,4 @@
-// Uploads documents, and tells how far the service is with them.
+// Uploads documents, and reports how far the service has processed them.
 
 import { FILE_LIMIT, LIBRARY_FORMATS, type ResourceProgress } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -9,7 +9,7 @@ import { type DirectoryTarget, isResourceID } from "#desktop/cloud/knowledge/col
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** What a cloud can parse, and the review product. */
+/** The formats that the cloud can parse, and that the review product accepts. */
 export const DOCUMENT_NAME = /\.(pdf|docx|txt|md)$/i
 const LIBRARY_NAME = new RegExp(`\\.(${LIBRARY_FORMATS.join("|")})$`, "i")
 
@@ -24,7 +24,7 @@ interface UploadFile {
 const UPLOAD_TIMEOUT_MS = 120_000
 const MOST_TASKS = 100
 
-/** Into a knowledge base, or else to the uploaded files. Answers as the service does. */
+/** Uploads into a knowledge base, or to the uploaded files if there is no target. Returns the service's answer. */
 export async function upload(
   cloud: Cloud,
   files: readonly UploadFile[],
@@ -45,7 +45,7 @@ export async function upload(
   return request(cloud, "POST", route, { ...options, payload, timeoutMs: UPLOAD_TIMEOUT_MS })
 }
 
-/** The service's records, of which `resourceProgress` makes what is shown. */
+/** Returns the service's records. `resourceProgress` converts them for display. */
 export async function progress(cloud: Cloud, tasks: readonly string[], options?: CallOptions): Promise<JsonRecord[]> {
   if (tasks.length < 1 || tasks.length > MOST_TASKS || !tasks.every(isResourceID))
     throw new Error("Invalid upload tasks")
@@ -54,7 +54,7 @@ export async function progress(cloud: Cloud, tasks: readonly string[], options?:
   return recordsOf(resourceRows(answer, "tasks", "items", "data"))
 }
 
-/** One for each task that was asked for. */
+/** Returns one entry for each requested task. */
 export const resourceProgress = (answer: readonly JsonRecord[], tasks: readonly string[]): ResourceProgress[] =>
   tasks.map((id) => {
     const record = answer.find((row) => row["id"] === id) ?? { status: "unknown" }

@@ -1,4 +1,4 @@
-// Starts and stops compile jobs, fetches what they made, and finds the way between source and PDF.
+// Starts and cancels compile jobs, downloads their PDF, and maps between source lines and places in the PDF.
 
 import { isUUID } from "#common/json.ts"
 import { LATEX_ENGINE_IDS, type LatexEngine } from "#common/latex/engine.ts"
@@ -23,7 +23,7 @@ export async function compileReviewedLatex(cloud: Cloud, projectID: string, main
   return request(cloud, "POST", `${projectRoute(projectID)}/compile`, call)
 }
 
-/** The job's status after the request: one that is not final means that it is still being stopped. */
+/** Returns the job's status after the request. If it isn't final, the job is still stopping. */
 export async function cancelLatexCompile(cloud: Cloud, projectID: string, jobID: string, userID: string) {
   const status = textOf(recordOf(await request(cloud, "DELETE", jobRoute(projectID, jobID), { userID }))["status"])
   if (status === undefined) throw new Error("Invalid compilation status")
@@ -35,13 +35,13 @@ export async function updateLatexEngine(cloud: Cloud, projectID: string, engine:
   return request(cloud, "PATCH", projectRoute(projectID), { payload: { engine }, userID })
 }
 
-/** The newest PDF, and the job that made it. Nothing before the first successful compile. */
+/** Returns the newest PDF and the job that made it, or undefined before the first successful compile. */
 export async function latexPreview(cloud: Cloud, projectID: string) {
   const job = newestSuccess(await statusOf(cloud, projectID, await signedInUser(cloud)))
   return job && { response: await latexPdf(cloud, [job]), jobID: textOf(job["id"]) }
 }
 
-/** From a place in the PDF to its line. */
+/** Finds the source line for a place in the PDF. */
 export async function latexSynctex(cloud: Cloud, projectID: string, point: PdfPoint, jobID?: string) {
   const payload = pdfPointOf(point)
   if (!isUUID(projectID) || !payload) throw new Error(INVALID_LOOKUP)
@@ -50,7 +50,7 @@ export async function latexSynctex(cloud: Cloud, projectID: string, point: PdfPo
   return file && isPositiveInteger(line) ? ({ file, line } satisfies SourcePoint) : null
 }
 
-/** From a line to its place in the PDF. */
+/** Finds the place in the PDF for a source line. */
 export async function latexSynctexView(cloud: Cloud, projectID: string, source: SourcePoint, jobID?: string) {
   const { file, line } = recordOf(source)
   const isSource = isRelativePath(file) && file.length <= MAX_SOURCE_PATH_LENGTH && isPositiveInteger(line)

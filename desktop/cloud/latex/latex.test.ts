@@ -38,7 +38,7 @@ test.each<[string, (client: QuorvelClient) => Promise<unknown>]>([
   expect(project.cloud.requests).toEqual([])
 })
 
-test("a viewer changes nothing, and an editor does not delete", async () => {
+test("a viewer can't change a LaTeX project, and an editor can't delete it", async () => {
   await using project = await openProject()
   const { cloud, client } = project
   cloud.answer("GET", "/latex/projects/{id}", () => ({ id: P, my_role: "viewer" }))
@@ -49,7 +49,7 @@ test("a viewer changes nothing, and an editor does not delete", async () => {
   expect(cloud.requests.filter(({ method }) => method !== "GET")).toEqual([])
 })
 
-test("only what lies in this account's trash is restored or purged", async () => {
+test("only projects in this account's trash can be restored or deleted for good", async () => {
   await using project = await openProject()
   const { cloud, client, id } = project
   await expect(client.purgeLatexProject(id)).rejects.toThrow("不在当前账号回收站中")
@@ -65,7 +65,7 @@ test("only what lies in this account's trash is restored or purged", async () =>
   await expect(client.latexTrashedProjects()).rejects.toThrow("身份异常")
 })
 
-test("the files of one transfer share a listing, which never makes a receipt untrue", async () => {
+test("the files of one transfer share a listing, and receipts stay correct if it is out of date", async () => {
   await using project = await openProject()
   const { cloud, client, id } = project
   const upload = async (path: string, by = client) => (await by.uploadLatexFile(id, picture(path))).outcome
@@ -83,7 +83,7 @@ test("the files of one transfer share a listing, which never makes a receipt unt
   expect(await upload("e.png")).toBe("exists")
 })
 
-test("the newest success is the job whose PDF counts", () => {
+test("the PDF comes from the successful job that finished last", () => {
   const jobs = [
     job("a"),
     job("b", { finished_at: "2" }),
@@ -95,7 +95,7 @@ test("the newest success is the job whose PDF counts", () => {
   expect(() => latestLatexJob([job("a", { pdf_url: "" })])).toThrow("还没有成功编译")
 })
 
-test("a PDF comes only from the sign-in service's storage, and no token goes there", async () => {
+test("a PDF is downloaded only from the sign-in service's storage, and without a token", async () => {
   await using project = await openProject()
   const { cloud, client } = project
   const stored = job("a", { pdf_url: `${cloud.url}/a.pdf` })

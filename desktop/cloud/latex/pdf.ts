@@ -1,4 +1,4 @@
-// From the list of a project's compile jobs to its newest PDF.
+// Finds and downloads the newest PDF of a LaTeX project.
 
 import type { JsonRecord } from "#common/json.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
@@ -8,7 +8,7 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const TIMEOUT_MS = 120_000
 
-/** The successful job that finished last; of two at one moment, the one listed first. */
+/** Returns the successful job that finished last. If two finished at the same time, the one listed first wins. */
 export function newestSuccess(status: unknown) {
   const successes = recordsOf(status).filter((job) => job["status"] === "success" && textOf(job["pdf_url"]))
   return successes.reduce<JsonRecord | undefined>(
@@ -24,7 +24,7 @@ export function latestLatexJob(status: unknown) {
   throw new Error(isRunning ? "编译尚未完成，请稍后用编译状态确认后再导出" : "该项目还没有成功编译的 PDF，请先编译")
 }
 
-/** The download, with its body unread. No token goes with it. */
+/** Starts the download and returns the response with its body unread. The request carries no token. */
 export async function latexPdf(cloud: Cloud, status: unknown, signal?: AbortSignal) {
   const job = latestLatexJob(status)
   if (job["artifact_available"] === false || job["artifacts_deleted_at"])

@@ -1,4 +1,4 @@
-// A LaTeX project as the service describes it, and the list of its files.
+// Reads LaTeX projects and lists of their files from the service.
 
 import { withoutAbsent } from "#common/json.ts"
 import { LATEX_ROLES, type LatexFile, type LatexProject } from "#common/latex/records.ts"
@@ -6,7 +6,7 @@ import { isPositiveInteger, recordOf, resourceRows, textOf } from "#desktop/clou
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** Fewer than `limit` mean the end of the list. */
+/** Returns a page of projects. A page with fewer than `limit` rows is the last one. */
 export async function latexProjects(cloud: Cloud, slice: { offset: number; limit: number }, options?: CallOptions) {
   const answer = await ecosystem(cloud, "latex.projects", slice, options)
   return resourceRows(answer, "projects", "items").map(projectOf)
@@ -41,7 +41,7 @@ export function projectOf(answer: unknown): LatexProject {
 
 export const mayWrite = ({ myRole }: LatexProject) => myRole === "owner" || myRole === "editor"
 
-/** The caller has checked that the id is a UUID. */
+/** Callers must check first that the id is a UUID. */
 export const projectRoute = (projectID: string) => `/latex/projects/${projectID}`
 
 function fileOf(answer: unknown): LatexFile | undefined {

@@ -1,4 +1,4 @@
-// The verdict on edits that the agent has proposed.
+// Accepts or rejects edits that the agent has proposed.
 
 import { isUUID } from "#common/json.ts"
 import type { EditSelection, ReviewAction } from "#common/latex/records.ts"
@@ -12,7 +12,7 @@ interface Review {
   selection: EditSelection
   action: ReviewAction
   accountID?: string | undefined
-  /** For a verdict on smart approval's behalf. `allowed` tells whether that is still on. */
+  /** Set when smart approval decides instead of the user. `allowed` checks whether it is still switched on. */
   automatic?: { signal: AbortSignal; allowed: () => Promise<boolean> }
 }
 

@@ -1,4 +1,4 @@
-// Puts folders and files into a project, never over anything that is there.
+// Creates folders and files in a project. It never overwrites anything.
 
 import { isUUID } from "#common/json.ts"
 import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
@@ -17,7 +17,7 @@ interface Transfer {
   kind: "file" | "folder"
 }
 
-/** The files of one dropped folder share a listing; reading it for each would triple the requests. */
+/** The files of a dropped folder share a listing for this long. Reading it for each file would triple the requests. */
 const LISTING_LIFE_MS = 5_000
 const UPLOAD_TIMEOUT_MS = 300_000
 const CONFLICT = 409
@@ -60,7 +60,7 @@ async function transfer(
   try {
     await create(path, userID)
   } catch (error) {
-    // Whatever went wrong, the listing may be out of date: somebody else may have taken the path.
+    // After any error, the listing may be out of date: another user may have created the path.
     cloud.latexListings.clear()
     const isConflict = error instanceof QuorvelError && error.status === CONFLICT
     if (isConflict && (await sharedListing(cloud, projectID, userID)).has(path)) return { path, outcome: "exists" }

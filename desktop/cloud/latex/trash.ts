@@ -1,4 +1,4 @@
-// A project's way into the trash, back out of it, and out of existence.
+// Moves projects to the trash, restores them, and deletes them for good.
 
 import type { JsonRecord } from "#common/json.ts"
 import { isUUID } from "#common/json.ts"

@@ -53,7 +53,7 @@ test.runIf(process.platform === "linux")("a process that is younger than the loc
   expect(await attempt(lock)).toBe("taken")
 })
 
-test("waits for a holder, and goes on once it is killed, even past a breaker that died too", async () => {
+test("a waiting process gets the lock after the holder is killed, even if a process died while breaking the lock", async () => {
   const lock = newLock()
   const holder = run(lock, `await locked(() => new Promise(() => console.log(process.stdin.resume() && "held")))`)
   await once(holder.stdout!, "data")
@@ -64,7 +64,7 @@ test("waits for a holder, and goes on once it is killed, even past a breaker tha
   expect(await next).toBe("taken")
 })
 
-test("of processes that find a dead owner together, one holds the lock at a time", async () => {
+test("if several processes find a dead owner at the same time, only one of them gets the lock", async () => {
   const lock = newLock()
   const counter = join(dirname(lock), "counter")
   writeFileSync(counter, "0")
@@ -92,7 +92,7 @@ test("of processes that find a dead owner together, one holds the lock at a time
   expect(readFileSync(counter, "utf8")).toBe("100")
 })
 
-test("serves one process's callers in order, past those that fail or give up", async () => {
+test("callers in one process get the lock in order, even if others fail or give up", async () => {
   const lock = newLock()
   const order: number[] = []
   const release = Promise.withResolvers<void>()
@@ -107,7 +107,7 @@ test("serves one process's callers in order, past those that fail or give up", a
   expect([order, existsSync(lock)]).toEqual([[1, 2, 3, 4], false])
 })
 
-test("waits for what Windows refuses as long as another program looks into it", async () => {
+test('an error of Windows because another program has opened the lock counts as "held"', async () => {
   const lock = newLock()
   const code = `
     import fs from "node:fs"
@@ -125,7 +125,7 @@ test("waits for what Windows refuses as long as another program looks into it", 
   expect(String(answer).trim()).toBe("taken -1")
 })
 
-test("refuses at once to be taken twice, but not to what the work has left for later", async () => {
+test("taking the same lock twice fails at once, but work that was left for later can take it again", async () => {
   const lock = newLock()
   const released = Promise.withResolvers<void>()
   const { later } = await withLock(lock, waiting(200), async () => {
@@ -138,7 +138,7 @@ test("refuses at once to be taken twice, but not to what the work has left for l
   expect(await later).toBe("taken")
 })
 
-test("leaves a lock alone that has become another's", async () => {
+test("a lock that now belongs to another process is not removed", async () => {
   const lock = newLock()
   await withLock(lock, waiting(200), async () => writeFileSync(join(lock, "owner.json"), '{"pid":1,"startedAt":2}'))
   expect(existsSync(lock)).toBe(true)

@@ -1,5 +1,5 @@
-// A lock between processes: whoever makes the directory holds it.
-// Its file operations are synchronous, so that a process which quits can't leave a lock without an owner record.
+// A lock between processes: the process that creates the directory holds it. File operations are synchronous, so that a
+// process that exits can't leave a lock without an owner record.
 
 import { AsyncLocalStorage } from "node:async_hooks"
 import { mkdirSync, rmSync, writeFileSync } from "node:fs"
@@ -12,20 +12,23 @@ import { errorCode, makePrivateDirectory } from "#desktop/cloud/private-file.ts"
 
 interface LockOptions {
   waitMs: number
-  /** The age at which a lock that names no process counts as abandoned. */
+  /** The age at which a lock without a process id counts as abandoned. */
   unnamedLimitMs?: number
-  /** The error for having waited that long. */
+  /** Returns the error for a lock that was not free within `waitMs`. */
   busy: () => Error
-  /** Ends the waiting, not the work. */
+  /** Cancels the waiting, but not the work. */
   signal?: AbortSignal | undefined
 }
 
 const POLL_MS = 50
 const UNNAMED_LOCK_LIMIT_MS = 300_000
-/** Breaking a lock takes a moment only. */
+/** The same for the lock that protects the breaking, which takes only a moment. */
 const UNNAMED_BREAK_LIMIT_MS = 10_000
 
-/** By lock, the end of this process's last turn. With polling alone, chance would decide who is next. */
+/**
+ * For each lock, a promise that settles when all callers of this process are done with it. It keeps them in order,
+ * which polling alone doesn't.
+ */
 const queues = new Map<string, Promise<unknown>>()
 const holds = new AsyncLocalStorage<readonly { lock: string; isHeld: boolean }[]>()
 
@@ -40,7 +43,7 @@ export async function withLock<Result>(lock: string, options: LockOptions, work:
     try {
       return await holds.run([...outer, hold], work)
     } finally {
-      // Timers that the work has started keep its context, and may take the lock later.
+      // Timers that the work has started keep this context, and may take the lock again later.
       hold.isHeld = false
       removeIfOwnedBy(owner, lock)
     }
@@ -52,7 +55,7 @@ export async function withLock<Result>(lock: string, options: LockOptions, work:
 function joinQueue(lock: string) {
   const ahead = queues.get(lock) ?? Promise.resolve()
   const turn = Promise.withResolvers<void>()
-  // One who gives up waiting must not let the next one pass those ahead.
+  // A caller that gives up must not let the next one overtake those ahead.
   const end = ahead.then(() => turn.promise)
   queues.set(lock, end)
   void end.then(() => queues.get(lock) === end && queues.delete(lock))
@@ -77,7 +80,7 @@ async function acquire(lock: string, ahead: Promise<unknown>, options: LockOptio
   }
 }
 
-/** Nothing while another process holds it, or still looks into what it was. */
+/** Returns undefined while another process holds the lock or has a file in it open. */
 function attempt(lock: string, unnamedLimitMs: number) {
   try {
     return take(lock) ?? (breakIfStale(lock, unnamedLimitMs) ? take(lock) : undefined)
@@ -104,7 +107,10 @@ function take(lock: string): Owner | undefined {
   }
 }
 
-/** Under a second lock: else, of two who see the same dead owner, the slower removes the faster one's new lock. */
+/**
+ * Removes an abandoned lock. This needs a second lock: otherwise, if two processes see the same dead owner, the slower
+ * one would remove the new lock of the faster one.
+ */
 function breakIfStale(lock: string, unnamedLimitMs: number) {
   const owner = ownerOf(lock)
   if (!owner || !isGone(owner, unnamedLimitMs)) return false

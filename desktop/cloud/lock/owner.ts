@@ -1,4 +1,4 @@
-// Who holds a lock directory, and whether that process can still release it.
+// Reads the owner of a lock, and checks whether that process can still release it.
 
 import { readFileSync, statSync } from "node:fs"
 import { uptime } from "node:os"
@@ -6,18 +6,18 @@ import { join } from "node:path"
 import { isRecord, parseJson } from "#common/json.ts"
 
 export interface Owner {
-  /** Missing while the holder has not written its record yet. */
+  /** Undefined if the holder has not written its record yet. */
   pid: number | undefined
   startedAt: number
 }
 
 export const OWNER_FILE = "owner.json"
 
-/** Start times are computed from uptimes, which are coarse. */
+/** Start times are computed from uptimes, which are not precise. */
 const CLOCK_SLACK_MS = 2_000
 const MS_PER_TICK = 10
 
-/** Nothing when the lock is free. */
+/** Returns undefined if the lock is free. */
 export function ownerOf(lock: string): Owner | undefined {
   const file = join(lock, OWNER_FILE)
   const record = parseJson(readText(file))
@@ -36,9 +36,10 @@ export function isGone({ pid, startedAt }: Owner, unnamedLimitMs: number) {
   if (startedAt < bootedAt - CLOCK_SLACK_MS) return true
   if (pid === undefined) return Date.now() - startedAt > unnamedLimitMs
   if (!isRunning(pid)) return true
-  // Process ids are reused: a process that is younger than the lock did not take it.
+  // Process ids are reused: if the process started after the lock was taken, it is another one.
   const bornAt = bootedAt + sinceBootMs(pid)
-  // A container may count its uptime from another moment than its processes' starts, which puts these in the future.
+  // In a container, the uptime and the start times may count from different moments. A start time in the future shows
+  // that, and is ignored.
   return bornAt <= Date.now() + CLOCK_SLACK_MS && startedAt < bornAt - CLOCK_SLACK_MS
 }
 
@@ -50,10 +51,11 @@ export function isRunning(pid: number) {
   }
 }
 
-/** How long after the boot the process started; 0 where there is no /proc to tell. */
+/** Returns how long after the boot the process started, or 0 on systems without /proc. */
 function sinceBootMs(pid: number) {
   const stat = readText(`/proc/${pid}/stat`)
-  // The program's name stands in brackets and may hold blanks; `starttime` is the twentieth field after it.
+  // The program's name is in parentheses and may contain spaces, so the fields are counted from the last one.
+  // `starttime` is the twentieth.
   return Number(stat.slice(stat.lastIndexOf(")") + 2).split(" ")[19] ?? 0) * MS_PER_TICK
 }
 

@@ -46,7 +46,7 @@ test.for<[string, string[], boolean, object[]]>([
   expect(cloud.seen("POST", "/writing/papers/search_external")).toMatchObject([{ body: { ...QUERY, limit: 10 } }])
 })
 
-test("a public source that can't be reached is told as that, beside one that has answered", async () => {
+test("a public source that can't be reached is reported as failed, beside the results of the others", async () => {
   const { client, agent } = await start()
   const network = fetch
   vi.stubGlobal("fetch", (address: string, init: RequestInit) =>
@@ -64,7 +64,7 @@ test("a public source that can't be reached is told as that, beside one that has
   })
 })
 
-test("a search that she stops fails as a whole", async () => {
+test("a search that the user stops fails as a whole", async () => {
   const { client, agent } = await start()
   const stop = new AbortController()
   const search = client.searchPapers(QUERY, { signal: stop.signal })
@@ -97,7 +97,7 @@ test.for<[object, string[]]>([
   expect([items.map(({ title }) => title), excluded]).toEqual([titles, rows.length - titles.length])
 })
 
-test("a row is cut to what can be read, and a small one still fits after a large one", () => {
+test("long rows are shortened, and a small row can still fit after a large one was left out", () => {
   const row = {
     title: "题",
     doi: null,

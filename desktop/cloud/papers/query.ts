@@ -1,4 +1,4 @@
-// What may be asked of the paper search.
+// The parameters of a paper search.
 
 import * as z from "zod/mini"
 import { checked } from "#desktop/cloud/check.ts"
@@ -10,14 +10,14 @@ export type PublicSource = (typeof PUBLIC_SOURCES)[number]
 
 const year = () => z.optional(z.int().check(z.minimum(1000), z.maximum(9999)))
 
-/** The service knows more members than these. */
+/** Accepts additional parameters, because the service knows more than these. */
 export const paperSearchInput = z
   .looseObject({
     query: z.string().check(z.regex(/\S/, "不能为空"), z.maxLength(1000)),
     sources: z._default(z.array(z.string().check(z.regex(/^\w{1,40}$/))).check(z.minLength(1), z.maxLength(20)), [
       ...PUBLIC_SOURCES
     ]),
-    /** For each source. */
+    /** The limit for each source. */
     limit: z._default(z.int().check(z.minimum(1), z.maximum(20)), 10),
     from_year: year(),
     to_year: year()
@@ -26,7 +26,7 @@ export const paperSearchInput = z
 
 export const readPaperQuery = (value: unknown): PaperQuery => checked(paperSearchInput, value, "论文检索参数无效")
 
-/** The title, when the query is nothing but one: 《…》, or after a word that says so. */
+/** Returns the title if the query is nothing but one: in 《…》, or after a word such as "title:". */
 export function paperTitleQuery(query: string) {
   const [, inMarks, afterWord] =
     /^\s*(?:《([^《》]+)》|(?:title|题名|标题|篇名|題名|標題)\s*[:：](.+))\s*$/is.exec(query) ?? []

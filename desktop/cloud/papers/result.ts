@@ -1,33 +1,33 @@
-// What one source has found, cut to what a model can take in.
+// Shortens the results of one source to what a model can read.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { citable, cutText } from "#desktop/cloud/knowledge/citation.ts"
 import { type PaperQuery, paperTitleQuery } from "#desktop/cloud/papers/query.ts"
 
-/** A row of texts, and of `year` and `authors`. */
+/** The text fields of a row, its `year` and its `authors`. */
 type PaperExcerpt = JsonRecord
 
 export interface PaperSourceResult {
   source: string
   items: PaperExcerpt[]
-  /** Some were left out for their size. */
+  /** Whether rows were left out because of their size. */
   truncated?: boolean
-  /** How many rows were no papers, or not what was asked for. */
+  /** The number of rows that are no papers or don't match the query. */
   excluded?: number
   error?: string
 }
 
 type Filters = Pick<PaperQuery, "query" | "from_year" | "to_year">
 
-/** Of an abstract or a passage, in what the page gets. */
+/** The length of an abstract or passage for the pages. */
 const EXCERPT_LIMIT = 1200
-/** The same in what the model gets. */
+/** The length of the same text for the model. */
 export const MODEL_EXCERPT = 400
 const SOURCE_BUDGET_BYTES = 4500
 const MOST_AUTHORS = 8
 
-/** The longest that each text may be. */
+/** The maximal length of each text field. */
 const TEXTS = {
   id: Infinity,
   doc_id: Infinity,
@@ -44,7 +44,7 @@ const TEXTS = {
   kb_name: 300
 }
 
-/** Journals list these among their papers. */
+/** Announcements that journals list among their papers, such as calls for papers. */
 const NO_PAPER = /(选题指南|征稿启事|征稿通知|投稿须知|征订启事|稿约)$/
 
 export function paperSourceResult(
@@ -83,7 +83,7 @@ export function paperExcerpt(row: unknown): PaperExcerpt {
   }
 }
 
-/** Those that fit. A small one may still fit after a large one has not. */
+/** Returns the rows that fit into the budget. A small row may still fit after a large one was left out. */
 export function boundedPaperRows(excerpts: readonly PaperExcerpt[], budgetBytes: number) {
   let left = budgetBytes
   const items = excerpts.filter((excerpt) => {

@@ -14,7 +14,7 @@ function* cut(text: string, size: number) {
   for (let at = 0; at < whole.length; at += size) yield whole.subarray(at, at + size)
 }
 
-test.each([1, 2, 5, Infinity])("in pieces of %d bytes", async (size) => {
+test.each([1, 2, 5, Infinity])("reads events that arrive in pieces of %d bytes", async (size) => {
   const text = "event: 内容\r\ndata: 你好\r\ndata:  a\r\n\r\nevent: ping\n\n: comment\n\ndata: 𠮷\r\r\ndata: [DONE]"
   expect(await read(cut(text, size))).toEqual([
     { name: "内容", data: "你好\n a" },
@@ -30,7 +30,7 @@ test.each([
   await expect(read([piece])).rejects.toThrow("内容不完整")
 })
 
-test("its limit counts bytes, and its signal ends a silent answer", async () => {
+test("the limit counts bytes, and an abort ends the reading even if nothing arrives", async () => {
   const limit = { maxBytes: 12, tooLarge: "太大" }
   expect(await read([bytes("data: 你好")], limit)).toHaveLength(1)
   await expect(read([bytes("data: 你好 ")], limit)).rejects.toThrow("太大")

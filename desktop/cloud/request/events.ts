@@ -1,29 +1,29 @@
-// Reads the server-sent events of an answer. These answers are paid for, so none is asked for again.
+// Reads server-sent events. These answers cost money, so a request is never repeated after an error.
 
 import { createEventLines } from "#common/client/event-lines.ts"
 import { parseJson } from "#common/json.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 
 export interface ServerEvent {
-  /** "message" when it has none. */
+  /** "message" if the event has no name. */
   name: string
   data: string
-  /** Counts the events of some streams. */
+  /** The event's number, in streams that have one. */
   id?: string | undefined
 }
 
 interface Limits {
   signal?: AbortSignal | undefined
   maxBytes?: number
-  /** Said of an answer with more bytes than that. */
+  /** The error message for an answer with more bytes than `maxBytes`. */
   tooLarge?: string
-  /** Also those events that are no more than a name. */
+  /** Also returns events without data if they have a name. */
   withoutData?: boolean
 }
 
 const CUT_OFF = "Quorvel服务的回复在中途断开，内容不完整"
 
-/** Leaves out events without data, unless they are asked for. The last event needs no empty line after it. */
+/** Yields the events with data, and with `withoutData` also the others. The last event needs no empty line after it. */
 export async function* serverEvents(
   body: ReadableStream<Uint8Array>,
   { signal, maxBytes = Infinity, tooLarge, withoutData = false }: Limits = {}
@@ -40,13 +40,13 @@ export async function* serverEvents(
       if (bytes > maxBytes) throw new Error(tooLarge)
       yield* events.push(decoder.decode(chunk.value, { stream: true })).flatMap(read)
     }
-    // Nothing is left of a text that ends between two characters.
+    // Fails if the text ends inside a character.
     if (decoder.decode()) throw new Error(CUT_OFF)
     const last = read(events.rest())
     if (last.some(({ data }) => data.startsWith("{") && parseJson(data) === undefined)) throw new Error(CUT_OFF)
     yield* last
   } finally {
-    // Cancelling a body that has failed repeats its failure.
+    // Cancelling a body that has failed rejects with the same error.
     reader.cancel().catch(() => {})
     reader.releaseLock()
   }

@@ -16,7 +16,7 @@ const test = base.extend<{ cloud: Cloud }>({
 
 const status = (status: number, headers = {}) => new Response(null, { status, headers })
 
-/** An answer whose body has begun. */
+/** Returns an answer whose body has begun. */
 function streaming(type: string) {
   const { readable, writable } = new TransformStream<string, string>()
   const writer = writable.getWriter()
@@ -25,7 +25,7 @@ function streaming(type: string) {
   return { response, writer }
 }
 
-test("reads an answer's value, or says what is wrong with it", async ({ cloud }) => {
+test("a request returns the value of the answer, or an error that says what is wrong", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   for (const [answer, outcome] of [
     [status(204), { value: null }],
@@ -50,7 +50,7 @@ test("reads an answer's value, or says what is wrong with it", async ({ cloud })
   expect(cloud.requests.map(({ path }) => path)).toEqual(Array(8).fill("/x"))
 })
 
-test("a refusal of the local services keeps its reason", async ({ cloud }) => {
+test("a refusal by the local services keeps its reason", async ({ cloud }) => {
   const transport = withLocalServices(fetch, { QUORVEL_LOCAL_URL: cloud.url })
   const client = await signedInClient(cloud, { backend: LOCAL_BACKEND, fetch: transport })
   const { id } = recordOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
@@ -59,7 +59,7 @@ test("a refusal of the local services keeps its reason", async ({ cloud }) => {
   ).rejects.toThrow("（HTTP 409）：Main.tex 与已有的 main.tex 只有大小写不同")
 })
 
-test("only its own limit is a time-out, also while the body is read", async ({ cloud }) => {
+test("only the request's own limit is reported as a time-out, even while the body is read", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   cloud.answer("GET", "/silent", ({ signal }) => once(signal, "abort"))
   cloud.answer("GET", "/slow", () => streaming("application/json").response)
@@ -70,7 +70,7 @@ test("only its own limit is a time-out, also while the body is read", async ({ c
   }
 })
 
-test("a form goes as multipart, and has more time", async ({ cloud }) => {
+test("a form is sent as multipart, and gets more time", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   cloud.answer("POST", "/x", () => new Promise((answer) => setTimeout(answer, 50, [])))
   const payload = new FormData()
@@ -79,7 +79,7 @@ test("a form goes as multipart, and has more time", async ({ cloud }) => {
   expect(cloud.requests[0]?.headers["content-type"]).toMatch(/^multipart\/form-data; boundary=/)
 })
 
-test("managed: repeats a refused read with a token stored meanwhile, but no write", async ({ cloud }) => {
+test("managed: a refused read is repeated with a newer stored token, and a write is not", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   for (const method of ["GET", "POST"] as const) {
     cloud.answer(method, "/x", () => "again")
@@ -95,7 +95,7 @@ test("managed: repeats a refused read with a token stored meanwhile, but no writ
   expect(cloud.requests).toHaveLength(3)
 })
 
-test("managed: nothing is sent for another account, or handed on after a switch", async ({ cloud }) => {
+test("managed: nothing is sent for another account, and nothing returned after a switch", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   const changed = { code: "account-changed" }
   await expect(client.request("GET", "/x", { userID: "user-2" })).rejects.toMatchObject(changed)
@@ -120,13 +120,13 @@ test("managed: nothing is sent for another account, or handed on after a switch"
   await expect(reader.read()).rejects.toMatchObject(changed)
 })
 
-test.for([true, false])("JSON is no file (managed: %s)", async (managed, { cloud }) => {
+test.for([true, false])("a JSON answer is not accepted as a file (managed: %s)", async (managed, { cloud }) => {
   const client = await signedInClient(cloud, { managed })
   cloud.answer("GET", "/x", () => ({ success: true, data: 1 }))
   await expect(client.download("GET", "/x")).rejects.toThrow("Quorvel导出未返回文件")
 })
 
-test("on its own: renews an expired token once for all who wait", async ({ cloud }) => {
+test("standalone: an expired token is renewed once for all waiting requests", async ({ cloud }) => {
   const client = await signedInClient(cloud, { managed: false })
   const refreshes = () => cloud.seen("POST", "/auth/v1/token")
   await client.adopt(signIn(cloud, { secondsLeft: -1, refresh: "old" }))

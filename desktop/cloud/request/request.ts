@@ -1,4 +1,4 @@
-// Requests in the name of the signed-in account.
+// Sends requests for the signed-in account.
 
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -10,13 +10,13 @@ import { renew } from "#desktop/cloud/session/tokens.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 export interface RequestOptions {
-  /** A form is sent as multipart, anything else as JSON. */
+  /** `FormData` is sent as multipart, anything else as JSON. */
   payload?: unknown
-  /** Another service than the backend, as `endpoint` gives it. */
+  /** The base address of another service than the backend, as returned by `endpoint`. */
   base?: string | undefined
   timeoutMs?: number | undefined
   signal?: AbortSignal | undefined
-  /** Nothing is sent unless this is who is signed in. */
+  /** The expected account. If another one is signed in, nothing is sent. */
   userID?: string | undefined
 }
 
@@ -27,10 +27,10 @@ interface Call extends RequestOptions {
 
 const OTHER_USER = "账号已切换，原会话资料未提交写作"
 const NO_FILE = "Quorvel导出未返回文件"
-/** Its edits must not be proposed twice. */
+/** Repeating these requests would propose the same edits twice. */
 const NEVER_REPEATED = /^POST \/latex\/projects\/[^/]+\/native-tools$/
 
-/** The value of a JSON answer. */
+/** Returns the value of a JSON answer. */
 export async function request(cloud: Cloud, method: string, path: string, options: RequestOptions = {}) {
   const call = { ...options, method, path }
   if (!cloud.config.managed) return standalone(cloud, call, body)
@@ -38,7 +38,7 @@ export async function request(cloud: Cloud, method: string, path: string, option
   return checkedBody(cloud, response, session)
 }
 
-/** An answer that is a file, with its body unread. */
+/** Returns an answer that is a file, with its body unread. */
 export async function download(cloud: Cloud, method: string, path: string, options: RequestOptions = {}) {
   const call = { ...options, method, path }
   if (!cloud.config.managed) return standalone(cloud, call, fileOf)
@@ -48,7 +48,7 @@ export async function download(cloud: Cloud, method: string, path: string, optio
   throw new QuorvelError("service", NO_FILE)
 }
 
-/** The desktop renews the tokens, so requests run side by side and the account is checked afterwards. */
+/** The desktop renews the tokens, so requests can run concurrently. The account is checked after each answer. */
 async function managed(cloud: Cloud, call: Call) {
   const session = await snapshot(cloud, call.signal)
   if (isForOtherUser(call, session)) throw new QuorvelError("account-changed", OTHER_USER)
@@ -62,7 +62,7 @@ async function managed(cloud: Cloud, call: Call) {
   return { response, session }
 }
 
-/** Holds the lock throughout, so that of all processes only one spends the refresh token. */
+/** Holds the lock during the whole request, so that only one process uses the refresh token. */
 function standalone<Result>(cloud: Cloud, call: Call, read: (response: Response) => Promise<Result>) {
   const exchange = async () => {
     const session = await load(cloud)
@@ -85,7 +85,8 @@ function sendAs(cloud: Cloud, call: Call, { access }: CloudSession) {
 }
 
 async function checkedBody(cloud: Cloud, response: Response, session: CloudSession) {
-  // The local services word their refusals for the user and the model. A cloud's may hold anything.
+  // The reasons that the local services give are meant for the user and the model. Those of a cloud may contain
+  // anything.
   const value = await body(response, { withReason: cloud.backend === LOCAL_BACKEND })
   await assertSession(cloud, session)
   return value

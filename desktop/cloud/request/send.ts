@@ -1,4 +1,4 @@
-// One HTTP exchange: its time limit, what its failures are called, and the value of its answer.
+// Sends one HTTP request with a time limit, turns failures into typed errors, and reads the answer.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
@@ -13,19 +13,19 @@ interface Exchange {
   signal?: AbortSignal | undefined
 }
 
-/** What the service says in a whole answer. Then it is certain that it has done nothing. */
+/** The message for an answer with `success: false`. The service has then certainly done nothing. */
 export const REFUSED = "Quorvel拒绝了本次操作"
 const DEFAULT_TIMEOUT_MS = 20_000
 const MIN_UPLOAD_TIMEOUT_MS = 120_000
 
-/** Answers whatever the status. The limit covers reading the body, which fails in the same words as the exchange. */
+/** Returns the response whatever its status is. The time limit and the errors also cover reading the body. */
 export async function send(cloud: Cloud, url: string, exchange: Exchange = {}, timeoutMs = DEFAULT_TIMEOUT_MS) {
   const budgetMs = exchange.body instanceof FormData ? Math.max(timeoutMs, MIN_UPLOAD_TIMEOUT_MS) : timeoutMs
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(timedOut(budgetMs)), budgetMs).unref()
   const signal = exchange.signal ? AbortSignal.any([exchange.signal, limit.signal]) : limit.signal
   const done = () => clearTimeout(timer)
-  // Transports differ in what they throw for an abort, so the signal is asked.
+  // Implementations of `fetch` throw different errors for an abort, so check the signal instead.
   const explain = (cause: unknown): unknown => (signal.aborted ? signal.reason : unreachable(cause))
   try {
     const init = { ...exchange, body: exchange.body ?? null, signal, redirect: "error" } as const
@@ -36,7 +36,7 @@ export async function send(cloud: Cloud, url: string, exchange: Exchange = {}, t
   }
 }
 
-/** The value of a JSON answer, taken out of its `{success, data}` envelope if it has one. */
+/** Returns the value of a JSON answer, without its `{success, data}` envelope if it has one. */
 export async function body(response: Response, { withReason = false } = {}): Promise<unknown> {
   if (!response.ok) throw await refusalOf(response, withReason)
   if (response.status === 204) return null

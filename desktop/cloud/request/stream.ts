@@ -1,15 +1,15 @@
-// The body of an answer, on its way to whoever reads it.
+// Watches, reads or discards the body of a response.
 
 interface Watch {
-  /** Runs before each chunk and before the end are handed on. Its failure fails the body. */
+  /** Runs before each chunk and before the end are passed on. If it throws, the body fails. */
   check?: () => Promise<unknown>
-  /** What the reader is told in place of a failure. */
+  /** Returns the error that the reader gets instead of the original one. */
   explain?: (error: unknown) => unknown
-  /** The body was read, has failed or was cancelled. */
+  /** Called when the body was read, has failed or was cancelled. */
   done?: () => void
 }
 
-/** The same answer with a watched body. Nothing is read ahead, so a check is as late as it can be. */
+/** Returns the same response with a watched body. It doesn't read ahead, so that `check` runs as late as possible. */
 export function relay(response: Response, { check, explain = (error) => error, done }: Watch) {
   if (!response.body) {
     done?.()
@@ -18,7 +18,7 @@ export function relay(response: Response, { check, explain = (error) => error, d
   const reader = response.body.getReader()
   const cancel = (reason: unknown) => {
     done?.()
-    // Cancelling a body that has failed repeats its failure.
+    // Cancelling a body that has failed rejects with the same error.
     return reader.cancel(reason).catch(() => {})
   }
   const pull = async (controller: ReadableStreamDefaultController<Uint8Array>) => {
@@ -37,7 +37,7 @@ export function relay(response: Response, { check, explain = (error) => error, d
   return new Response(new ReadableStream({ pull, cancel }, { highWaterMark: 0 }), { status, statusText, headers })
 }
 
-/** The whole body. It fails as soon as there is more of it than that. */
+/** Reads the whole body. Throws as soon as it exceeds `maxBytes`. */
 export async function bytesOf({ body }: Response, maxBytes: number, tooLarge: string) {
   const chunks: Uint8Array[] = []
   let size = 0
@@ -49,7 +49,7 @@ export async function bytesOf({ body }: Response, maxBytes: number, tooLarge: st
   return Buffer.concat(chunks)
 }
 
-/** Frees the connection of an answer that nobody will read, so it does not matter whether its body has failed. */
+/** Frees the connection of a response whose body isn't needed. Errors of the body are ignored. */
 export function discard(response: Response) {
   response.body?.cancel().catch(() => {})
 }

@@ -13,7 +13,7 @@ async function start() {
   return { cloud, product, client: await signedInClient(cloud, { orrinford: product.env.RZ_ORRINFORD_URL }) }
 }
 
-test("uploads each file to its own address, without the account's token, and has them parsed", async () => {
+test("each file is uploaded to its own address without the account's token, and then parsed", async () => {
   const { cloud, product, client } = await start()
   const checkpoint = vi.fn()
   const manuscripts = [file("论文.PDF"), file("附录.docx")]
@@ -65,7 +65,7 @@ test.for<[string, object[], string]>([
   expect(product.count().files).toBe(0)
 })
 
-test("parses nothing after an upload that failed, or for another account", async () => {
+test("nothing is parsed after a failed upload or a change of the account", async () => {
   const { cloud, product, client } = await start()
   const upload = () => client.uploadReview([file("a.md")], "论文")
   const answerUpload = (answer: () => unknown) =>
@@ -77,7 +77,7 @@ test("parses nothing after an upload that failed, or for another account", async
   expect(product.count().parsed).toBe(0)
 })
 
-test("a receipt for another project is no confirmation", async () => {
+test("a receipt for another project is not accepted", async () => {
   const { cloud, client } = await start()
   cloud.answer("POST", "/review/upload/process/{id}", () => ({ task_id: "t", project_id: "other" }))
   const checkpoint = vi.fn()

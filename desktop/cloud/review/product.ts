@@ -1,4 +1,4 @@
-// The review product's own interface: its projects, and how manuscripts get into them.
+// The API of the review product: its projects, and the upload of manuscripts.
 
 import { isLoopback } from "#common/loopback.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
@@ -19,7 +19,7 @@ interface ReviewProject {
 }
 
 interface UploadOptions extends CallOptions {
-  /** Awaited as soon as the product has made the project, and again once it parses the files. */
+  /** Called and awaited when the product has created the project, and again when it has started to parse the files. */
   checkpoint?: (known: { projectID: string; parseTaskID?: string }) => unknown
 }
 
@@ -30,10 +30,10 @@ const UPLOAD_TIMEOUT_MS = 300_000
 const PARSE_START_TIMEOUT_MS = 120_000
 const NEVER_AGAIN = "请先查看项目状态，不要重复上传或提交评审"
 
-/** Of its projects and tasks. They become parts of routes. */
+/** Checks the id of a project or task, because it becomes a part of a route. */
 export const isReviewID = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,160}$/.test(value)
 
-/** Nothing without a review product. */
+/** Returns undefined if no review product is configured. */
 export const reviewBase = ({ config }: Cloud) => (config.orrinford ? endpoint(config.orrinford) : undefined)
 
 export async function reviewProjects(cloud: Cloud, options?: CallOptions): Promise<ReviewProject[]> {
@@ -52,7 +52,10 @@ export async function reviewProjects(cloud: Cloud, options?: CallOptions): Promi
   )
 }
 
-/** Makes a project of the files and has them parsed. Nothing is tried twice: after a failure the user looks first. */
+/**
+ * Creates a project from the files and starts parsing them. Nothing is retried: after a failure, the user has to check
+ * the project first.
+ */
 export async function uploadReview(
   cloud: Cloud,
   files: readonly File[],
@@ -96,7 +99,7 @@ export async function uploadReview(
   return { ...receipt, task_id: parseTaskID, project_id: projectID, status: "processing" }
 }
 
-/** How far the parsing of uploaded files has come, as the product tells it. */
+/** Returns the product's progress report on the parsing. */
 export async function reviewUploadProgress(cloud: Cloud, taskID: string, options: CallOptions = {}) {
   if (!isReviewID(taskID)) throw new Error("Orrinford解析任务编号无效")
   return request(cloud, "GET", `/upload/task/${encodeURIComponent(taskID)}`, { ...options, base: reviewBase(cloud) })
@@ -111,7 +114,7 @@ function checkManuscripts(files: readonly File[], projectName: string) {
   if (!projectName.trim() || projectName.length > MAX_NAME_LENGTH) throw new Error("请提供不超过 200 字的项目名称")
 }
 
-/** Where each file goes. All addresses are checked before the first file is sent to one. */
+/** Returns the upload address of each file. All addresses are checked before the first upload. */
 function uploadTargets(
   files: readonly File[],
   rows: readonly unknown[],
@@ -135,7 +138,7 @@ function isSafeTarget(address: string, base: string) {
   return url.protocol === "https:" || (url.origin === new URL(base).origin && isLoopback(url.hostname))
 }
 
-/** No token goes with it: the address itself is signed. */
+/** Uploads a file. The address is signed, so the request carries no token. */
 async function put(
   cloud: Cloud,
   url: string,

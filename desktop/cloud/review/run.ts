@@ -1,14 +1,14 @@
-// One review on its way. Whatever costs something or makes something is recorded before it begins, and begins once:
-// after a failure or a restart the product is asked what there is.
+// Takes one review from phase to phase. Every step that costs money or creates something is recorded before it starts,
+// and is never repeated: after a failure or a restart, the code asks the product what exists.
 
-import type { ManuscriptReviewRecord, ReviewPhase } from "#common/cloud/review.ts"
+import type { ManuscriptReviewRecord, ReviewBilling, ReviewPhase } from "#common/cloud/review.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { reviewHasContent, reviewObject } from "#common/review/report.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { billingTotal } from "#desktop/cloud/billing/total.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
-import { reviewBilling, reviewTasks } from "#desktop/cloud/review/charge.ts"
 import type { ReviewSource } from "#desktop/cloud/review/manuscript/source.ts"
 import { isReviewID, reviewProjects, reviewUploadProgress, uploadReview } from "#desktop/cloud/review/product.ts"
 import { GIVE_UP_AFTER_MS } from "#desktop/cloud/review/store.ts"
@@ -18,18 +18,18 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 export interface ReviewRun {
   cloud: Cloud
   source: ReviewSource
-  /** As it is stored. */
+  /** The stored state of the review. */
   record: ManuscriptReviewRecord
   change: (changes: Partial<ManuscriptReviewRecord>) => Promise<void>
   stop: AbortSignal
 }
 
-/** Of a task of the product, which may use any of these words. */
+/** The words that the product uses for the status of a task. */
 const SUCCEEDED: unknown[] = ["completed", "success", "succeeded", "done"]
 const FAILED: unknown[] = ["failed", "error", "cancelled", "timeout"]
-/** A task that has just been made may not be known everywhere yet. */
+/** A new task may be unknown to some of the product's servers for this long. */
 const MISSING_AFTER_MS = 60 * 60 * 1000
-/** Between this computer and the product. */
+/** The tolerance for the difference between this computer's clock and the product's. */
 const CLOCK_DIFFERENCE_MS = 10 * 60 * 1000
 
 const STEPS: Record<ReviewPhase, (run: ReviewRun) => Promise<void>> = {
@@ -43,7 +43,9 @@ const STEPS: Record<ReviewPhase, (run: ReviewRun) => Promise<void>> = {
   failed: async () => {}
 }
 
-/** Goes on as far as possible now. Fails when it has to wait for its account. */
+type Reviewed = Pick<ManuscriptReviewRecord, "projectID" | "taskID" | "accountID">
+
+/** Runs steps until the phase no longer changes. Throws if the review must wait for its account to sign in. */
 export async function followReview(run: ReviewRun) {
   let phase: ReviewPhase
   do {
@@ -52,7 +54,7 @@ export async function followReview(run: ReviewRun) {
   } while (run.record.phase !== phase && !run.stop.aborted)
 }
 
-/** Nothing was asked, or no answer used, because the sign-in has ended, has changed or is being renewed. */
+/** Returns whether a request failed because the sign-in has ended, has changed or is being renewed. */
 export const isAboutSignIn = (error: unknown): error is QuorvelError =>
   error instanceof QuorvelError &&
   error.status === undefined &&
@@ -71,12 +73,15 @@ async function handIn(run: ReviewRun) {
     })
   } catch (error) {
     if (stop.aborted || isAboutSignIn(error)) throw error
-    // Whatever has arrived there is not reviewed before it is submitted, so nothing was charged.
+    // Uploaded files are not reviewed before `submit`, so nothing was charged.
     await fail(run, run.record.phase === "preparing" ? messageOf(error) : "文稿没有完整上传，尚未提交审稿", error)
   }
 }
 
-/** The app or the sign-in ended during the upload, and the addresses for the files ended with it. */
+/**
+ * The app or the sign-in ended during the upload, and the signed upload addresses are lost. The upload starts again
+ * only if it certainly had not created a project.
+ */
 async function findUpload(run: ReviewRun) {
   const { projectID, accountID: userID, createdAt } = run.record
   const since = Date.parse(createdAt) - CLOCK_DIFFERENCE_MS
@@ -96,7 +101,7 @@ async function submitWhenParsed(run: ReviewRun) {
 async function submit(run: ReviewRun) {
   const { cloud, change, stop } = run
   const { projectID, goal, accountID: userID } = run.record
-  // The agent can see the project too, and may have been quicker.
+  // The agent can also see the project, and may have submitted it already.
   const earlier = await knownTask(run).catch(() => undefined)
   if (earlier) return change({ phase: "reviewing", taskID: earlier })
   stop.throwIfAborted()
@@ -106,7 +111,7 @@ async function submit(run: ReviewRun) {
   try {
     answer = await ecosystem(cloud, "orrinford.evaluate", { project_id: projectID, goal }, { userID })
   } catch (error) {
-    // A network may repeat a request by itself, and then only the repetition is refused.
+    // Network devices may repeat a request, and then only the repetition is refused.
     const isRepeated = statusOf(error) === 409 && (await knownTask(run)) !== undefined
     if (importRejected(error) && !isRepeated) return fail(run, "审稿服务没有接受这次审稿，请核对余额和权限", error)
     console.warn("The submission of a review was not confirmed", error)
@@ -124,7 +129,7 @@ async function findReview(run: ReviewRun) {
   else if (phase !== "unconfirmed") await run.change({ phase: "unconfirmed" })
 }
 
-/** The project holds this manuscript only, so any review of it will do. */
+/** Returns any review of the project, since the project contains only this manuscript. */
 async function knownTask({ cloud, record }: ReviewRun) {
   if (!record.projectID) return undefined
   const tasks = await reviewTasks(cloud, record).catch((error: unknown) => {
@@ -155,7 +160,7 @@ async function fail(run: ReviewRun, reason: string, error?: unknown) {
   await run.change({ phase: "failed", reason })
 }
 
-/** Empty while it can't be read, for a review goes on without its reader. */
+/** Returns an empty record if the task can't be read, because the review continues anyway. */
 async function readTask(answer: Promise<unknown>, since: string): Promise<JsonRecord> {
   try {
     const task = recordOf(await answer)
@@ -179,3 +184,26 @@ function reportOf(task: JsonRecord) {
 const statusOf = (error: unknown) => (error instanceof QuorvelError ? error.status : undefined)
 
 const isOverdue = (since: string) => Date.now() - Date.parse(since) > GIVE_UP_AFTER_MS
+
+/** Returns all reviews of a project's files. */
+async function reviewTasks(cloud: Cloud, { projectID, accountID: userID }: Reviewed) {
+  const answer = await ecosystem(cloud, "orrinford.history", { project_id: projectID }, { userID })
+  return recordsOf(resourceRows(answer, "tasks", "items"))
+}
+
+/** Returns the charge. The status is "pending" until the amount is confirmed, so that callers ask again. */
+async function reviewBilling(cloud: Cloud, record: Reviewed): Promise<ReviewBilling> {
+  const tasks = await reviewTasks(cloud, record).catch((error: unknown) => {
+    console.warn("The charge of a review could not be read", error)
+    return []
+  })
+  const [task, twin] = tasks.filter(({ id }) => id === record.taskID)
+  const coins =
+    task && !twin
+      ? billingTotal(
+          [],
+          [{ product: "orrinford", task_id: record.taskID, task_status: task["status"], billing: task["billing"] }]
+        ).products
+      : null
+  return { coins_charged: coins, billing_status: coins === null ? "pending" : "settled" }
+}

@@ -23,7 +23,7 @@ async function start() {
   const client = await signedInClient(cloud, { orrinford })
   const projectID = String(recordOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))["id"])
 
-  /** The program, which ends with the test unless it ended before. */
+  /** Starts the program. It ends with the test, unless it has ended before. */
   function launch() {
     const service = createLatexManuscriptReviewService(client, 10)
     onTestFinished(service.dispose)
@@ -52,7 +52,7 @@ async function start() {
   }
 }
 
-test("a project is reviewed once, however often it is asked for, and the charge shows once it is known", async () => {
+test("a project is reviewed only once, even if requested repeatedly, and the charge appears when it is known", async () => {
   const { cloud, product, launch, request, records, projectID } = await start()
   const reviews = launch()
   const [first, again] = await Promise.all([reviews.start(request), reviews.start(request)])
@@ -78,7 +78,7 @@ test("a project is reviewed once, however often it is asked for, and the charge 
   expect(records()).toHaveLength(2)
 })
 
-/** A program that ends at its first request to an address of this kind, before or after that has arrived. */
+/** Returns a program that ends at its first request to a matching address, before or after the request arrives. */
 function endingProgram(where: RegExp, arrives: boolean) {
   const { promise, resolve } = Promise.withResolvers<void>()
   const transport: typeof fetch = async (input, init) => {
@@ -136,7 +136,7 @@ test.each([
   expect(product.count().submitted).toBe(1)
 })
 
-test("a manuscript whose review the agent has asked for meanwhile is not submitted again", async () => {
+test("a manuscript is not submitted again if the agent has already requested its review", async () => {
   const { product, launch, request, records } = await start()
   product.state.parsing = "processing"
   await launch().start(request)
@@ -156,7 +156,7 @@ test.each([
     product.tasks.set(params.id, "task-lost")
     return new Response(null, { status })
   })
-  // The product's lists may lag behind what it has begun.
+  // The product's lists may not yet contain a task that has just begun.
   const unlist: () => void = cloud.answer(
     "GET",
     "/orrinford/tasks/{id}",
@@ -192,7 +192,7 @@ test.for<[string, string, (test: Awaited<ReturnType<typeof start>>) => unknown]>
   expect(context.product.count().projects).toBe(0)
 })
 
-test("a review waits for its account, and is never followed in the name of another", async () => {
+test("a review waits until its account is signed in, and never uses another one", async () => {
   const { cloud, client, product, launch, request, records, projectID } = await start()
   product.state.reviewing = "running"
   const reviews = launch()
@@ -206,7 +206,7 @@ test("a review waits for its account, and is never followed in the name of anoth
   await eventually(() => expect(records()).toMatchObject([{ phase: "completed" }]))
 })
 
-test("records that are not this review's own are neither read nor replaced, and stand aside after a day", async () => {
+test("invalid or foreign records are neither used nor overwritten, and are set aside after a day", async () => {
   const { launch, request, write, records, projectID, file } = await start()
   write({ ...request, phase: "completed" })
   const reviews = launch()
@@ -220,7 +220,7 @@ test("records that are not this review's own are neither read nor replaced, and 
   expect(globSync(`${file}.[0-9]*`)).toHaveLength(1)
 })
 
-test("without a review product a review is refused at once", async () => {
+test("a review is refused at once if no review product is configured", async () => {
   const { cloud, request, projectID } = await start()
   cloud.requests.length = 0
   const reviews = createLatexManuscriptReviewService(await signedInClient(cloud))
@@ -229,7 +229,7 @@ test("without a review product a review is refused at once", async () => {
   expect(cloud.requests).toEqual([])
 })
 
-test("a writing document is handed in as Markdown, if it is still the version that was confirmed", async () => {
+test("a writing document is submitted as Markdown, if it is still the confirmed version", async () => {
   const { cloud, client, product } = await start()
   const paragraph = (text: string) => ({ type: "paragraph", content: [{ type: "text", text }] })
   const { id, updated_at } = serveWriting(cloud).addDocument("摘要", {

@@ -1,4 +1,4 @@
-// Begins reviews, and follows them in the background for as long as the program runs.
+// Starts reviews, and follows them in the background while the program runs.
 
 import {
   isReviewRunning,
@@ -30,7 +30,10 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
 
   const storeOf = (accountID: string, documentID: string) => wordReviewStore(cloud, accountID, documentID, source.kind)
 
-  /** A store has one run at a time, and each reads what the one before has written. */
+  /**
+   * Runs `follow` for a document, at most once at a time. With `isFresh`, another run starts after the current one,
+   * because a review was added that the current run doesn't know.
+   */
   function launch(store: ReviewStore, isFresh = false) {
     const { key } = store
     const current = running.get(key)
@@ -45,7 +48,10 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
     running.set(key, end)
   }
 
-  /** Answers whether to go on by itself. What a finished review has cost is asked for when somebody looks at it. */
+  /**
+   * Returns whether to continue after the interval. The charge of a finished review is only read when a page asks for
+   * it.
+   */
   async function follow(store: ReviewStore) {
     try {
       const record = (await store.read()).at(-1)
@@ -65,7 +71,7 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
       return isReviewRunning(run.record)
     } catch (error) {
       console.warn("A review could not go on", error)
-      // Without its account it waits until that asks for it.
+      // If its account isn't signed in, the review waits until that account calls `restore`.
       return !isAboutSignIn(error) || error.code === "locked"
     }
   }
@@ -73,7 +79,7 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
   return {
     async start(input: WordReviewRequest) {
       const { documentID, accountID, requestID, goal, expectedUpdatedAt: sourceVersion } = input
-      // Local services have no review product.
+      // `reviewBase` is undefined with the local services, which have no review product.
       if (!isStart(input, source) || !reviewBase(cloud)) throw new Error("请核对文稿版本、审稿目标及本次计费确认")
       await signedInUser(cloud, accountID, OTHER_USER)
       const store = storeOf(accountID, documentID)
@@ -90,7 +96,7 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
       return record
     },
 
-    /** The newest review of the document, which goes on if it is not finished. */
+    /** Returns the newest review of the document, and continues it if it is not finished. */
     async restore(documentID: string, accountID: string) {
       if (!isReviewID(documentID)) throw new Error("文稿编号无效")
       await signedInUser(cloud, accountID, OTHER_USER)
@@ -100,7 +106,7 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
       return record
     },
 
-    /** What is under way comes to its next stop. */
+    /** Stops all reviews at their next step, and waits for that. */
     async dispose() {
       stop.abort()
       for (const timer of timers.values()) clearTimeout(timer)
@@ -125,7 +131,7 @@ export function createLatexManuscriptReviewService(cloud: Cloud, intervalMs = IN
 const isSettled = ({ phase, billing }: ManuscriptReviewRecord) =>
   phase === "failed" || (phase === "completed" && billing?.billing_status === "settled")
 
-/** The request comes from a page. */
+/** Validates the request, because it comes from a page. */
 const isStart = (input: WordReviewRequest, { maxVersionLength }: ReviewSource) =>
   input.confirmed === true &&
   isReviewID(input.documentID) &&

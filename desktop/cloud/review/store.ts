@@ -1,4 +1,5 @@
-// The reviews of one document, oldest first. Two windows or processes can't begin two of them at once.
+// Stores the reviews of one document, oldest first. A lock keeps windows and processes from starting two reviews at
+// once.
 
 import { readFile, rename, stat } from "node:fs/promises"
 import { isReviewRunning, type ManuscriptReviewRecord, REVIEW_PHASES, type ReviewPhase } from "#common/cloud/review.ts"
@@ -13,12 +14,12 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 export type ReviewKind = "word" | "latex"
 export type ReviewStore = ReturnType<typeof wordReviewStore>
 
-/** After this time, what the product does not know of will not come. */
+/** A task that the product hasn't listed by then is given up. */
 export const GIVE_UP_AFTER_MS = 24 * 60 * 60 * 1000
 
 type KnownID = "projectID" | "parseTaskID" | "taskID"
 
-/** What a review must have been given by the product to be in a phase. */
+/** The ids that a review must have in each phase. */
 const KNOWN: Partial<Record<ReviewPhase, readonly KnownID[]>> = {
   parsing: ["projectID", "parseTaskID"],
   submitting: ["projectID", "parseTaskID"],
@@ -42,13 +43,13 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
       throw error
     }
     const records = parseJson(text)
-    // Never written over: it may be all that tells of a review that was paid for.
+    // Invalid records are never overwritten, because they may be the only trace of a review that was paid for.
     if (!Array.isArray(records) || !records.every((record) => isValid(record) && isOwn(record)))
       throw new Error(UNREADABLE)
     return records
   }
 
-  /** Such records are kept, but by then nothing that they may tell of stands in the way of a new review. */
+  /** Renames a file with invalid records after a day. By then, any review in it has ended, so a new one may start. */
   async function setAside(error: unknown): Promise<ManuscriptReviewRecord[]> {
     const isUnreadable = error instanceof Error && error.message === UNREADABLE
     if (!isUnreadable || Date.now() - (await stat(file)).mtimeMs < GIVE_UP_AFTER_MS) throw error
@@ -60,7 +61,9 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
     key: file,
     scope,
     read,
-    /** The review that this request has begun before, or one that is running, goes before a new one. */
+    /**
+     * Adds the review, unless the request has already started one or another one is running. Then that one is returned.
+     */
     admit: (record: ManuscriptReviewRecord) =>
       locked(cloud, async () => {
         const records = await read().catch(setAside)
@@ -77,7 +80,7 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
       locked(cloud, async () => {
         const records = await read()
         const index = records.findIndex(({ requestID }) => requestID === record.requestID)
-        // Without a record a paid step could run twice.
+        // Throws instead of adding the record, because a step that costs money could otherwise run twice.
         if (index < 0) throw new Error("The record of a review has gone")
         await writePrivateJson(file, records.with(index, record))
       })

@@ -1,4 +1,4 @@
-// The conversations that the cloud's agents answer in.
+// Creates conversations for the cloud's agents, and checks who may continue one.
 
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
@@ -12,7 +12,7 @@ import { accountBase, type Cloud } from "#desktop/cloud/settings.ts"
 
 export interface Discussion {
   kind: "chat" | "roundtable"
-  /** The ids of the scholars. */
+  /** The scholars' ids. */
   scholars: readonly string[]
 }
 
@@ -37,14 +37,14 @@ export async function createConversation(
     throw new Error("无法创建Quorvel会话")
   }
   const id = recordsOf(parseJson(await response.text()))[0]?.["id"]
-  // It becomes part of a route and of a file's name.
+  // Checked because it becomes a part of a route and of a file name.
   if (!isUUID(id)) throw new Error("Quorvel未返回会话标识")
   return id
 }
 
 /**
- * A conversation with scholars goes on with the same ones and the same account only, which its file in the auth
- * directory remembers. A new conversation gets its file here.
+ * Checks that a conversation is continued with the same scholars and the same account. They are stored in a file of the
+ * auth directory, which is written here for a new conversation.
  */
 export function admitDiscussion(
   cloud: Cloud,

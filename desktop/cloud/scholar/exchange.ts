@@ -1,4 +1,4 @@
-// One question to the cloud's agents, in the name of one sign-in.
+// Sends a question to the cloud's agents.
 
 import { send } from "#desktop/cloud/request/send.ts"
 import { admit, guardResponse } from "#desktop/cloud/session/guard.ts"
@@ -9,13 +9,13 @@ interface Question {
   payload: object
   headers?: Record<string, string>
   signal?: AbortSignal | undefined
-  /** Also covers reading the answer. */
+  /** The limit also covers reading the answer. */
   timeoutMs?: number
 }
 
 export const EVENT_STREAM = { Accept: "text/event-stream" }
 
-/** Sends once, whatever comes of it. The answer's body fails as soon as somebody else is signed in. */
+/** Sends the question once, without retries. The answer's body fails as soon as another account signs in. */
 export async function ask(cloud: Cloud, session: CloudSession, url: string, question: Question) {
   const { payload, headers, signal, timeoutMs } = question
   const own = { Authorization: `Bearer ${session.access}`, "Content-Type": "application/json" }

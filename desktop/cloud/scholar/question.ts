@@ -1,4 +1,4 @@
-// A question to the cloud's agent, about knowledge bases or anything else.
+// Asks the cloud's agent a question, which may be about knowledge bases.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import { firstText } from "#desktop/cloud/answer.ts"
@@ -13,7 +13,7 @@ import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface Question {
   prompt: string
-  /** As an earlier question answered it. */
+  /** The id that an earlier call of `question` has returned. */
   conversationID?: string | undefined
   /** The knowledge bases to search. */
   collections?: readonly string[] | undefined
@@ -21,7 +21,7 @@ interface Question {
 
 export interface QuestionEvent {
   type: "content" | "reasoning" | "progress"
-  /** What has been added. */
+  /** The text that was added. */
   value: string
 }
 
@@ -37,7 +37,7 @@ const TYPES = new Map<string, QuestionEvent["type"]>([
   ["info", "progress"]
 ])
 
-/** Answers the conversation's id once the answer has ended. */
+/** Reports the answer while it arrives, and returns the conversation's id at the end. */
 export async function question(
   cloud: Cloud,
   { prompt, conversationID, collections = [] }: Question,
@@ -65,7 +65,7 @@ export async function question(
       : new QuorvelError("service", `Quorvel问答失败（HTTP ${status}）`, { status })
   }
   for await (const { name, data } of serverEvents(body, { signal })) {
-    // Without this, a refusal in mid-stream would pass for a short answer.
+    // Otherwise, an error in the middle of the stream would look like a short answer.
     if (name === "error") throw new QuorvelError("service", textIn(data) || "Quorvel问答失败")
     const [type, value] = [TYPES.get(name), textIn(data)]
     if (type && value) report({ type, value })
@@ -73,7 +73,7 @@ export async function question(
   return conversation_id
 }
 
-/** What an event says: its data may be the text itself, that as JSON, or a record that holds it. */
+/** Returns the text of an event. Its data may be plain text, a JSON string, or a record that contains the text. */
 export function textIn(data: string) {
   if (data.trim() === "[DONE]") return ""
   const value = parseEventData(data)

@@ -29,7 +29,7 @@ async function start() {
 const run = event("run", { run_id: "run-00001" })
 const speak = (delta: string, more = {}) => event("speaker", { turn: 0, name: "李雷", delta, ...more })
 
-test("a roundtable is followed turn by turn, and goes on with the same scholars only", async () => {
+test("a roundtable is reported turn by turn, and can be continued only with the same scholars", async () => {
   const { cloud, seen, talk, agent, client } = await start()
   const discussion = talk()
   for (const piece of [
@@ -90,7 +90,7 @@ test.each(["breaks", "ends early", "is stopped"])("what was said stays when the 
   expect(cloud.seen("POST", ROUNDTABLE)).toHaveLength(1)
 })
 
-test("of an endless discussion the beginning is kept, and its end still counts", async () => {
+test("an endless discussion is truncated, and its end is still noticed", async () => {
   const { talk, agent } = await start()
   const discussion = talk()
   const long = "说".repeat(60_000)
@@ -98,7 +98,7 @@ test("of an endless discussion the beginning is kept, and its end still counts",
   expect(await discussion).toMatchObject({ status: "completed", answer: long, truncated: true })
 })
 
-test("nothing of a discussion is handed to the next account", async () => {
+test("after a change of the account, nothing of the discussion is returned", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {})
   const { seen, talk, agent, client, cloud } = await start()
   const discussion = talk()
@@ -119,7 +119,7 @@ test.each([
   expect(seen.map(([name]) => name)).toEqual(["admitted", "error"])
 })
 
-test("a roundtable that can't be held is refused before it is paid", async () => {
+test("an invalid roundtable is refused before it costs anything", async () => {
   const { cloud, talk, config } = await start()
   await expect(talk({ style: "chat" })).rejects.toThrow("已停止付费启动")
   await expect(talk({ rounds: 5 })).rejects.toThrow("超过原产品上限")
@@ -133,7 +133,7 @@ test("a roundtable that can't be held is refused before it is paid", async () =>
   expect(cloud.requests.filter(({ method }) => method === "POST")).toEqual([])
 })
 
-test("a conversation whose id would lead out of its folder is none", async () => {
+test("a conversation id that contains a path is refused", async () => {
   const { cloud, talk } = await start()
   cloud.answer("POST", "/rest/v1/conversations", () => [{ id: "x/../../session" }])
   await expect(talk()).rejects.toThrow("未返回会话标识")

@@ -1,4 +1,4 @@
-// What each event of a discussion changes.
+// Applies the events of a discussion to its state.
 
 import type { ScholarRunState, ScholarTurn } from "#common/cloud/scholar.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -11,7 +11,7 @@ export interface ScholarEvent {
   data: unknown
 }
 
-/** Of each text and each list. The state is stored again and again while it grows. */
+/** The limit for each text and each list. The whole state is stored again and again while it grows. */
 const MAX_TEXT_LENGTH = 100_000
 const MAX_ENTRIES = 500
 
@@ -23,7 +23,7 @@ const CHANGES = new Map<string, Change>([
   ["content", answer],
   ["message", answer],
   ["final", answer],
-  /** A turn begins, goes on with a `delta`, and ends with `live` false. */
+  /** The first event of a turn adds the speaker, later ones append their `delta`, and the last has `live: false`. */
   ["speaker", ({ speakers }, data) => ({ speakers: withTurn(speakers, data) })],
   ["interjection", ({ interjections }, data) => ({ interjections: [...interjections, ...interjectionOf(data)] })],
   ["billing", ({ billing_events: earlier }, data) => ({ billing_events: [...earlier, data] })],
@@ -52,7 +52,7 @@ export const newDiscussion = (conversation_id: string): ScholarRunState => ({
   simulated: true
 })
 
-/** Any event may name the run. One that is not known here changes nothing else. */
+/** Every event may contain the run's id. Events of unknown types change nothing else. */
 export function advance(state: ScholarRunState, { name, data }: ServerEvent): ScholarRunState {
   const record = recordOf(parseEventData(data))
   const run_id = textOf(record["run_id"]) || state.run_id

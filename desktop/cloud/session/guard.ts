@@ -1,11 +1,11 @@
-// What was obtained for one account is never handed on after a switch to another.
+// Guards against a change of the account: data that was requested for one account must never be returned for another.
 
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discard, relay } from "#desktop/cloud/request/stream.ts"
 import { type CloudSession, load, status } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
-/** The saved session, whose tokens may be newer, if it is still the snapshot's sign-in. */
+/** Returns the saved session if it is still the same sign-in. Its tokens may be newer than the snapshot's. */
 export async function assertSession(cloud: Cloud, snapshot: CloudSession) {
   const current = await load(cloud).catch(() => undefined)
   const isSame = (["backend", "userID", "generation"] as const).every((name) => current?.[name] === snapshot[name])
@@ -13,7 +13,7 @@ export async function assertSession(cloud: Cloud, snapshot: CloudSession) {
   return current
 }
 
-/** `assertSession` for an answer that has just arrived, which is let go when it may not be used. */
+/** Runs `assertSession` after a response has arrived, and discards the response if that fails. */
 export function admit(cloud: Cloud, response: Response, snapshot: CloudSession) {
   return assertSession(cloud, snapshot).catch((error: unknown) => {
     discard(response)
@@ -21,11 +21,11 @@ export function admit(cloud: Cloud, response: Response, snapshot: CloudSession) 
   })
 }
 
-/** The same answer, whose body fails at the first chunk after a switch. */
+/** Returns the same response. Its body fails at the first chunk after a change of the account. */
 export const guardResponse = (cloud: Cloud, response: Response, snapshot: CloudSession) =>
   relay(response, { check: () => assertSession(cloud, snapshot) })
 
-/** Who is signed in, who has to be the expected user if one is named. */
+/** Returns the id of the signed-in user. Throws if that isn't the expected one. */
 export async function signedInUser(cloud: Cloud, expected?: string, message = "账号已切换") {
   const { userID } = await status(cloud)
   if (!userID) throw new QuorvelError("login", "请先登录")
@@ -33,7 +33,7 @@ export async function signedInUser(cloud: Cloud, expected?: string, message = "�
   return userID
 }
 
-/** Runs work of several steps for whoever is signed in, and fails with the message if that is someone else by its end. */
+/** Runs work with several steps. Throws the message if another account is signed in at the end. */
 export async function asOneUser<Result>(cloud: Cloud, message: string, work: (userID: string) => Promise<Result>) {
   const { userID } = await status(cloud)
   const result = await work(userID)

@@ -7,7 +7,7 @@ import { scratchFolder } from "#test/scratch.ts"
 const lin = { account: "林", userID: "1", access: "a", refresh: "r" }
 const saved = { ...lin, backend: "https://b.test" }
 
-test("a generation lasts for one sign-in of one user, in a file that only she can read", async () => {
+test("the generation stays the same during a sign-in, and the file can be read only by its owner", async () => {
   const client = newClient({ backend: "https://B.test/" })
   const { directory } = client.config
   const file = join(directory, "session.json")
@@ -41,7 +41,7 @@ test.for([
   await expect(client.load()).rejects.toMatchObject({ code: "login", message: expect.stringContaining("凭证无效") })
 })
 
-test("signs in with a password, and keeps that sign-in when a later one fails", async () => {
+test("a sign-in with a password is saved, and is kept if a later one fails", async () => {
   const sent: unknown[] = []
   const answers = [{ success: true, data: { access_token: "a", user_id: "1" } }, { access_token: "b" }]
   const client = newClient({

@@ -1,4 +1,4 @@
-// The saved sign-in. The main process and the agent server's plugin share its file and its lock.
+// Reads and writes the saved sign-in. The main process and the agent server's plugin share the file and its lock.
 
 import { randomUUID } from "node:crypto"
 import { readFile, rm } from "node:fs/promises"
@@ -15,25 +15,28 @@ interface SignIn {
   account: string
   userID: string
   access: string
-  /** Empty when the service gave none. */
+  /** Empty if the service has returned none. */
   refresh: string
 }
 
 export interface CloudSession extends SignIn {
   backend: string
-  /** Names one sign-in of this user, and outlasts its token refreshes. */
+  /** Identifies one sign-in of this user. It stays the same when the tokens are renewed. */
   generation?: string
 }
 
 const LOCK_WAIT_MS = 25_000
 
-/** Not re-entrant. Most operations take the lock themselves; `load` and `status` don't. */
+/**
+ * Runs work while holding the lock of the saved sign-in. The lock is not re-entrant: most operations take it
+ * themselves, except `load` and `status`.
+ */
 export function locked<Result>(cloud: Cloud, work: () => Promise<Result>, signal?: AbortSignal) {
   const busy = () => new QuorvelError("locked", "Quorvel凭证正在使用，请稍后重试")
   return withLock(join(cloud.config.directory, "session.lock"), { waitMs: LOCK_WAIT_MS, busy, signal }, work)
 }
 
-/** The file is only ever replaced whole, so reading it needs no lock. */
+/** Needs no lock, because the file is always replaced atomically. */
 export async function load(cloud: Cloud): Promise<CloudSession> {
   const text = await whenReleased(() => readFile(sessionFile(cloud), "utf8")).catch((cause: unknown) => {
     throw new QuorvelError("login", "请先在终端运行Quorvel登录命令", { cause })
@@ -43,19 +46,19 @@ export async function load(cloud: Cloud): Promise<CloudSession> {
   throw new QuorvelError("login", "Quorvel登录凭证无效或后端环境不匹配，请重新登录")
 }
 
-/** The session to send a request with. It waits for a sign-in or a refresh that is being written. */
+/** Returns the session for a request. It waits for a running sign-in or renewal. */
 export const snapshot = (cloud: Cloud, signal?: AbortSignal) => locked(cloud, () => load(cloud), signal)
 
-/** The caller holds the lock. */
+/** The caller must hold the lock. */
 export const save = (cloud: Cloud, session: CloudSession) => writePrivateJson(sessionFile(cloud), session)
 
-/** Fails with "login" when nobody is signed in. */
+/** Throws a "login" error if nobody is signed in. */
 export async function status(cloud: Cloud): Promise<CloudIdentity> {
   const { account, userID, backend } = await load(cloud)
   return { account, userID, backend }
 }
 
-/** Stores a sign-in that was obtained elsewhere. */
+/** Saves a sign-in that was obtained elsewhere. */
 export function adopt(cloud: Cloud, { account, userID, access, refresh }: SignIn) {
   return locked(cloud, async () => {
     const saved = await load(cloud).catch(() => undefined)

@@ -1,4 +1,4 @@
-// How a client that the desktop does not manage gets its tokens.
+// Sign-in and token renewal for a client that the desktop doesn't manage.
 
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { body, send } from "#desktop/cloud/request/send.ts"
@@ -19,7 +19,10 @@ export async function login(cloud: Cloud, name: string, password: string) {
   })
 }
 
-/** The caller holds the lock. No signal can end this: the old token is spent, so the new pair must be saved. */
+/**
+ * Renews the tokens. The caller must hold the lock. There is no signal, because the old refresh token is used up and
+ * the new pair must be saved.
+ */
 export async function renew(cloud: Cloud, session: CloudSession): Promise<CloudSession> {
   const { authURL, publicKey } = cloud.config
   if (!authURL || !publicKey) throw new Error("登录已过期，请重新登录或配置 RZ_AUTH_URL 和 RZ_AUTH_PUBLIC_KEY")

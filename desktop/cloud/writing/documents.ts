@@ -1,4 +1,4 @@
-// What there is in the writing product: projects, documents and the modes in which its agent writes.
+// Lists the writing product's projects and documents, and the modes of its agent.
 
 import { isRecord, withoutAbsent } from "#common/json.ts"
 import { isPositiveInteger, recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
@@ -30,7 +30,7 @@ export async function writingDocuments(cloud: Cloud, projectID?: string, options
   })
 }
 
-/** The whole record. Its "updated_at" is the version on which a change is based. */
+/** Returns the whole record. Its "updated_at" is the version for later changes. */
 export async function writingDocument(cloud: Cloud, documentID: string, options?: CallOptions) {
   const answer = recordOf(await ecosystem(cloud, "writing.document", { document_id: documentID }, options))
   const document = answer["document"] ?? answer
@@ -49,7 +49,7 @@ export async function writingModes(cloud: Cloud, options?: CallOptions) {
 function modeOf(row: Readonly<Record<string, unknown>>) {
   const { id, label, summary, description, coin_multiplier, tokens_per_coin, list_tokens_per_coin } = row
   if (typeof id !== "string" || !/^[a-z\d_-]+$/.test(id)) return []
-  // A price that can't be told is left out: it must not read as free.
+  // A price that can't be computed is left out, because it would look like "free".
   const at = (rate: unknown) =>
     isPositiveInteger(coin_multiplier) && isPositiveInteger(list_tokens_per_coin) && isPositiveInteger(rate)
       ? writingMultiplier({ coin_multiplier, list_tokens_per_coin }, rate)

@@ -1,4 +1,4 @@
-// Puts a picture into a writing document: reads the version, changes that version, and reads again.
+// Inserts an image into a writing document: reads the document, changes that version, and reads it again to check.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
@@ -9,7 +9,10 @@ import { writingDocument } from "#desktop/cloud/writing/documents.ts"
 
 type Wording = Record<"noVersion" | "unconfirmed", string>
 
-/** The same tree when it already holds the figure. The editor's action names a new block, so no figure comes twice. */
+/**
+ * Returns the changed tree, or the same one if it already contains the figure. The block's id is fixed by the action,
+ * so a figure is never inserted twice.
+ */
 export function insertWritingFigure(tree: unknown, action: JsonRecord) {
   const document = recordOf(tree)
   const content = document["content"]
@@ -43,7 +46,7 @@ export function insertWritingFigure(tree: unknown, action: JsonRecord) {
   return { ...document, content: content.toSpliced(before + 1, 0, figure) }
 }
 
-/** Does what the writing agent has proposed to the editor, and tells the agent so. */
+/** Applies an image action that the writing agent has sent to the editor, and reports that to the agent. */
 export async function applyWritingFigure(
   cloud: Cloud,
   documentID: string,
@@ -68,7 +71,7 @@ export async function placeFigure(
   if (typeof version !== "string" || version === "") throw new Error(noVersion)
   const changed = insertWritingFigure(tree, action)
   if (changed !== tree) {
-    // With what it is based on, a document that has moved on refuses the change.
+    // The backend refuses the change if the document is no longer at this version.
     const payload = { content_json: changed, base_content_json: tree, base_updated_at: version }
     await request(cloud, "PATCH", `/writing/documents/${encodeURIComponent(documentID)}`, { ...options, payload })
   }

@@ -1,4 +1,4 @@
-// Uses a picture that the account has generated before, which is never generated, and paid for, again.
+// Reuses an image that the account has already generated and paid for.
 
 import { recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import { latexAssetBytes, readLatexAsset } from "#desktop/cloud/capability/asset.ts"
@@ -16,11 +16,11 @@ import {
 
 export interface ImageReuse {
   image_id: string
-  /** The writing document to put it into. */
+  /** The writing document that gets the image. */
   document_id?: string
   after_block_id?: string
   caption?: string
-  /** The LaTeX project to put it into. */
+  /** The LaTeX project that gets the image. */
   project_id?: string
 }
 
@@ -28,7 +28,10 @@ const PNG_SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex")
 const IMPORT_NOTICE =
   "图片已存入项目，正文尚未引用。需要时用 \\includegraphics 按返回的 path 引用；没有重新生成图片，也没有再次计费。"
 
-/** "writing.image_insert" puts it into a writing document, any other capability into a LaTeX project. */
+/**
+ * Inserts the image into a writing document for "writing.image_insert", and into a LaTeX project for any other
+ * capability.
+ */
 export async function reuseGeneratedImage(
   cloud: Cloud,
   name: string,
@@ -36,7 +39,7 @@ export async function reuseGeneratedImage(
   options: CallOptions = {}
 ) {
   const userID = await signedInUser(cloud, options.userID, "账号已切换，未导入图片")
-  // Nothing of what follows is done for anybody else.
+  // Passes the account to every step, so that each fails if another one signs in.
   const own = { ...options, userID }
   const answer = await ecosystem(cloud, "writing.images", { limit: 100 }, own)
   const image = recordsOf(resourceRows(answer, "images", "items")).find(({ id }) => String(id) === parameters.image_id)

@@ -1,4 +1,4 @@
-// Hands local pictures to the writing agent, or puts them into the LaTeX project that it works on.
+// Uploads local images for the writing agent, or into the LaTeX project that it works on.
 
 import { createHash } from "node:crypto"
 import { recordOf } from "#desktop/cloud/answer.ts"
@@ -8,7 +8,7 @@ import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 interface WritingFiles extends CallOptions {
-  /** "latex" for a LaTeX project; anything else is a writing document. */
+  /** "latex" stands for a LaTeX project, anything else for a writing document. */
   editorType?: string | undefined
   projectID?: string | undefined
 }
@@ -17,7 +17,7 @@ export const MAX_IMAGE_BYTES = 15 * 1024 * 1024
 const CHAT_TIMEOUT_MS = 300_000
 const PROJECT_TIMEOUT_MS = 120_000
 
-/** Answers what the backend said of each upload, and the paths of those pictures that are now in the project. */
+/** Returns the backend's answers to the uploads, and the paths of images that are now in the project. */
 export async function prepareWritingFiles(cloud: Cloud, files: readonly File[], target: WritingFiles) {
   const { editorType, projectID = "", signal, userID } = target
   const uploads: unknown[] = []
@@ -39,7 +39,7 @@ export async function uploadWritingImage(cloud: Cloud, file: File, options: Call
   return request(cloud, "POST", "/writing/chat-images/upload", { ...options, payload, timeoutMs: CHAT_TIMEOUT_MS })
 }
 
-/** The same picture always has the same path, so it is there once. */
+/** Uploads an image under a path made from its hash, so that the same image is stored only once. */
 async function uploadProjectImage(cloud: Cloud, projectID: string, file: File, options: CallOptions) {
   const digest = createHash("sha256")
     .update(Buffer.from(await file.arrayBuffer()))
@@ -49,7 +49,7 @@ async function uploadProjectImage(cloud: Cloud, projectID: string, file: File, o
 
   const payload = new FormData()
   payload.set("file", file, path)
-  // Some servers keep only the last part of a file's name.
+  // Some servers drop the folders from the name of an uploaded file.
   payload.set("path", path)
   const route = `/latex/projects/${encodeURIComponent(projectID)}/files/upload`
   const answer = await request(cloud, "POST", route, { ...options, payload, timeoutMs: PROJECT_TIMEOUT_MS })

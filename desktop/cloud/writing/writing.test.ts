@@ -24,7 +24,7 @@ async function start(config = {}) {
   return { cloud, writing: serveWriting(cloud), client: await signedInClient(cloud, config) }
 }
 
-test("a figure goes after its block, else to the end, and once", () => {
+test("a figure is inserted after the given block or at the end, and only once", () => {
   expect(idsIn(insertWritingFigure(tree("a", "b"), action({ after_block_id: "a" })))).toEqual(["a", "f", "b"])
   expect(idsIn(insertWritingFigure(tree(), action()))).toEqual(["f"])
   const inserted = insertWritingFigure(tree("a"), action({ caption_text: "图 1", batch_id: "b1" }))
@@ -50,7 +50,7 @@ test.for<[unknown, object, string]>([
   expect(() => insertWritingFigure(document, action(more))).toThrow(message)
 })
 
-test("a generated picture is put into a document once, on the version that was read", async () => {
+test("a generated image is inserted into a document once, based on the version that was read", async () => {
   const { cloud, writing, client } = await start()
   const document = writing.addDocument("论文", { content_json: tree("a") })
   const { id, updated_at } = document
@@ -70,7 +70,7 @@ test("a generated picture is put into a document once, on the version that was r
   ).rejects.toThrow("插图回读未确认")
 })
 
-test("a generated picture is put into a LaTeX project once, and compared with what is there", async () => {
+test("a generated image is uploaded to a LaTeX project once, and compared with the stored file", async () => {
   const storage = new Map<string, Buffer>()
   const authURL = "https://storage.test"
   const { cloud, client } = await start({
@@ -111,7 +111,7 @@ test("a generated picture is put into a LaTeX project once, and compared with wh
   expect(uploads()).toBe(1)
 })
 
-test("lists what can be used, and no price that is not known", async () => {
+test("lists usable documents and modes, and leaves out unknown prices", async () => {
   const { cloud, client } = await start()
   cloud.answer("GET", "/writing/projects", () => ({
     projects: [{ id: "p", name: "论文", document_count: 0 }, { id: "q" }, { id: "r", name: "甲", document_count: -1 }]

@@ -1,7 +1,7 @@
 // Talks with the cloud's simulated scholars. Each is paid for, and its state is shown while it runs.
 
 import type { ScholarRunState } from "#common/cloud/scholar.ts"
-import { scholarChatSchema, scholarRoundtableSchema } from "#desktop/cloud/scholar/start.ts"
+import { scholarChatSchema, scholarRoundtableSchema } from "#desktop/cloud/scholar/discussion.ts"
 import { tool, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const RULES = `It costs the user coins, so start only what she has asked for, and never start again what has not ended as "completed": tell her its notices. No real scholar has said any of it: say so when you report it.

@@ -1,13 +1,13 @@
-// Imports a main file, a source folder or a ZIP file. Nothing is sent before it is found complete and confirmed.
+// Imports a main file, a folder or a ZIP file. Nothing is uploaded before the source is complete and the user has
+// agreed.
 
 import { stat } from "node:fs/promises"
 import { basename, dirname } from "node:path"
 import { isUUID } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportContext } from "#desktop/cloud/import/context.ts"
-import { uploadToProject } from "#desktop/cloud/import/latex/existing-project.ts"
-import { createLatexProject } from "#desktop/cloud/import/latex/new-project.ts"
 import type { PreparedSource, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
+import { createLatexProject, uploadToProject } from "#desktop/cloud/import/latex/upload.ts"
 import { entryLimit, existingLimit, zipBytes } from "#desktop/cloud/import/limits.ts"
 import { inWorker } from "#desktop/cloud/import/worker/run.ts"
 import { mayWrite } from "#desktop/cloud/latex/project.ts"
@@ -16,12 +16,12 @@ import { signedInUser } from "#desktop/cloud/session/guard.ts"
 interface LatexImport {
   /** An absolute path. */
   source: string
-  /** Without it a new project is made. */
+  /** The target project. Without it, a new project is created. */
   projectID?: string | undefined
   title?: string | undefined
   allowIncomplete?: boolean | undefined
   excludePrivate?: boolean
-  /** Who must still be signed in. */
+  /** The account for which the import was started. If another one is signed in, the import fails. */
   accountID?: string
 }
 

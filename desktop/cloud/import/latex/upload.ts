@@ -1,5 +1,39 @@
+// Uploads a LaTeX source: file by file into an existing project, or as one archive that becomes a new project.
+
+import { readFile } from "node:fs/promises"
 import { posix } from "node:path"
-import type { LatexUpload } from "#common/latex/records.ts"
+import { isUUID } from "#common/json.ts"
+import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
+import { explained, importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
+import type { PreparedSource } from "#desktop/cloud/import/latex/source/source.ts"
+import { UPLOAD_TIMEOUT_MS } from "#desktop/cloud/import/limits.ts"
+import { inWorker } from "#desktop/cloud/import/worker/run.ts"
+import { signedInUser } from "#desktop/cloud/session/guard.ts"
+
+type Upload = { path: string } & ({ absolute: string } | { bytes: Uint8Array<ArrayBuffer> })
+
+interface Outcome {
+  path: string
+  outcome: "created" | "exists" | "failed"
+  error?: string
+}
+
+const FILES_NOTE =
+  "exists 表示项目里已有同名文件，未覆盖。failed 的文件先用 latex.files 核对再单独重试；not_submitted 是还没上传的文件，补传时传同一个 project_id，已上传的会显示 exists，不会重复。主文件未改动，需要时用 latex.set_main。"
+
+interface NewProject {
+  prepared: PreparedSource
+  /** The name of the folder or archive. The service uses it as the title if none is given. */
+  name: string
+  title: string | undefined
+}
+
+const PROJECT_NOTE =
+  "已建立新项目。file_count 为 null 表示回读目录失败，项目本身已建好，不要重新导入。missing_dependencies 非空时编译可能失败，告诉用户缺哪些宏包；为 null 表示服务器没能检查。编译用 latex.compile。"
 
 const mimeTypes: Record<string, string> = {
   ".tex": "text/x-tex",
@@ -18,7 +52,124 @@ const mimeTypes: Record<string, string> = {
   ".pdf": "application/pdf"
 }
 
-export const uploadOf = (path: string, bytes: Uint8Array<ArrayBuffer>): LatexUpload => ({
+/** Uploads files into an existing project. It never overwrites a file. */
+export async function uploadToProject(
+  client: QuorvelClient,
+  target: LatexProject,
+  files: readonly Upload[],
+  account: string,
+  context: ImportContext
+) {
+  const results: Outcome[] = []
+  let stopped: "aborted" | "rejected" | undefined
+  for (const [index, file] of files.entries()) {
+    if (context.abort.aborted) stopped = "aborted"
+    if (stopped) break
+    const { path } = file
+    await reportProgress(context, `正在上传第 ${index + 1}/${files.length} 个文件：${path}`)
+    try {
+      const bytes = "bytes" in file ? file.bytes : await readFile(file.absolute)
+      // `uploadLatexFile` reports "exists" only after it has checked that the path is really taken.
+      results.push(await client.uploadLatexFile(target.id, uploadOf(path, bytes), account))
+    } catch (error) {
+      results.push({ path, outcome: "failed", error: messageOf(error, "上传失败") })
+      if (context.abort.aborted) stopped = "aborted"
+      else if (refusesAll(error)) stopped = "rejected"
+    }
+  }
+
+  const count = (wanted: Outcome["outcome"]) => results.filter(({ outcome }) => outcome === wanted).length
+  return {
+    imported: true as const,
+    project_id: target.id,
+    title: target.title,
+    results,
+    summary: { created: count("created"), exists: count("exists"), failed: count("failed") },
+    ...(stopped && { stopped }),
+    not_submitted: files.slice(results.length).map(({ path }) => path),
+    note: FILES_NOTE
+  }
+}
+
+const refusesAll = (error: unknown) =>
+  (error instanceof QuorvelError && (error.code === "login" || error.code === "account-changed")) ||
+  /账号已切换|没有写入权限|HTTP 403/.test(messageOf(error))
+
+/**
+ * Creates a project from one archive. Once the project exists, errors are only warnings: after a failure, the user would
+ * import it again.
+ */
+export async function createLatexProject(
+  client: QuorvelClient,
+  project: NewProject,
+  userID: string,
+  context: ImportContext
+) {
+  const { abort: signal } = context
+  const { afterward, main } = project.prepared
+  const answer = await postArchive(client, project, userID, context)
+  const { id } = answer
+  if (!isUUID(id)) throw new Error("导入结果缺少项目编号；请先用 latex.projects 核对，不要重复导入")
+
+  const warnings: string[] = []
+  for (const { path, bytes } of afterward) {
+    if (signal.aborted) break
+    await client
+      .uploadLatexFile(id, uploadOf(path, bytes), userID)
+      .catch((error: unknown) => warnings.push(`${path} 补传失败：${messageOf(error, "上传失败")}`))
+  }
+
+  let mainFile = textOf(answer["main_file"])
+  if (!signal.aborted && main && main !== mainFile)
+    await client.ecosystem("latex.set_main", { project_id: id, main_file: main }, { userID, signal }).then(
+      () => (mainFile = main),
+      (error: unknown) => warnings.push(`主文件设为 ${main} 失败：${messageOf(error)}`)
+    )
+
+  // If listing fails, `file_count` is null. The note explains that to the agent.
+  const listed = signal.aborted ? undefined : await client.latexFiles(id, { userID, signal }).catch(() => undefined)
+  const files = listed?.filter(({ directory }) => !directory).map(({ path }) => path)
+  return {
+    imported: true as const,
+    project_id: id,
+    title: textOf(answer["title"]),
+    path: mainFile,
+    main_file: mainFile,
+    engine: textOf(answer["engine"]),
+    file_count: files?.length ?? null,
+    ...(files && { files }),
+    missing_dependencies: answer["missing_dependencies"] ?? null,
+    ...(warnings.length > 0 && { warnings }),
+    note: PROJECT_NOTE
+  }
+}
+
+async function postArchive(
+  client: QuorvelClient,
+  { prepared, name, title }: NewProject,
+  userID: string,
+  context: ImportContext
+) {
+  const { abort: signal } = context
+  const archive = prepared.zip ?? (await inWorker("zipLatex", prepared.files, signal))
+  await signedInUser(client, userID, "账号已切换，未导入")
+  await reportProgress(context, "正在上传源码并建立 LaTeX 项目")
+
+  const payload = new FormData()
+  const fileName = /\.zip$/i.test(name) ? name : `${name || "latex"}.zip`
+  payload.set("file", new Blob([archive], { type: "application/zip" }), fileName)
+  if (title?.trim()) payload.set("title", title.trim())
+  try {
+    const options = { payload, userID, signal, timeoutMs: UPLOAD_TIMEOUT_MS }
+    return recordOf(await client.request("POST", "/latex/projects/import", options))
+  } catch (cause) {
+    if (importRejected(cause)) throw explained(cause)
+    const advice = "先用 latex.projects 核对是否已建出项目，不要直接重新导入。"
+    throw new Error(`LaTeX 导入结果不确定（${messageOf(cause)}）。${advice}`, { cause })
+  }
+}
+
+const uploadOf = (path: string, bytes: Uint8Array<ArrayBuffer>): LatexUpload => ({
   path,
   name: posix.basename(path),
   mimeType: mimeTypes[posix.extname(path).toLowerCase()] ?? "",

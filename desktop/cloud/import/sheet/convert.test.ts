@@ -22,7 +22,7 @@ test.for<[string, string | Buffer, unknown[][]]>([
   expect(cells.map((row) => Object.values(row).map(({ v }) => v))).toEqual(rows)
 })
 
-test("reads the values, formulas, styles and layout of a workbook", async () => {
+test("an .xlsx file keeps its values, formulas, styles and layout", async () => {
   const related = ["worksheet", "styles", "sharedStrings"].map(
     (type) => `<Relationship Id="${type}" Type="urn:a/${type}" Target="${type}.xml"/>`
   )
@@ -62,7 +62,7 @@ test("reads the values, formulas, styles and layout of a workbook", async () => 
   })
 })
 
-test("a table of the old format keeps its values, formulas and number formats", async () => {
+test("an .xls file keeps its values, formulas and number formats", async () => {
   const cells = { A1: { t: "s", v: "比例" }, A2: { t: "n", v: 0.153, z: "0.0%" }, B2: { t: "n", v: 2, f: "1+1" } }
   const file = write(
     { SheetNames: ["样地"], Sheets: { 样地: { "!ref": "A1:B2", ...cells } } },

@@ -1,4 +1,4 @@
-// A spreadsheet file as the request that creates its document, measured before and after the conversion.
+// Converts a spreadsheet file into the request that creates its document. The size is checked before and after.
 
 import { isContainer, isText } from "#common/office/signature.ts"
 import { modernWorkbook } from "#common/office/workbook.ts"
@@ -36,7 +36,10 @@ export async function fileToWorkbook(name: string, bytes: Uint8Array) {
   throw new Error("仅支持 .csv、.xlsx 或 .xls 文件")
 }
 
-/** An .xls file may also hold HTML or plain text, or be an .xlsx file under another name. */
+/**
+ * Converts an .xls file to .xlsx. Files with this extension may also contain HTML or plain text, or be .xlsx files
+ * already.
+ */
 function modern(bytes: Uint8Array) {
   if (!isContainer(bytes) && !isText(bytes)) return bytes
   try {
@@ -47,7 +50,7 @@ function modern(bytes: Uint8Array) {
   }
 }
 
-/** The conversion knows none, and writes one of its own for every cell. */
+/** Removes the fonts of a converted .xls file: the conversion loses them, and sets the same default for every cell. */
 function withoutFonts(body: SpreadsheetBody) {
   for (const style of Object.values(body.content_json.styles ?? {})) {
     delete style.ff

@@ -17,7 +17,7 @@ export function csvToWorkbook(name: string, bytes: Uint8Array) {
   return workbookOf(name, [{ ...sheetOf(1, name, rows.length, lastColumn), cellData }])
 }
 
-/** The most frequent outside quotes; of equals the first. */
+/** Returns the most frequent delimiter outside quotes. If two are equally frequent, the first one wins. */
 function sniffDelimiter(line: string) {
   const unquoted = line.replace(/"[^"]*("|$)/g, "")
   const count = (delimiter: string) => unquoted.split(delimiter).length
@@ -46,7 +46,10 @@ function parseCsv(text: string, delimiter: string) {
   return rows
 }
 
-/** A number only if it prints as it was written, so that 007 and an 18-digit identity number stay as they are. */
+/**
+ * Converts a field to a number only if that doesn't change how it is written, so that 007 and 18-digit identity numbers
+ * stay as they are.
+ */
 function valueOf(field: string) {
   const text = field.trim()
   return /^-?\d+(\.\d+)?$/.test(text) && String(Number(text)) === text ? Number(text) : field

@@ -1,4 +1,4 @@
-// A workbook as the writing product stores it. All indexes count from 0.
+// The format in which the writing product stores a workbook. All indexes start at 0.
 
 export interface Workbook {
   id: string
@@ -13,15 +13,15 @@ export interface Sheet {
   name: string
   rowCount: number
   columnCount: number
-  /** By row, then by column. */
+  /** Cells by row, then by column. */
   cellData: Record<number, Record<number, Cell>>
   mergeData?: CellRange[]
-  /** Widths and heights are pixels. */
+  /** Widths and heights in pixels. */
   columnData?: Record<number, { w: number }>
   rowData?: Record<number, { h: number }>
 }
 
-/** Value, formula and the style's id. */
+/** `v` is the value, `f` the formula, `s` the id of the style. */
 export interface Cell {
   v?: string | number | boolean
   f?: string
@@ -40,7 +40,7 @@ interface Colour {
 }
 
 export interface Style {
-  /** Background. */
+  /** The background. */
   bg?: Colour
   /** Bold, italic, underlined and struck through. */
   bl?: 1
@@ -51,20 +51,20 @@ export interface Style {
   ff?: string
   fs?: number
   cl?: Colour
-  /** Horizontal and vertical alignment, and wrapping. */
+  /** Horizontal and vertical alignment, and text wrapping. */
   ht?: number
   vt?: number
   tb?: 3
-  /** Number format. */
+  /** The number format. */
   n?: { pattern: string }
-  /** Borders. */
+  /** The borders. */
   bd?: Partial<Record<"t" | "b" | "l" | "r", { s: number; cl?: Colour }>>
 }
 
 const MAX_SHEET_NAME = 31
 const MAX_ID_LENGTH = 60
 
-/** With room to go on below and beside the last row and column. */
+/** Returns an empty sheet with some spare rows and columns after the last used ones. */
 export const sheetOf = (position: number, name: string, lastRow: number, lastColumn: number) => ({
   id: `sheet${position}`,
   name: cut(name || `Sheet${position}`, MAX_SHEET_NAME),
@@ -79,5 +79,5 @@ export const workbookOf = (name: string, sheets: readonly Sheet[]): Workbook => 
   sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id, sheet]))
 })
 
-/** Never through a surrogate pair. */
+/** Shortens a text without splitting a surrogate pair. */
 const cut = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "")

@@ -1,4 +1,4 @@
-// A worker thread that runs one task. What the task throws becomes the worker's "error" event.
+// A worker thread that runs one task. If the task throws, the worker emits "error".
 
 import { parentPort, workerData } from "node:worker_threads"
 import { type Task, TASKS } from "#desktop/cloud/import/worker/tasks.ts"

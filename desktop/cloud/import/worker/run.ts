@@ -1,13 +1,13 @@
 import { Worker } from "node:worker_threads"
 import type { Task, TaskInput, TaskResult } from "#desktop/cloud/import/worker/tasks.ts"
 
-/** The build puts the worker's bundle beside each bundle that holds this file. */
+/** The build puts the worker's bundle beside each bundle that contains this file. */
 const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./import-worker.mjs"
-/** A file that needs more ends the worker, not the application. */
+/** A file that needs more memory ends the worker, not the application. */
 const MAX_HEAP_MB = 1024
 const TIME_LIMIT_MS = 120_000
 
-/** Runs a task in a thread of its own, which is ended wherever it stands when the signal aborts. */
+/** Runs a task in a thread of its own, and terminates the thread when the signal aborts. */
 export async function inWorker<Name extends Task>(task: Name, input: TaskInput<Name>, signal: AbortSignal) {
   signal.throwIfAborted()
   const worker = new Worker(new URL(ENTRY, import.meta.url), {

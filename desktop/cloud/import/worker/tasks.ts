@@ -1,4 +1,4 @@
-// The work that would stop every window if the main thread did it. Each task loads only its own code.
+// Work that would block all windows if the main thread did it. Each task loads its code only when it runs.
 
 import type { SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 

@@ -1,4 +1,4 @@
-// Speaks arXiv's query language, and reads its Atom feed.
+// Writes queries for arXiv, and reads its Atom feed.
 
 import { DOMParser, type Element, ParseError } from "@xmldom/xmldom"
 import { withoutAbsent } from "#common/json.ts"
@@ -6,12 +6,15 @@ import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.t
 
 const ATOM = "http://www.w3.org/2005/Atom"
 const EXTENSION = "http://arxiv.org/schemas/atom"
-/** Any other word before a colon belongs to a title, as does a blank after it. */
+/** Only these prefixes are arXiv's syntax. Other words before a colon, or a space after it, belong to a title. */
 const SYNTAX = /\b(ti|au|abs|co|jr|cat|rn|id|all|submittedDate):(?=\S)/i
 const OPERATOR = /\b(AND|OR|ANDNOT)\b/
 const PAPER_ADDRESS = /^https?:\/\/arxiv\.org\/abs\/[a-z0-9./-]+$/i
 
-/** The words of a query, or the query itself if it is written for arXiv; and the years, which are counted in days. */
+/**
+ * Returns the query in arXiv's syntax. A query that already uses that syntax is kept, and the years are added as a
+ * range of dates.
+ */
 export function arxivQuery({ query, from_year, to_year }: Omit<PublicQuery, "limit">) {
   const terms = query.match(/"[^"]*"|\S+/g) ?? []
   const isWritten = SYNTAX.test(query) || OPERATOR.test(query)
@@ -47,7 +50,7 @@ function paperOf(entry: Element): PaperRow {
     )
   const text = (name: string) => texts(entry, ATOM, name)[0] ?? ""
   const [id, title, year] = [text("id"), text("title"), Number(text("published").slice(0, 4))]
-  // Its errors come as entries too.
+  // arXiv also reports errors as entries.
   if (!PAPER_ADDRESS.test(id) || !title || !Number.isInteger(year) || year < 1000)
     throw new Error("arXiv 条目缺少有效标识或出版信息")
   return {

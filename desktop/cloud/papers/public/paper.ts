@@ -1,6 +1,6 @@
 export interface PublicQuery {
   query: string
-  /** When the query names just that. */
+  /** Set if the query is nothing but a title. */
   title?: string | undefined
   limit: number
   from_year?: number | undefined
@@ -8,7 +8,7 @@ export interface PublicQuery {
 }
 
 export interface PaperRow {
-  /** The address of its page. */
+  /** The address of the paper's web page. */
   id: string
   title: string
   year?: number

@@ -5,7 +5,7 @@ import { listenOnLoopback } from "#desktop/local/http/server.ts"
 type Answer = (address: URL) => Response
 const MISUSE = { location: "https://misuse.ncbi.nlm.nih.gov/error/abuse.shtml" }
 
-/** Of its own for each test: the turns of the hosts last as long as the process. */
+/** Imported anew for each test, because the module keeps the time of the last request to each host. */
 let searchPublicPapers: (typeof import("#desktop/cloud/papers/public/search.ts"))["searchPublicPapers"]
 beforeEach(async () => {
   vi.resetModules()
@@ -16,7 +16,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** Stands in for both services on loopback, and answers what it was asked. */
+/** Serves both APIs on loopback. Returns the requests that arrive. */
 async function standIn(answer: Answer) {
   const asked: URL[] = []
   const { url, close } = await listenOnLoopback(0, async (request, response) => {
@@ -50,7 +50,7 @@ const answersOf =
   ({ pathname }) =>
     Response.json(pathname.endsWith("esearch.fcgi") ? search : summaries)
 
-test("arXiv is asked for words, and for years if she names some", async () => {
+test("arXiv is asked for words, and for years if the user names some", async () => {
   const asked = await standIn(() => new Response(feed(entry("<arxiv:doi> 10.1/a </arxiv:doi>"))))
   const rows = await searchPublicPapers("arxiv", { query: "图像 检索", limit: 5, from_year: 2020 })
   expect(rows).toEqual([
@@ -97,7 +97,7 @@ test.each([
   expect(readArxiv(feed(""))).toEqual([])
 })
 
-test("PubMed's rows stand in the order of its hits", async () => {
+test("PubMed's papers are in the order of its search results", async () => {
   const doi = { articleids: [{ idtype: "pii" }, { idtype: "doi", value: "10.1/b" }] }
   const b = summary("2", { ...doi, pubdate: "2020 Mar", source: "J", authors: [{ name: "Li L" }, {}] })
   const asked = await standIn(
@@ -122,7 +122,7 @@ test("PubMed's rows stand in the order of its hits", async () => {
   ])
 })
 
-test("nothing found at PubMed is one request", async () => {
+test("an empty PubMed result needs only one request", async () => {
   const asked = await standIn(answersOf({ esearchresult: { idlist: [] } }))
   expect(await searchPublicPapers("pubmed", { query: "x", limit: 2 })).toEqual([])
   expect(asked).toHaveLength(1)
@@ -145,7 +145,7 @@ test.each<[string, Answer, string]>([
   expect(asked.length).toBeLessThanOrEqual(2)
 })
 
-test("requests to one host keep their distance, and more than it can take are refused at once", async () => {
+test("requests to one host are spaced out, and refused at once if too many are waiting", async () => {
   vi.useFakeTimers()
   const [begun, starts]: [number, number[]] = [Date.now(), []]
   vi.stubGlobal("fetch", async () => {

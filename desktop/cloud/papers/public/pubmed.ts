@@ -1,10 +1,10 @@
-// Reads PubMed's summaries.
+// Reads the summaries of PubMed.
 
 import { withoutAbsent } from "#common/json.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { PaperRow } from "#desktop/cloud/papers/public/paper.ts"
 
-/** In the order of the ids. */
+/** Returns the papers in the order of the ids. */
 export function readPubmed(answer: unknown, ids: readonly string[]): PaperRow[] {
   const { error, result } = recordOf(answer)
   const { uids, ...summaries } = recordOf(result)

@@ -1,4 +1,4 @@
-// A LaTeX project as a manuscript: the PDF that is compiled of it now.
+// Hands in a LaTeX project for review: compiles it, and returns the new PDF.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
@@ -46,7 +46,10 @@ async function snapshot(cloud: Cloud, record: ManuscriptReviewRecord, stop: Abor
   }
 }
 
-/** Answers what changes with every change of the project, whose open file must be as the user has confirmed it. */
+/**
+ * Returns a version that changes with every change of the project. Throws if the open file is not the version that the
+ * user has confirmed.
+ */
 async function confirmVersion(cloud: Cloud, record: ManuscriptReviewRecord) {
   const { documentID: project_id, accountID: userID, sourceVersion } = record
   const answer = await ecosystem(cloud, "latex.project", { project_id }, { userID })
@@ -66,7 +69,7 @@ async function confirmVersion(cloud: Cloud, record: ManuscriptReviewRecord) {
   return { title, mainFile, version: JSON.stringify([mainFile, engine, files]) }
 }
 
-/** A compilation goes on while nobody can ask how far it is. */
+/** Ignores network errors while polling, since the compile continues without a connection. */
 function unlessRefused(error: unknown) {
   if (error instanceof QuorvelError && ["network", "timeout"].includes(error.code)) return undefined
   throw error

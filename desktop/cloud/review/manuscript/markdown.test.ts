@@ -6,7 +6,7 @@ const node = (type: string, content: object[], attrs: object = {}) => ({ type, a
 const paragraph = (value: string) => node("paragraph", [text(value)])
 const cell = (value: string) => node("table_cell", [paragraph(value)])
 
-test("keeps the order and the text of a document, also of blocks that it does not know", () => {
+test("keeps the order and text of a document, including blocks of unknown types", () => {
   const tree = node("doc", [
     node("heading", [text("方法")], { level: 2 }),
     node("paragraph", [text("设 "), node("math_inline", [], { latex: "x^2" }), text(" 为正。")]),

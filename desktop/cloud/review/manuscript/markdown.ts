@@ -1,9 +1,9 @@
-// The tree of a writing document as Markdown. Of a block that it does not know it keeps the text.
+// Converts the tree of a writing document to Markdown. Blocks of unknown types keep their text.
 
 import type { JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 
-/** Empty for what is no prose. */
+/** Returns "" for anything that isn't a text document. */
 export function documentMarkdown(tree: unknown) {
   const { type, content } = recordOf(tree)
   return type === "doc" ? blocks(content) : ""
@@ -16,7 +16,7 @@ function block(node: JsonRecord): string {
   const { level, start, src, alt } = recordOf(node["attrs"])
   switch (nameOf(node)) {
     case "heading":
-      // The document's title is the only one of the first level.
+      // The first level is reserved for the document's title.
       return `${"#".repeat(Math.min(1 + (Number(level) || 1), 6))} ${inline(children)}`
     case "bulletlist":
       return list(children, () => "- ")
@@ -63,5 +63,5 @@ function inline(nodes: readonly JsonRecord[]): string {
     .join("")
 }
 
-/** Editors of this kind write both "bullet_list" and "bulletList". */
+/** The service's editors write both "bullet_list" and "bulletList". */
 const nameOf = ({ type }: JsonRecord) => textOf(type)?.replaceAll("_", "").toLowerCase()

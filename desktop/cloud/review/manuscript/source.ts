@@ -6,12 +6,15 @@ export interface ReviewSource {
   kind: ReviewKind
   title: string
   maxVersionLength: number
-  /** The manuscript, if it is still what the user has asked to be reviewed. Stopping ends the waiting for it. */
+  /**
+   * Returns the manuscript. Throws if it is no longer the version that the user has confirmed. `stop` cancels the
+   * waiting.
+   */
   snapshot: (cloud: Cloud, record: ManuscriptReviewRecord, stop: AbortSignal) => Promise<Manuscript>
 }
 
 interface Manuscript {
-  /** At most 200 characters, as the name of the review product's project. */
+  /** Also the name of the review product's project, so it has at most 200 characters. */
   title: string
   file: File
 }

@@ -1,4 +1,4 @@
-// A writing document as a manuscript: its text as Markdown.
+// Hands in a writing document for review, as Markdown.
 
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"

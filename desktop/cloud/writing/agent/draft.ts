@@ -1,4 +1,4 @@
-// A slide deck that waits for the user's word, cut to what a tool's answer can hold.
+// A slide deck that waits for the user's confirmation, shortened to fit into a tool's result.
 
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
@@ -19,7 +19,7 @@ interface SlideDraft {
 
 const MAX_SLIDES = 60
 const MAX_BULLETS = 30
-/** Of all slides together, as JSON. What is beyond it keeps its titles. */
+/** The limit for all slides together, as JSON. Slides beyond it keep only their titles. */
 const BUDGET = 46_000
 const LENGTHS = { title: 160, body: 1000, bullet: 300, image_prompt: 220, thesis: 500, cover: 2048 }
 const COVER_KINDS: unknown[] = ["slides_cover", "slides_hero"]

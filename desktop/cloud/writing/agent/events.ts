@@ -1,4 +1,4 @@
-// What the events of a task of the writing agent mean.
+// Interprets the events of a task of the writing agent.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
@@ -10,20 +10,20 @@ import { slidesGeneration } from "#desktop/cloud/writing/agent/slides.ts"
 export interface TaskScope {
   conversationID: string
   taskID: string
-  /** "slides" makes a deck. */
+  /** "slides" creates a slide deck. */
   taskType: string | undefined
-  /** "latex" for a LaTeX project; anything else is a writing document. */
+  /** "latex" stands for a LaTeX project, anything else for a writing document. */
   editorType: string | undefined
   documentID: string | undefined
-  /** The backend saves the changes of the deck by itself. */
+  /** Whether the backend saves changes of the deck itself. */
   persistDeckActions: boolean
 }
 
-/** The backend has ended the task with an error. */
+/** Thrown when the backend ends a task with an error. */
 export class WritingTaskFailure extends Error {}
 
 const MAX_LABEL_LENGTH = 120
-/** What the backend says of slides in words that the user can act on. */
+/** The beginnings of those error messages about slides that help the user. */
 const SLIDES_REASONS = [
   "目标演示文稿已变化",
   "未能读取 PPT",
@@ -38,19 +38,19 @@ export function taskEvents(scope: TaskScope, report: Progress) {
   const { editorType, documentID, persistDeckActions } = scope
   const slides = slidesGeneration(report)
   const state = {
-    /** Of the last event. An event that comes again has a number that was there. */
+    /** The number of the last event. Events whose number isn't higher are repetitions. */
     sequence: 0,
     ended: false,
     chunks: [] as string[],
     usage: undefined as unknown,
-    /** Changes that the backend has written, and those that it has not confirmed. */
+    /** The number of changes that the backend has saved, and of those that it has not confirmed. */
     landed: 0,
     unlanded: 0,
     failedDeckActions: 0,
     failedSheetActions: 0,
-    /** Pictures that the editor was asked to insert. */
+    /** Images that the agent has asked the editor to insert. */
     figures: [] as JsonRecord[],
-    /** The ids of proposals in a LaTeX project. */
+    /** The ids of proposed edits in a LaTeX project. */
     latexEdits: [] as string[],
     notices: [] as string[]
   }
@@ -121,7 +121,7 @@ export function taskEvents(scope: TaskScope, report: Progress) {
     }
   }
 
-  /** Throws a `WritingTaskFailure` at an error event. */
+  /** Throws a `WritingTaskFailure` for an error event. */
   function consume({ name, data: text, id }: ServerEvent) {
     const number = Number(id)
     if (Number.isSafeInteger(number) && number > 0) {
@@ -140,7 +140,7 @@ export function taskEvents(scope: TaskScope, report: Progress) {
 export const lookUpHint = ({ conversationID, taskID }: Pick<TaskScope, "conversationID" | "taskID">) =>
   `用 writing.tasks 查询会话 ${conversationID} 的任务 ${taskID}，不要盲目重复提交`
 
-/** These two only mark where a batch of changes begins and ends. */
+/** These actions only mark the beginning and the end of a batch. */
 const isBracket = (kind: unknown) => kind === "begin_pending" || kind === "end_pending"
 
 function placeOf(kind: unknown) {

@@ -1,5 +1,5 @@
 export interface ProgressReport {
-  /** "edit" when a change was saved, "warning" when the user should look. */
+  /** "edit" means that a change was saved, "warning" that the user should check something. */
   kind: "step" | "usage" | "warning" | "edit"
   label: string
 }

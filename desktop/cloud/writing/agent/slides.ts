@@ -1,4 +1,4 @@
-// Follows the making of a slide deck, and says at its end whether the deck was saved.
+// Follows the creation of a slide deck, and checks at the end whether it was saved.
 
 import type { JsonRecord } from "#common/json.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
@@ -16,7 +16,7 @@ type SlidesResult =
 type Stage = "outline" | "text" | "cover" | "deck"
 
 interface Deck extends CallOptions {
-  /** The task was to make slides. */
+  /** Whether the task was to create slides. */
   requested: boolean
   documentID: string | undefined
   requestedPages: number | undefined
@@ -74,7 +74,7 @@ export function slidesGeneration(report: Progress) {
 
     const pages = await countPages(cloud, receipt.documentID, deck)
     const requested = deck.requestedPages ?? receipt.requestedPages
-    // Nobody has to ask for a number of pages.
+    // The number of pages is optional.
     if (pages > 0 && Number.isSafeInteger(requested) && pages !== requested)
       return unconfirmed(`目标文稿目前有 ${pages} 页，与要求的 ${requested} 页不符。请核对原文稿，`)
     if (pages === 0 || (Number.isSafeInteger(receipt.pages) && pages !== receipt.pages))
@@ -85,7 +85,7 @@ export function slidesGeneration(report: Progress) {
   return { consume, finish }
 }
 
-/** Zero for what is no deck, or can't be read. */
+/** Returns 0 if the document is no deck or can't be read. */
 async function countPages(cloud: Cloud, id: string, { signal, userID }: CallOptions) {
   const options = { signal, userID, timeoutMs: READ_TIMEOUT_MS }
   const answer = await request(cloud, "GET", `/writing/documents/${encodeURIComponent(id)}`, options).catch(

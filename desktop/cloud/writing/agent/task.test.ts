@@ -26,7 +26,7 @@ async function run(events: Events, task: Partial<WritingTask> = {}, { breaksOff 
   return { cloud, result, reports, conversationID, deck }
 }
 
-test("tells what was written, what was not, and what waits", async () => {
+test("the result lists saved, unsaved and waiting changes", async () => {
   const figure = { kind: "insert_figure", new_block_id: "f", src: "https://images.test/a.png" }
   const { result, reports, deck, conversationID } = await run([
     ["step", { message: ` ${"读".repeat(200)}` }],
@@ -55,13 +55,13 @@ test("tells what was written, what was not, and what waits", async () => {
   expect(reports[0]?.label).toHaveLength(120)
 })
 
-test("proposals in a LaTeX project wait for the user", async () => {
+test("proposed edits in a LaTeX project wait for the user", async () => {
   const edit = { kind: "replace", pending_edit_id: "e1" }
   const { result } = await run([["editor_action", edit]], { editorType: "latex", documentID: undefined })
   expect(result).toMatchObject({ unlanded_actions: 0, pending_actions: 1 })
 })
 
-test("a task whose stream breaks off goes on, and is not given again", async () => {
+test("a task continues when its event stream breaks off, and is not submitted again", async () => {
   const { cloud, result } = await run([["content", "一半"]], {}, { breaksOff: true })
   expect(result).toMatchObject({ status: "submitted", task_id: "task-1", text: "一半" })
   expect(result).toMatchObject({ notices: [expect.stringContaining("不要盲目重复提交")] })
@@ -106,7 +106,7 @@ test.for<[string, object[], Partial<WritingTask>, object]>([
   expect(result).toMatchObject({ slides_generation: slides })
 })
 
-test("a draft keeps whole pages up to its budget, and titles after it", () => {
+test("a draft keeps whole slides up to its budget, and only the titles of the rest", () => {
   const page = { title: "页", body: "文".repeat(1000), points: Array(3).fill("点") }
   const draft = checkpointDraft({ kind: "slides_hero", image: "http://a.test/b.png", slides: Array(70).fill(page) })
   expect(draft).toMatchObject({ truncated: true, slides: { length: 60 } })

@@ -1,4 +1,4 @@
-// Gives the writing product's own agent a task and follows it. A task costs something, so none is given twice.
+// Submits a task to the writing product's own agent and follows it. A task costs money, so it is never submitted twice.
 
 import { isUUID, withoutAbsent } from "#common/json.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
@@ -18,16 +18,16 @@ import { prepareWritingFiles } from "#desktop/cloud/writing/upload.ts"
 
 export interface WritingTask {
   prompt: string
-  /** "revision", "lit_review", "slides" and so on. */
+  /** For example "revision", "lit_review" or "slides". */
   taskType?: string | undefined
-  /** "latex" for a LaTeX project; anything else is a writing document. */
+  /** "latex" stands for a LaTeX project, anything else for a writing document. */
   editorType?: string | undefined
   documentID?: string | undefined
   projectID?: string | undefined
-  /** As an earlier task answered it. */
+  /** The conversation's id from an earlier task. */
   conversationID?: string | undefined
   requestedPages?: number | undefined
-  /** The backend saves the changes of an existing deck by itself. */
+  /** Whether the backend saves changes of an existing deck itself. */
   persistDeckActions?: boolean | undefined
   images?: readonly File[] | undefined
 }
@@ -38,7 +38,10 @@ type Own = CallOptions & { userID: string }
 const SUBMIT_TIMEOUT_MS = 60_000
 const TASK_TIMEOUT_MS = 30 * 60_000
 
-/** Fails when the task was refused or has failed. One that goes on unseen is answered as "submitted". */
+/**
+ * Throws if the task was refused or has failed. If the connection breaks off, the task continues, and its status is
+ * "submitted".
+ */
 export async function writingAgent(cloud: Cloud, task: WritingTask, report: Progress, options: CallOptions = {}) {
   const { conversationID: given, taskType, documentID, persistDeckActions = false } = task
   if (given !== undefined && !isUUID(given)) throw new Error("Lambrek会话编号无效")
@@ -106,7 +109,7 @@ async function follow(cloud: Cloud, scope: TaskScope, { state, consume }: Events
   state.notices.push(`任务进度的连接已中断，任务可能仍在进行；请${lookUpHint(scope)}`)
 }
 
-/** In the place of the editor, which isn't open. */
+/** Inserts the images that the agent has sent to the editor, because no editor is open. */
 async function insertFigures(cloud: Cloud, { documentID, conversationID }: TaskScope, { state }: Events, own: Own) {
   if (!documentID) return
   for (const figure of state.figures) {
@@ -131,7 +134,7 @@ function resultOf({ conversationID, taskID, documentID }: TaskScope, { state }: 
     ...(documentID && { document_id: documentID }),
     text: state.chunks.join(""),
     landed_actions: state.landed,
-    /** What waits for the user is no failure. */
+    /** Edits that wait for the user don't count as failed. */
     unlanded_actions: state.unlanded - state.latexEdits.length,
     pending_actions: state.latexEdits.length,
     notices: [...state.notices, ...failed.filter((notice) => notice !== false)],

@@ -1,4 +1,4 @@
-// A LaTeX source out of a chosen ZIP file, and into the one that a new project is made from.
+// Reads the LaTeX source in a chosen ZIP file, and builds the archive for a new project.
 
 import { readFile } from "node:fs/promises"
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
@@ -14,10 +14,10 @@ const BUDGET = {
   tooLarge: "ZIP 解压后超过 200 MB，Lambrek无法导入",
   damaged: "ZIP 文件已损坏，无法读取"
 }
-/** Most of a thesis by size, and deflating it again would gain nothing. */
+/** These formats are compressed already, and make up most of a thesis. */
 const COMPRESSED = /\.(png|jpe?g|gif|webp|zip)$/i
 
-/** Inflates only the texts. */
+/** Prepares a chosen archive. Only its text files are unzipped. */
 export async function prepareZip(zip: Uint8Array<ArrayBuffer>): Promise<PreparedSource> {
   const listed = (await listZip(zip, BUDGET)).filter(({ name }) => !latexUploadJunk(name))
   if (listed.length > entryLimit) throw new Error(`ZIP 内超过 ${entryLimit} 个文件，Lambrek无法导入`)

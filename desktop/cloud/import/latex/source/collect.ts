@@ -1,4 +1,4 @@
-// Which files of a local folder may be sent.
+// Decides which files of a local folder may be uploaded.
 
 import { readdir, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
@@ -51,8 +51,9 @@ export async function collectLatexSource(root: string, limit: number, excludePri
 }
 
 /**
- * Gives a function that tells of most paths that there is no such file, and reads each folder only once. A thesis has
- * tens of thousands of words that could name a picture. Letter case and composition are for the file system to judge.
+ * Returns a check whether a path may exist, which reads each folder only once. It is a filter for the tens of thousands
+ * of words in a thesis that could name an image. It ignores letter case and Unicode normalization, which the file
+ * system decides later.
  */
 export function folderListings(root: string) {
   const folders = new Map<string, Promise<ReadonlySet<string>>>()
@@ -71,9 +72,11 @@ export function folderListings(root: string) {
   }
 }
 
-/** The regular file at this path, also through links, if it lies inside the root, which is a real path. */
+/**
+ * Returns the regular file at this path if it lies inside the root after following links. The root must be a real path.
+ */
 export async function insideFile(root: string, path: string): Promise<SourceFile | undefined> {
-  // Most candidates do not exist, and one that can't be resolved is reported as missing.
+  // Errors are expected: most candidates don't exist, and the caller reports missing files.
   const absolute = await realpath(join(root, path)).catch(() => undefined)
   if (!absolute) return undefined
   const inside = relative(root, absolute)

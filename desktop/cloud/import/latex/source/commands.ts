@@ -1,14 +1,14 @@
-// The LaTeX commands that name a file.
+// The LaTeX commands that refer to a file.
 
 export type ReferenceKind = "tex" | "bib" | "cls" | "sty" | "bst" | "graphic" | "file"
 
 interface CommandRule {
   kind: ReferenceKind
-  /** Whether the file must be part of the source. Classes, packages and styles usually come with TeX. */
+  /** Whether a missing file is an error. Classes, packages and styles usually come with TeX. */
   required: boolean
-  /** The argument is a list, separated by commas. */
+  /** Whether the argument is a comma-separated list. */
   multiple?: true
-  /** For a command whose argument is only a part of the file's name, which stands for the "*". */
+  /** A pattern for the file's name, if the argument is only a part of it. The argument replaces the "*". */
   name?: string
 }
 
@@ -57,10 +57,10 @@ export const commands: Record<string, CommandRule> = {
   pgfplotstableread: OPTIONAL_FILE,
   pgfplotstabletypeset: OPTIONAL_FILE,
 
-  /** Stands for all commands that choose a font. */
+  /** `references.ts` reports the files of all font commands under this name. */
   setmainfont: OPTIONAL_FILE
 }
 
-/** Inputs, pictures and bibliographies that documents commonly take from the TeX distribution. */
+/** Inputs, images and bibliographies that usually come from the TeX distribution. */
 export const DISTRIBUTED =
   /^(glyphtounicode|pdfcolor|epsf|xy|xypic|insbox|binhex|random|example-(image|grid)[\w-]*|IEEE(abrv|full)|xampl|biblatex-examples)(\.\w+)?$|\.(fd|def|clo|ldf|sty|code\.tex)$/

@@ -87,7 +87,7 @@ test.for<[string, string, Record<string, string>]>([
   expect(await walk(main, { ...others, "unused.tex": "" })).toEqual({ files, missing: [], outside: [], bbl: [] })
 })
 
-test("tells what is missing from what lies outside", async () => {
+test("missing files and references outside the project are reported separately", async () => {
   const main = r`\graphicspath{{../图/}}\input{/etc/passwd}\input{a/../../b}\input{C:/c}\input{d}\bibliography{refs}`
   const { missing, outside } = await walk(main, { "d.tex": r`\includegraphics{图}` })
   expect(outside.map(({ target }) => target)).toEqual(["../图/", "/etc/passwd", "a/../../b", "C:/c"])
@@ -97,7 +97,7 @@ test("tells what is missing from what lies outside", async () => {
   ])
 })
 
-test("a PDF beside its document is an output, unless it is shown", () => {
+test("a PDF beside its .tex file is a compile output, unless a document shows it", () => {
   const sources = [
     { path: "main.tex", text: r`\documentclass{article}\includegraphics{plot}` },
     { path: "图/plot.tex", text: r`\documentclass{standalone}` },

@@ -1,4 +1,4 @@
-// Follows a source's references to the files that compiling it needs.
+// Follows the references in a LaTeX source to all files that are needed to compile it.
 
 import { posix } from "node:path"
 import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "#desktop/cloud/import/latex/source/commands.ts"
@@ -17,13 +17,16 @@ import type { UnmetReference } from "#desktop/cloud/import/latex/source/source.t
 
 type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
 
-/** A text to read, and where TeX looks for its inputs first: beside the document, or where an import command says. */
+/**
+ * A text to read, and the first folder in which TeX looks for its inputs: the document's own, or the one that an import
+ * command sets.
+ */
 interface Visit {
   file: string
   directory: string
 }
 
-/** What TeX appends to a name, in the order in which it tries them. */
+/** The extensions that TeX appends to a name, in the order in which it tries them. */
 const EXTENSIONS: Record<ReferenceKind, readonly string[]> = {
   tex: ["", ".tex"],
   bib: [".bib"],
@@ -34,14 +37,14 @@ const EXTENSIONS: Record<ReferenceKind, readonly string[]> = {
   file: [""]
 }
 const PACKAGE_FILE = /\.(cls|sty|def|clo|cfg|bbx|cbx|lbx)$/i
-/** From the root, a home, a drive or a variable, or a command to run. */
+/** Paths that start at the root, a home folder, a drive or a variable, and commands to run. */
 const ROOTED = /^([/~$|]|[a-z]:)/i
 const DOCUMENT_CLASS = /\\documentclass\b/
 const SUBFILE_CLASS = /\\documentclass\s*\[[^\]]{0,500}\]\s*\{subfiles\}/
 
 export const isTex = (path: string) => /\.tex$/i.test(path)
 
-/** The texts that can name further files. */
+/** Returns whether a file can contain references to others. */
 export const textual = (path: string) => PACKAGE_FILE.test(path) || /\.(tex|ltx|tikz|pgf|pdf_tex)$/i.test(path)
 
 export async function latexDependencies(mains: readonly string[], exists: Lookup<boolean>, read: Lookup<string>) {
@@ -64,7 +67,8 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     const found = await firstExisting(tried, exists)
     if (!found) {
       const leaves = leavesProject(posix.join(base || directory, target))
-      // What a class or package reads depends on its options, and is mostly TeX's own.
+      // Missing files of a class or package are not reported: what it reads depends on its options, and mostly comes
+      // with TeX.
       if (PACKAGE_FILE.test(file) || row.isGuess) return
       if (leaves) outside.push({ file, command, target })
       else if (required && !DISTRIBUTED.test(target)) unmet.push({ file, command, target })
@@ -76,13 +80,16 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     if (textual(found)) queue.push({ file: found, directory: own ?? directory })
   }
 
-  /** A PDF beside its own source is what the last compile has left, unless a macro shows it. */
+  /**
+   * Returns whether a PDF is a compile output, which is so if its source is beside it. For images that a macro shows,
+   * the document must also include that source.
+   */
   function isCompiled(path: string, pattern: string) {
     const source = path.replace(/\.pdf$/i, ".tex")
     return source !== path && (shownAs.has(pattern) ? files.has(source) : exists(source))
   }
 
-  // The queue grows while it is read.
+  // The loop appends to the queue while it iterates.
   for (const visit of queue) {
     const text = uncomment(await read(visit.file))
     for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
@@ -96,7 +103,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
       if (leaves || ROOTED.test(target)) {
         if (!row.isGuess) outside.push({ file: visit.file, command, target })
       } else if (command === "graphicspath") graphicsDirs.add(posix.join(visit.directory, target)).add(target)
-      // Its \graphicspath may stand in a file that is still in the queue.
+      // Images are resolved at the end, because \graphicspath may be set in a file that is still in the queue.
       else if (commands[command]?.kind === "graphic") graphics.push([visit, row])
       else await follow(visit, row)
     }
@@ -116,7 +123,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   return { files: [...files].sort(), outside, ...(await withFallbacks(mains, missing, exists)) }
 }
 
-/** The project paths that a target can mean, in the order in which they are tried. */
+/** Returns the project paths that a target can mean, in the order in which TeX tries them. */
 function candidates(kind: ReferenceKind, target: string, base: string, graphicsDirs: readonly string[]) {
   const folders = kind === "graphic" ? [base, ...graphicsDirs] : [base]
   const paths = folders.map((folder) => posix.join(folder, target).normalize("NFC"))
@@ -127,16 +134,18 @@ function candidates(kind: ReferenceKind, target: string, base: string, graphicsD
     )
 }
 
-/** The documents among the texts; without any, all .tex files. */
+/** Returns the files with a \documentclass, or all .tex files if there is none. */
 export function mainCandidates(sources: readonly SourceText[]) {
   const texts = sources.filter(({ path }) => isTex(path))
   const documents = texts.filter(({ text }) => DOCUMENT_CLASS.test(uncomment(text)))
-  // A subfile is read through the document that it names, from whose directory its references start.
+  // Subfiles are left out: the document that includes them is read, and their references start at its folder.
   const whole = documents.filter(({ text }) => !SUBFILE_CLASS.test(uncomment(text)))
   return ([whole, documents].find((list) => list.length > 0) ?? texts).map(({ path }) => path)
 }
 
-/** The PDF files that were compiled from a document beside them, unless one is shown as a picture. */
+/**
+ * Returns the PDF files that were compiled from a document beside them, except those that a document shows as images.
+ */
 export function compiledOutputs(paths: readonly string[], sources: readonly SourceText[]) {
   const documents = new Set(sources.filter(({ text }) => DOCUMENT_CLASS.test(text)).map(({ path }) => path))
   const read = sources.map(({ path, text }) => ({ path, text: uncomment(text) }))
@@ -153,7 +162,7 @@ export function compiledOutputs(paths: readonly string[], sources: readonly Sour
   })
 }
 
-/** Journals and arXiv hand out the finished .bbl in place of the .bib. */
+/** Accepts a .bbl file in place of a missing .bib file, since journals and arXiv provide only the .bbl. */
 async function withFallbacks(mains: readonly string[], missing: UnmetReference[], exists: Lookup<boolean>) {
   const isBibliography = ({ file, command }: UnmetReference) => command === "bibliography" && mains.includes(file)
   const bbl: string[] = []

@@ -16,7 +16,7 @@ async function prepare(source: string, request: Partial<SourceRequest> = {}) {
   return { ...prepared, paths: prepared.files.map(({ path }) => path) }
 }
 
-test("a main file brings no private file and none from outside, not through a link either", async () => {
+test("a main file doesn't bring along private files or files outside its folder, even through links", async () => {
   const root = scratchFolder({
     "论文/main.tex": document("\\input{in}\\input{out}\\input{.env}\\input{key}\\input{..a/b}"),
     "论文/real.tex": "",
@@ -44,7 +44,7 @@ test.for([
   expect(await prepare(root)).toMatchObject({ missing: [] })
 })
 
-test("a folder that holds everything is dropped only for a new project, and a .bbl that is read is sent", async () => {
+test("a single top folder is dropped only for a new project, and a .bbl file that is read is uploaded", async () => {
   const root = scratchFolder({ "稿/main.tex": document("\\input{a}\\input{b.bbl}"), "稿/a.tex": "", "稿/b.bbl": "B" })
   const wrapped = await prepare(root)
   expect(wrapped).toMatchObject({ paths: ["稿/a.tex", "稿/main.tex"], missing: [], afterward: [{ path: "b.bbl" }] })
@@ -53,13 +53,13 @@ test("a folder that holds everything is dropped only for a new project, and a .b
   expect(plain.layout).toBeUndefined()
 })
 
-test("a document in a folder beside others finds its files from there, with a warning", async () => {
+test("a document in a subfolder finds its files relative to itself, with a warning", async () => {
   const main = document("\\input{一}\\graphicspath{{../图/}}\\includegraphics{a}\\lstinputlisting{../码/b.py}")
   const prepared = await prepare(scratchFolder({ "稿/main.tex": main, "稿/一.tex": "", "图/a.png": "", "码/b.py": "" }))
   expect(prepared).toMatchObject({ missing: [], outside: [], layout: expect.stringContaining("顶层没有") })
 })
 
-test("a folder's limits, and the names that a project can't take", async () => {
+test("a folder is checked for its limits and for names that a project doesn't allow", async () => {
   const root = scratchFolder({ "main.tex": "", "a/b.png": "", "a\\b.png": "", "什么?.png": "", "main.aux": "" })
   const { paths, skipped } = await prepare(root, { limit: 2 })
   expect(paths).toEqual(["a/b.png", "main.tex"])
@@ -69,7 +69,7 @@ test("a folder's limits, and the names that a project can't take", async () => {
   await expect(prepare(root)).rejects.toThrow("源码目录超过 200 MB")
 })
 
-test("names that Chinese Windows wrote into an archive are found", async () => {
+test("file names in an archive from Chinese Windows are decoded", async () => {
   const inGB18030 = (name: string) => Buffer.from(name.replace("图片", "\xCD\xBC\xC6\xAC"), "latin1")
   const files = { "t/main.tex": document("\\includegraphics{图片/a}"), "t/图片/a.png": "", "Thumbs.db": "" }
   const archive = await zipOf(files, { encodeText: inGB18030, useUnicodeFileNames: false, msDosCompatible: true })

@@ -1,4 +1,4 @@
-// Works out what would be sent of a local source. Nothing here touches the network or changes a file.
+// Finds out which files of a local source would be uploaded. It neither uses the network nor changes a file.
 
 import { readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
@@ -37,7 +37,7 @@ async function prepareMain({ source, limit, excludePrivate }: SourceRequest) {
   async function exists(path: string) {
     if (!(await isListed(path)) || latexTransferPath(path) !== path || latexUploadJunk(path)) return false
     const file = await insideFile(root, path)
-    // A link with a harmless name can lead to a private file.
+    // A link with a harmless name can point to a private file.
     if (!file || (excludePrivate && [path, relative(root, file.absolute)].some(privateSourcePath))) return false
     found.set(path, file)
     return true
@@ -86,7 +86,7 @@ async function prepareFolder({ source, limit, wrapped, excludePrivate }: SourceR
   const mains = mainCandidates(texts).map((path) => path.slice(prefix.length))
   const { missing, outside } = await latexDependencies(mains, exists, (path) => textAt(found, path))
 
-  // The collection leaves out every .bbl. The walk has added those that are read, by \input or for a bibliography.
+  // `collectLatexSource` skips every .bbl. Here are those that `exists` has added because a document reads them.
   const afterward = await contentsOf(found, [...found.keys()].slice(paths.length))
   const isScattered = new Set(paths.map((path) => path.split("/")[0])).size > 1
   const hasTopText = paths.some((path) => isTex(path) && !path.includes("/"))

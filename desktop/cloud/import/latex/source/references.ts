@@ -1,4 +1,4 @@
-// Finds the files that a LaTeX text names. `uncomment` comes first: all others take its result.
+// Finds the file references in a LaTeX text. All other functions expect the result of `uncomment`.
 
 import { posix } from "node:path"
 import { commands } from "#desktop/cloud/import/latex/source/commands.ts"
@@ -9,19 +9,19 @@ export interface SourceText {
 }
 
 export interface Reference {
-  /** Without its backslash. */
+  /** The command's name without its backslash. */
   command: string
-  /** As it is written. */
+  /** The path as it is written in the text. */
   target: string
-  /** The directory against which it is resolved; empty for the project's root. */
+  /** The folder against which the target is resolved. Empty for the project's root. */
   base: string
-  /** Where the file that an import command reads looks for its own inputs. */
+  /** For import commands: the folder in which the imported file's own inputs are searched. */
   directory?: string
-  /** The target was written with a macro, which may stand for something else by then. */
+  /** Whether the target was written with a macro, whose value may be another one at this place. */
   isGuess?: boolean
 }
 
-// Every repetition is bounded, so that a text of unclosed brackets takes no quadratic time.
+// Every repetition is bounded, so that unclosed brackets can't cause quadratic time.
 const OPTIONS = String.raw`\*?\s{0,200}(?:<[^<>]{0,50}>)?(?:\[(?:[^[\]]|\[[^[\]]{0,200}\]){0,2000}\]\s{0,200}){0,2}`
 const ARGUMENT = String.raw`\{((?:[^{}]|\{[^{}]{0,500}\}){0,2000})\}`
 const SINGLE = new RegExp(String.raw`\\(${Object.keys(commands).join("|")})${OPTIONS}${ARGUMENT}`, "g")
@@ -31,12 +31,12 @@ const BIBLATEX = /\\(?:usepackage|RequirePackage)\s*\[([^[\]]{0,2000})\]\s*\{bib
 const PLAIN_ARGUMENT = /\{\s*([\p{L}\p{N}][^{}\\#$&,;=\n]{0,200})\}/gu
 const OPTIONAL = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\})${OPTIONS}${ARGUMENT}`, "g")
 
-/** Without another one inside. */
+/** A conditional that contains no other one. */
 const CONDITIONAL = /\\if[a-zA-Z@]+(?:(?!\\if|\\fi\b)[^]){0,20000}?\\fi\b/g
 
 /**
- * Comments, and code that is only shown, also in environments of the author's own such as "pycode". In one pass, since
- * each of them can hold the beginning of another.
+ * Comments and code listings, including environments that the author has defined, such as "pycode". One expression
+ * matches them all, because each can contain the beginning of another.
  */
 const NOT_CODE = new RegExp(
   [
@@ -47,16 +47,16 @@ const NOT_CODE = new RegExp(
   ].join("|"),
   "g"
 )
-/** Authors switch passages off like this. One with a conditional or an \else inside is left as it is. */
+/** Authors disable passages with \iffalse. Those with a conditional or an \else inside are kept. */
 const SWITCHED_OFF = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
 /**
- * Where a text can end, unless that stands in a macro or under a condition, and what begins a file that the document
- * writes, with an end of its own.
+ * Matches the commands that end a text, unless they are in a macro or a condition. It also matches the beginning of a
+ * file that the document writes, since that file can contain these commands.
  */
 const ENDS = /(?:\\end\{document\}|^[ \t]*\\endinput\b)(?!\s*(?:\}|\\(?:else|fi)\b))|\\begin\{(filecontents\*?)\}/gm
 const INPUT_PATH = /\\input@path\}?\s*\{((?:\s*\{[^{}]{0,500}\}){1,50})/g
 const MACRO_PICTURE = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}\\#]{0,500})#\d([^{}\\#]{0,500})\}`, "g")
-/** Options may stand on either side of the font's name. */
+/** Matches the commands that choose a font. Options may stand before or after the font's name. */
 const FONT = new RegExp(
   String.raw`\\(?:set\w{0,20}font|(?:new|renew|provide)(?:CJK)?font(?:family|face))\s{0,20}(?:\{?\\\w{1,50}\}?\s{0,20}|\{\w{1,50}\}\s{0,20}(?=[[{]))?` +
     String.raw`(\[[^[\]]{0,2000}\])?\s{0,20}\{([^{}\\#]{1,200})\}\s{0,20}(\[[^[\]]{0,2000}\])?`,
@@ -65,7 +65,7 @@ const FONT = new RegExp(
 const DEFINITION =
   /\\(?:(?:new|renew|provide)command\*?\s{0,20}\{?|def\s{0,20})\\([a-zA-Z]+)\s{0,20}\}?\s{0,20}\{([^{}\\#]{1,200})\}/g
 
-/** The texts that each macro has stood for: authors give every chapter's folder the same name. */
+/** All values that each macro has had: authors often redefine the same name for every chapter's folder. */
 type Macros = ReadonlyMap<string, ReadonlySet<string>>
 
 export function references({ path, text }: SourceText, macros: Macros = new Map()): Reference[] {
@@ -84,7 +84,7 @@ export function references({ path, text }: SourceText, macros: Macros = new Map(
   ]
   return rows.flatMap((row) =>
     meanings(row.target, macros)
-      // What a parameter will stand for is not known here.
+      // Skips targets with a macro parameter, whose value is unknown here.
       .filter((target) => target && !/[\\#]/.test(target))
       .map((target) => ({ ...row, target, isGuess: target !== row.target }))
   )
@@ -103,11 +103,13 @@ function meanings(target: string, macros: Macros): string[] {
     : [target]
 }
 
-/** The macros that stand for a mere text, such as a folder's name. */
+/** Returns the macros that are defined as plain text, such as a folder's name. */
 export const textMacros = (text: string) =>
   [...text.matchAll(DEFINITION)].map(([, name = "", value = ""]) => [name, value] as const)
 
-/** The files that the text tests for, writes itself, or reads under a condition: it may well compile without them. */
+/**
+ * Returns the files that may be missing, because the text tests for them, writes them or reads them under a condition.
+ */
 export function optionalFiles({ path, text }: SourceText) {
   const passages = [...text.matchAll(CONDITIONAL)].map(([passage]) => passage).join("\n")
   return [
@@ -116,19 +118,19 @@ export function optionalFiles({ path, text }: SourceText) {
   ]
 }
 
-/** Documents wrap \includegraphics in macros of their own, so any argument may name a picture. */
+/** Returns all arguments that may name an image, since documents wrap \includegraphics in macros of their own. */
 export const possiblePictures = (text: string) =>
   new Set([...text.matchAll(PLAIN_ARGUMENT)].map(([, name = ""]) => name.trim()))
 
-/** Where the text has TeX look for its inputs, too. */
+/** Returns the folders that \input@path adds to the search for inputs. */
 export const inputFolders = (text: string) =>
   [...text.matchAll(INPUT_PATH)].flatMap(([, folders = ""]) => foldersIn(folders))
 
-/** What its own macros make of the names that they are given: "图/*" for `\includegraphics{图/#1}`. */
+/** Returns the patterns of image names in the document's own macros, such as "图/*" for `\includegraphics{图/#1}`. */
 export const macroPictures = (text: string) =>
   [...text.matchAll(MACRO_PICTURE)].map(([, before = "", after = ""]) => `${before}*${after}`)
 
-/** Also without what is only shown as code, switched off, or kept behind the end. */
+/** Removes comments, code listings, disabled passages, and everything after the end of the document. */
 export const uncomment = (text: string) => untilEnd(text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, ""))
 
 function untilEnd(code: string) {
@@ -136,7 +138,7 @@ function untilEnd(code: string) {
   for (const { 0: mark, 1: written, index } of code.matchAll(ENDS)) {
     if (index < next) continue
     if (written) next = code.indexOf(`\\end{${written}}`, index)
-    // An \endinput may hold only under a condition.
+    // An \endinput may stand inside a condition, so it counts only if no \fi follows.
     else if (mark === "\\end{document}" || !/\\fi\b/.test(code.slice(index))) return code.slice(0, index)
     if (next < 0) break
   }
@@ -150,10 +152,10 @@ function targetsOf(command: string, argument: string) {
 
 const foldersIn = (list: string) => [...list.matchAll(/\{([^{}]*)\}/g)].map(([, folder = ""]) => folder.trim())
 
-/** Quotes protect blanks in a name, and braces its dots. */
+/** Removes quotes, which protect spaces in a name, and braces, which protect dots. */
 const unquoted = (target: string) => target.replace(/["{}]/g, "").trim()
 
-/** Of the font and its faces. What lies elsewhere on her computer belongs to the system. */
+/** Returns the files of a font and its faces. Absolute paths are left out, because they are fonts of the system. */
 function fontFiles(name: string, options: string) {
   const valuesOf = (option: string) =>
     [...options.matchAll(new RegExp(String.raw`\b${option}\s*=\s*\{?([^,{}[\]]+)`, "g"))].map(([, value = ""]) =>

@@ -1,24 +1,24 @@
-// A local LaTeX source, and what would be sent of it.
+// A local LaTeX source, and the files of it that would be uploaded.
 
 export interface SourceRequest {
   kind: "main" | "folder" | "zip"
   source: string
-  /** Of files. */
+  /** The largest number of files. */
   limit: number
-  /** For a new project, which drops a folder that holds everything. */
+  /** Whether to drop a single top folder that holds everything. This is done for new projects. */
   wrapped: boolean
   excludePrivate: boolean
 }
 
 export interface SourceFile {
-  /** In the project. */
+  /** The path in the project. */
   path: string
   absolute: string
   size: number
 }
 
 export interface UnmetReference {
-  /** The source that holds the reference. */
+  /** The file that contains the reference. */
   file: string
   command: string
   target: string
@@ -31,15 +31,15 @@ export interface SkippedFile {
 
 export interface PreparedSource {
   files: SourceFile[]
-  /** The .bbl files that are needed. They are uploaded once the project exists. */
+  /** The .bbl files that are needed. They are uploaded after the project is created. */
   afterward: { path: string; bytes: Uint8Array<ArrayBuffer> }[]
-  /** When the user has chosen it. */
+  /** The main file, if the user has chosen one. */
   main?: string
-  /** A chosen archive, which is sent unchanged in place of `files`. */
+  /** The chosen archive. It is uploaded unchanged instead of `files`. */
   zip?: Uint8Array<ArrayBuffer>
   missing: UnmetReference[]
   outside: UnmetReference[]
   skipped: SkippedFile[]
-  /** A warning. */
+  /** A warning about the folder layout. */
   layout?: string
 }

@@ -1,8 +1,11 @@
-// Cell references such as "B7", and indexes that count from 0.
+// Parses cell references such as "B7" into indexes that start at 0.
 
 import type { CellRange } from "#desktop/cloud/import/sheet/snapshot.ts"
 
-/** What is skipped, then a cell, a range of whole columns, or one of whole rows. */
+/**
+ * Matches strings, sheet names and other tokens to skip, then a cell, a range of whole columns, or a range of whole
+ * rows.
+ */
 const FORMULA_TOKEN =
   /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\p{L}\d_.$])(\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(![])/gu
 
@@ -23,7 +26,7 @@ export function rangeToDims(range: string): CellRange | undefined {
   }
 }
 
-/** A formula as it reads when it is filled so many rows down and columns to the right. */
+/** Returns a formula as it reads after it has been filled that many rows down and columns to the right. */
 export const movedFormula = (formula: string, rows: number, columns: number) =>
   formula.replace(FORMULA_TOKEN, (token, reference?: string) =>
     reference === undefined

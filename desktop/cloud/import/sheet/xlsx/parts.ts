@@ -1,4 +1,4 @@
-// An .xlsx file is a ZIP file of XML parts, which name each other through relationships.
+// Opens an .xlsx file: a ZIP archive of XML parts that refer to each other through relationships.
 
 import { posix } from "node:path"
 import { sheetUnzipBytes } from "#desktop/cloud/import/limits.ts"
@@ -13,7 +13,7 @@ const BUDGET = {
   damaged: DAMAGED
 }
 
-/** What the XML parts inflate to. Keeps none of them. */
+/** Returns the total unzipped size of the XML parts, without keeping them in memory. */
 export async function sheetXMLBytes(bytes: Uint8Array) {
   const sizes = await zipEntrySizes(await listZip(bytes, BUDGET), BUDGET)
   return [...sizes].reduce((sum, [name, size]) => sum + (isXml(name) ? size : 0), 0)
@@ -28,7 +28,7 @@ export async function openParts(bytes: Uint8Array) {
     return data && parseXml(data.toString())
   }
 
-  /** Of the part at this path; of the whole file for an empty one. */
+  /** Returns the relationships of the part at this path, or of the whole file if the path is empty. */
   function relationships(path: string) {
     const folder = posix.dirname(path)
     const list = read(posix.join(folder, "_rels", `${posix.basename(path)}.rels`))

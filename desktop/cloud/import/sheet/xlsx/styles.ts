@@ -1,4 +1,4 @@
-// The cell formats of a workbook, as styles of the snapshot.
+// Converts the cell formats of a workbook into styles of the snapshot.
 
 import { withoutAbsent } from "#common/json.ts"
 import type { Style } from "#desktop/cloud/import/sheet/snapshot.ts"
@@ -7,13 +7,13 @@ import { child, children, isTrue, type XmlElement } from "#desktop/cloud/import/
 const HORIZONTAL: Record<string, number> = { left: 1, center: 2, right: 3, justify: 4, fill: 1, distributed: 2 }
 const VERTICAL: Record<string, number> = { top: 1, center: 2, bottom: 3, distributed: 2, justify: 1 }
 const SIDES = { t: "top", b: "bottom", l: "left", r: "right" }
-/** Their codes count from 1. */
+/** The snapshot's border codes are positions in this list, starting at 1. */
 const BORDERS = (
   "thin hair dotted dashed dashDot dashDotDot double medium mediumDashed mediumDashDot mediumDashDotDot " +
   "slantDashDot thick"
 ).split(" ")
 
-/** The formats that a file names only by number. Those that depend on the locale are as Chinese Excel shows them. */
+/** The formats that a file refers to only by number. Those that depend on the locale are as in Chinese Excel. */
 const BUILT_IN_FORMATS: [pattern: string, ...ids: number[]][] = [
   ["0", 1],
   ["0.00", 2],
@@ -54,7 +54,7 @@ const BUILT_IN_FORMATS: [pattern: string, ...ids: number[]][] = [
   ["@", 49]
 ]
 
-/** By the index that cells name. Nothing for a format that sets nothing. */
+/** Returns the styles by the index that cells refer to. A format without any setting is undefined. */
 export function readStyles(styleSheet: XmlElement | undefined) {
   const list = (name: string) => children(child(styleSheet, `${name}s`), name)
   const [fonts, fills, borders] = [list("font"), list("fill"), list("border")]
@@ -102,7 +102,7 @@ function borderStyle(border: XmlElement | undefined): Style {
   return sides.length > 0 ? { bd: Object.fromEntries(sides) } : {}
 }
 
-/** Nothing for one that is given only by theme or index. */
+/** Returns undefined for a colour that is given only by theme or index. */
 function colour(parent: XmlElement | undefined, name: string) {
   const argb = child(parent, name)?.attributes["rgb"]?.replace("#", "").trim() ?? ""
   const digits = /^(?:[\da-f]{2})?([\da-f]{6})$/i.exec(argb)?.[1]

@@ -1,20 +1,43 @@
-// Reads an .xlsx file into a snapshot.
+// Converts an .xlsx file into a snapshot.
 
-import { type Sheet, sheetOf, type Style, type Workbook, workbookOf } from "#desktop/cloud/import/sheet/snapshot.ts"
-import { cellAt, rangeToDims } from "#desktop/cloud/import/sheet/xlsx/address.ts"
-import { type CellScope, readCell, richText } from "#desktop/cloud/import/sheet/xlsx/cell.ts"
+import { format, isDateFormat } from "numfmt"
+import { withoutAbsent } from "#common/json.ts"
+import {
+  type Cell,
+  type Sheet,
+  sheetOf,
+  type Style,
+  type Workbook,
+  workbookOf
+} from "#desktop/cloud/import/sheet/snapshot.ts"
+import { cellAt, movedFormula, rangeToDims } from "#desktop/cloud/import/sheet/xlsx/address.ts"
 import { DAMAGED, openParts } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
 import { readStyles } from "#desktop/cloud/import/sheet/xlsx/styles.ts"
 import { child, children, isTrue, type XmlElement } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 
 interface SheetScope extends CellScope {
   styles: ReturnType<typeof createStyles>
-  /** By cell reference. */
+  /** The targets of hyperlinks, by cell reference. */
   links: Map<string | undefined, string | undefined>
 }
 
 const PIXELS_PER_CHARACTER = 7
 const PIXELS_PER_POINT = 4 / 3
+
+interface CellScope {
+  sharedStrings: readonly string[]
+  /** Whether dates count from 1904, as in old versions of Excel for Mac. */
+  isFrom1904: boolean
+  /** Formulas that were filled into several cells. The file contains the text only in the first one. */
+  sharedFormulas: Map<string | undefined, Place & { text: string }>
+}
+
+interface Place {
+  row: number
+  column: number
+}
+
+const DAYS_TO_1904 = 1462
 
 export async function xlsxToWorkbook(name: string, bytes: Uint8Array): Promise<Workbook> {
   const { read, relationships } = await openParts(bytes)
@@ -30,7 +53,7 @@ export async function xlsxToWorkbook(name: string, bytes: Uint8Array): Promise<W
   const sheets: Sheet[] = []
   for (const { attributes } of children(child(workbook, "sheets"), "sheet")) {
     const relationship = related.find(({ id }) => id === attributes["id"])
-    // A sheet that is only a chart has no cells.
+    // Chart sheets have no cells.
     if (relationship && relationship.type !== "worksheet") continue
     const worksheet = read(relationship?.path)
     if (!relationship || !worksheet) throw new Error(DAMAGED)
@@ -50,7 +73,7 @@ function readSheet(worksheet: XmlElement, position: number, name: string, scope:
   const rowData: Sheet["rowData"] = {}
   let [row, lastRow, lastColumn] = [-1, 0, 0]
   for (const line of children(child(worksheet, "sheetData"), "row")) {
-    // Rows and cells need not say where they are: then they follow the one before.
+    // The positions of rows and cells are optional. Without one, they follow the previous row or cell.
     row = (Number(line.attributes["r"]) || row + 2) - 1
     let column = -1
     for (const element of children(line, "c")) {
@@ -82,7 +105,7 @@ function readSheet(worksheet: XmlElement, position: number, name: string, scope:
   }
 }
 
-/** The last width often reaches to column 16,384, far beyond what the sheet will have. */
+/** Ignores widths beyond the sheet's last column: files often set the last width for all 16,384 columns. */
 function columnWidths(worksheet: XmlElement, columnCount: number) {
   const widths: Record<number, { w: number }> = {}
   for (const { attributes } of children(child(worksheet, "cols"), "col")) {
@@ -94,14 +117,14 @@ function columnWidths(worksheet: XmlElement, columnCount: number) {
   return widths
 }
 
-/** Gives ids in the order of first use, and the same one to formats that look the same. */
+/** Numbers the styles in the order of their first use. Formats that look the same share an id. */
 function createStyles(styleSheet: XmlElement | undefined) {
   const formats = readStyles(styleSheet).map((style) => style && { style, key: JSON.stringify(style) })
   const ids = new Map<string, string>()
   const used: Record<string, Style> = {}
 
   function use(index: number) {
-    // The first format is that of every cell which nobody has formatted.
+    // Format 0 is the default of all unformatted cells.
     const format = index > 0 ? formats[index] : undefined
     if (!format) return undefined
     const id = ids.get(format.key) ?? `st${ids.size}`
@@ -112,3 +135,40 @@ function createStyles(styleSheet: XmlElement | undefined) {
 
   return { use, used }
 }
+
+function readCell(cell: XmlElement, place: Place, pattern: string | undefined, scope: CellScope): Cell {
+  const formula = formulaOf(child(cell, "f"), place, scope)
+  let value = storedValue(cell, scope)
+  if (typeof value === "number" && pattern && isDateFormat(pattern)) {
+    // Values below 1 are times of day, and formats with "[h]" are durations. Neither has a date to correct.
+    const days = scope.isFrom1904 && value >= 1 && !/\[(h+|m+|s+)\]/i.test(pattern) ? value + DAYS_TO_1904 : value
+    value = formula ? days : format(pattern, days, { throws: false, nbsp: false })
+  }
+  return withoutAbsent({ v: value === "" ? undefined : value, f: formula && `=${formula}` })
+}
+
+/** Joins the runs of a rich text, without its phonetic guides. */
+const richText = (text: XmlElement | undefined) =>
+  unescaped([text, ...children(text, "r")].map((run) => child(run, "t")?.text ?? "").join(""))
+
+function formulaOf(formula: XmlElement | undefined, place: Place, { sharedFormulas }: CellScope) {
+  if (formula?.attributes["t"] !== "shared") return formula?.text || undefined
+  const index = formula.attributes["si"]
+  if (formula.text) sharedFormulas.set(index, { ...place, text: formula.text })
+  const first = sharedFormulas.get(index)
+  return first && movedFormula(first.text, place.row - first.row, place.column - first.column)
+}
+
+function storedValue(cell: XmlElement, { sharedStrings }: CellScope) {
+  const type = cell.attributes["t"] ?? "n"
+  if (type === "inlineStr") return richText(child(cell, "is"))
+  const text = child(cell, "v")?.text
+  if (!text) return undefined
+  if (type === "s") return sharedStrings[Number(text)]
+  if (type === "b") return text === "1" || text === "true"
+  return type === "n" && Number.isFinite(Number(text)) ? Number(text) : unescaped(text)
+}
+
+/** Decodes the form "_x000D_", in which a file writes characters that XML can't contain. */
+const unescaped = (text: string) =>
+  text.replace(/_x([\da-f]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))

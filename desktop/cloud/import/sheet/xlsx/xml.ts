@@ -1,4 +1,4 @@
-// An XML part as a plain tree. Prefixes are dropped, as writers choose them freely.
+// Parses an XML part into a plain tree. Namespace prefixes are dropped, because each program chooses its own.
 
 import { Parser } from "htmlparser2"
 
@@ -9,7 +9,7 @@ export interface XmlElement {
   text: string
 }
 
-/** The root element. */
+/** Returns the root element. */
 export function parseXml(xml: string) {
   const document: XmlElement = { name: "", attributes: {}, children: [], text: "" }
   const open = [document]

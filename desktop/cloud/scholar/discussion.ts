@@ -1,10 +1,19 @@
-// A chat with one simulated scholar, and a roundtable of several. All that can be refused is refused before it is paid.
+// Runs a chat with one simulated scholar, or a roundtable of several. A discussion costs money, so all input is checked
+// first, and it is never started again after a failure.
 
 import * as z from "zod/mini"
+import type { ScholarRunState } from "#common/cloud/scholar.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { checked } from "#desktop/cloud/check.ts"
-import { type ScholarReport, scholarRun } from "#desktop/cloud/scholar/run.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { serverEvents } from "#desktop/cloud/request/events.ts"
+import { discard } from "#desktop/cloud/request/stream.ts"
+import { admitDiscussion, createConversation, type Discussion } from "#desktop/cloud/scholar/conversation.ts"
+import { ask, EVENT_STREAM } from "#desktop/cloud/scholar/exchange.ts"
+import { parseEventData } from "#desktop/cloud/scholar/question.ts"
+import { advance, newDiscussion, type ScholarEvent } from "#desktop/cloud/scholar/state.ts"
+import { snapshot } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const scholarID = z.guid()
@@ -23,6 +32,19 @@ export const scholarRoundtableSchema = z.strictObject({
   style: prose(100),
   conversation_id: z.optional(z.guid())
 })
+
+type ScholarReport = (event: ScholarEvent, state: ScholarRunState) => void
+
+interface ScholarRun extends Discussion {
+  prompt: string
+  /** The conversation's id from an earlier run. */
+  conversation?: string | undefined
+  path: string
+  payload: object
+}
+
+const TIMEOUT_MS = 20 * 60_000
+const UNCONFIRMED = "学者请求未获得完整确认，请核对原会话和账单，不自动重开付费讨论"
 
 export async function scholarChat(
   cloud: Cloud,
@@ -81,3 +103,47 @@ export async function scholarRoundtable(
 
 const parse = <Schema extends z.ZodMiniType>(schema: Schema, value: unknown) =>
   checked(schema, value, "学者请求参数无效")
+
+/** Throws only before anything was sent. Later failures are returned as the state, and also reported as events. */
+async function scholarRun(cloud: Cloud, run: ScholarRun, report: ScholarReport, options: CallOptions = {}) {
+  const { signal, userID } = options
+  const session = await snapshot(cloud, signal)
+  if (userID !== undefined && userID !== session.userID)
+    throw new QuorvelError("account-changed", "账号已切换，讨论未提交")
+  const id = run.conversation ?? (await createConversation(cloud, session, run.prompt, { signal }))
+  await admitDiscussion(cloud, session, run, { id, isNew: !run.conversation }, signal)
+
+  let state = newDiscussion(id)
+  const fail = (status: ScholarRunState["status"], notice: string) => {
+    state = { ...state, status, notices: [...state.notices, notice] }
+    report({ event: "error", data: notice }, state)
+    return state
+  }
+  report({ event: "admitted", data: { conversation_id: id } }, state)
+  try {
+    const payload = { ...run.payload, conversation_id: id }
+    const call = { payload, headers: EVENT_STREAM, signal, timeoutMs: TIMEOUT_MS }
+    const response = await ask(cloud, session, cloud.backend + run.path, call)
+    if (!response.ok) {
+      discard(response)
+      return fail("failed", refusalOf(response.status))
+    }
+    if (!response.body) throw new Error("The answer is empty")
+    for await (const event of serverEvents(response.body, { signal })) {
+      state = advance(state, event)
+      report({ event: event.name, data: parseEventData(event.data) }, state)
+      if (event.name === "done") return state
+    }
+    throw new Error("The stream has ended without saying how")
+  } catch (error) {
+    console.warn("A discussion with scholars was cut off", error)
+    // The answer for one account must not be shown to the next.
+    if (error instanceof QuorvelError && error.code === "account-changed") state = newDiscussion(id)
+    return fail(state.status === "failed" ? "failed" : "interrupted", UNCONFIRMED)
+  }
+}
+
+const refusalOf = (status: number) =>
+  status === 401
+    ? "登录已失效，请重新登录；未自动重试"
+    : `学者请求被拒绝（HTTP ${status}），请核对额度、权限及原会话；未自动重试`

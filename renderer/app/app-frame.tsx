@@ -1,4 +1,4 @@
-// What stands around every route.
+// The frame around every page: the title bar, and commands that are always available.
 
 import { useNavigate, useSearchParams } from "@solidjs/router"
 import { createMemo, lazy, onCleanup, onMount, type ParentProps, Show } from "solid-js"
@@ -37,7 +37,7 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
   answerChooseProject()
   offerHostTools()
   const [{ general }, sidebar] = [useSettings(), useShellSidebar()]
-  // Stays true, since the drawer opens just as the card is dismissed.
+  // Stays true, because the explanation opens when the card is dismissed.
   const introduced = createMemo((before) => before || general.shouldDisplayTabsToast(), false)
   return (
     <>
@@ -57,14 +57,14 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
   )
 }
 
-/** The workbench stands outside the commands' context, so it is handed the few that it runs. */
+/** Passes some commands on to the workbench, which is outside of the context for commands. */
 function offerHostTools() {
   const [sidebar, command, slots, { general }] = [useShellSidebar(), useCommand(), useSessionSlots(), useSettings()]
   const { terminal } = useLayout()
   const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)
   sidebar?.setActions({
     hostTool: (id) => (canRun(id) ? () => command.trigger(id) : undefined),
-    // The classic title bar has its own switches for both.
+    // The classic title bar has its own buttons for both.
     showTerminal: () => general.newLayoutDesigns() && Boolean(slots.terminal) && general.showTerminal(),
     isTerminalOpen: terminal.opened,
     showChanges: general.newLayoutDesigns
@@ -72,7 +72,7 @@ function offerHostTools() {
   onCleanup(() => sidebar?.setActions({}))
 }
 
-/** What is shown stays and can be read, so this is a line and not the page of an unreachable server. */
+/** A line in the title bar instead of an error page, because the loaded data can still be read. */
 function LostConnection() {
   const [server, { servers }, restart, { t }] = [useServer(), useGlobal(), useServerRestart(), useLanguage()]
   const key = useActiveServer()
@@ -81,7 +81,7 @@ function LostConnection() {
     const stream = bundle().sdk.streamStatus()
     return stream === "opening" ? servers.health[key()]?.healthy === false : stream === "lost"
   }
-  // Most breaks are mended by the first retry, and the line would only make the page jump.
+  // The first retry usually restores the connection, and showing the line would make the page jump.
   const staysLost = createDelayedPending(isLost, 1500)
   return (
     <Show when={staysLost()}>
@@ -111,7 +111,7 @@ function registerLogExport() {
   ])
 }
 
-/** The sidebar's button is far away for the keyboard. */
+/** A command, because the button in the sidebar is hard to reach with the keyboard. */
 function registerDocuments() {
   const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
   useCommand().register("documents", () => [
@@ -125,7 +125,7 @@ function registerDocuments() {
   ])
 }
 
-/** The application menu is as far away. */
+/** A command, because the application menu is hard to reach with the keyboard. */
 function registerNewWindow() {
   const [{ runDesktopMenuAction }, { t }] = [usePlatform(), useLanguage()]
   if (!runDesktopMenuAction) return
@@ -135,7 +135,7 @@ function registerNewWindow() {
   ])
 }
 
-/** Whoever wants the project chooser sends this event; the chooser is part of a draft's page. */
+/** Opens a draft with the project chooser when another component sends this event. */
 function answerChooseProject() {
   const [[search, setSearch], navigate, tabs, server] = [useSearchParams(), useNavigate(), useTabs(), useServer()]
   listenTo("quorvel:choose-project", ({ directory }) => {

@@ -1,4 +1,4 @@
-// The nesting of contexts that every page stands in.
+// The contexts around every page.
 
 import type { RouterProps } from "@solidjs/router"
 import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
@@ -56,11 +56,11 @@ interface BaseProps extends ParentProps {
   onThemeApplied?: (mode: TitlebarTheme["mode"], scheme: TitlebarTheme["scheme"]) => void
 }
 
-/** What needs no server. */
+/** The contexts that don't need a server. */
 export const AppBaseProviders = (props: BaseProps) => (
   <ThemeProvider onThemeApplied={(_theme, mode, scheme) => props.onThemeApplied?.(mode, scheme)}>
     <Font />
-    {/* Transitions exist only once a Suspense has been made. This one is empty, so nothing can blank the page. */}
+    {/* Solid only has transitions after a Suspense was created. This one is empty, so it never hides the page. */}
     <Suspense>{null}</Suspense>
     <LanguageProvider locale={props.locale} onNativeTranslations={props.onNativeTranslations}>
       <ErrorBoundary fallback={(error) => <ErrorPage error={error} />}>
@@ -84,16 +84,16 @@ interface InterfaceProps extends ParentProps {
   canonicalLocalServer?: ServerKey
   servers: readonly ServerConnection[]
   router: Component<RouterProps>
-  /** The first server didn't answer, and the user has turned to this one. The router is yet to be made. */
+  /** Called when the user selects another server because the first one is down, before the router is created. */
   onServerChosen?: (server: ServerKey) => void
-  /** Ends when the first launch has decided what to open. */
+  /** Settles after the first launch has decided what to open. */
   startup?: Promise<void>
 }
 
-/** The children stand inside the window's contexts, beside the frame. */
+/** The children are beside the frame, inside of its contexts. */
 export function AppInterface(props: InterfaceProps) {
   const dialog = useDialog()
-  // The workbench around this stands at once. Until a page stands in it, it stays covered.
+  // The workbench around this is created at once. It is covered until it contains a page.
   const [isAtGate, setAtGate] = createSignal(false)
   const framed = Promise.withResolvers<void>()
   const startup = Promise.all([untrack(() => props.startup), framed.promise])
@@ -128,7 +128,7 @@ export function AppInterface(props: InterfaceProps) {
         servers={props.servers}
       >
         <GlobalProvider>
-          {/* Another window may change the design while a form is being filled in here. */}
+          {/* Another window may change the design while a dialog with a form is open here. */}
           <SettingsProvider classicLayout keepsDesign={dialog.active !== undefined}>
             <SettingsDialogProvider load={() => import("#renderer/app/settings.tsx")}>
               <ConnectionGate startup={startup} onMount={() => setAtGate(true)} onServerChosen={props.onServerChosen}>
@@ -150,7 +150,7 @@ export function AppInterface(props: InterfaceProps) {
 
 const ClassicLayout = lazy(() => import("#renderer/layout/classic/layout.tsx"))
 
-/** The router is built anew when the user changes to the other design. */
+/** Creates the router again when the user changes the design. */
 function EachDesign(props: { children: () => JSX.Element }) {
   const { general } = useSettings()
   return (
@@ -160,7 +160,7 @@ function EachDesign(props: { children: () => JSX.Element }) {
   )
 }
 
-/** Built anew when another server becomes the active one. */
+/** Creates the contexts again when another server becomes active. */
 function SelectedServerProviders(props: ParentProps) {
   const server = useServer()
   return (
@@ -176,7 +176,7 @@ function SelectedServerProviders(props: ParentProps) {
   )
 }
 
-/** Events say when something has changed, so nothing is read again on a guess. */
+/** Queries are never refetched automatically, because events say when data has changed. */
 function QueryProvider(props: ParentProps) {
   const queries = { refetchOnReconnect: false, refetchOnMount: false, refetchOnWindowFocus: false }
   return (

@@ -1,4 +1,4 @@
-// The settings dialog, told which features this application has. Loaded when the settings are first opened.
+// The settings dialog with the features of this application. Loaded when it is first opened.
 
 import { lazy, Show } from "solid-js"
 import { DialogSettings as Dialog } from "#renderer/dialogs/settings/settings-dialog.tsx"

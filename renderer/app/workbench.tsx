@@ -1,4 +1,4 @@
-// The workbench around the application, and what fills its places.
+// The workbench around the application, and the components that it contains.
 
 import { lazy, type ParentProps, Show } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -54,7 +54,7 @@ export const Workbench = (props: ParentProps) => (
   </ShellProvider>
 )
 
-/** The desktop makes a folder for each conversation that has no project. */
+/** The desktop application creates a folder for each conversation without a project. */
 function ManagedFolders(props: ParentProps) {
   const sidebar = useShellSidebar()
   return (

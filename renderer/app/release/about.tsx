@@ -1,8 +1,7 @@
 // The version, updates and licences in the settings of the desktop application.
 
-import { createResource, createSignal, For, Show, untrack } from "solid-js"
-import type { UpdaterState } from "#common/bridge.ts"
-import { observeUpdates, releaseNoteLines, type UpdateSource } from "#renderer/app/release/updates.ts"
+import { createResource, createSignal, For, onCleanup, Show, untrack } from "solid-js"
+import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsList, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
@@ -128,3 +127,33 @@ function Licences() {
     </>
   )
 }
+
+type UpdateSource = DesktopApi["updater"]
+
+const CHECK_FAILED: UpdaterState = {
+  status: "error",
+  automatic: false,
+  messageKey: "desktop.updater.dialog.checkFailed.message"
+}
+
+/** Returns the state of the updater, until the reactive owner is disposed. */
+function observeUpdates(source: UpdateSource) {
+  const [state, setState] = createSignal<UpdaterState>({ status: "idle", automatic: false })
+
+  function fail(error: unknown) {
+    console.warn("Could not ask for updates", error)
+    setState(CHECK_FAILED)
+  }
+
+  const subscription = source.subscribe(setState).catch(fail)
+  onCleanup(() => void subscription.then((stop) => stop?.()))
+
+  return { state, retry: () => void source.check().catch(fail) }
+}
+
+/** Returns the lines without the Markdown syntax of lists and headings. */
+const releaseNoteLines = (notes = "") =>
+  notes
+    .split("\n")
+    .map((line) => line.replace(/^\s*(?:[-*•]|#+|\d+\.)\s+/, "").trim())
+    .filter(Boolean)

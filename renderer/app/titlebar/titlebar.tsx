@@ -1,7 +1,6 @@
-import { lazy, Show } from "solid-js"
+import { type JSX, lazy, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { TitlebarTabs } from "#renderer/app/tabs/strip.tsx"
-import { legacyTitlebarHeight, titlebarStyle, v2TitlebarHeight } from "#renderer/app/titlebar/geometry.ts"
 import { createRouteHistory } from "#renderer/app/titlebar/history.ts"
 import { WindowsAppMenu } from "#renderer/app/titlebar/titlebar-menu.tsx"
 import { TitlebarUpdateButton } from "#renderer/app/titlebar/update.tsx"
@@ -9,6 +8,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { OperatingSystem } from "#renderer/platform/os.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { offerTitlebarMount, type TitlebarMountName } from "#renderer/state/titlebar.ts"
@@ -68,3 +68,35 @@ export function Titlebar() {
 const TitlebarMount = (props: { name: TitlebarMountName }) => (
   <div id={`kestrune-titlebar-${props.name}`} ref={(element) => offerTitlebarMount(props.name, element)} />
 )
+
+const legacyTitlebarHeight = 40
+const v2TitlebarHeight = 36
+const macTrafficLightsBaseWidth = 76
+const windowsControlsBaseWidth = 138
+const minTitlebarZoom = 0.6
+
+interface TitlebarFacts {
+  /** The system whose buttons cover the page, or undefined if the window has a native frame. */
+  buttons: OperatingSystem | undefined
+  fullscreen: boolean
+  zoom: number
+  height: number
+}
+
+/** The system draws its window buttons over the page, and their size doesn't change with the page's zoom. */
+function titlebarStyle({ buttons, fullscreen, zoom, height }: TitlebarFacts): JSX.CSSProperties {
+  const style = { height: `${height}px` }
+  if (buttons === "macos") {
+    const inset = fullscreen ? 0 : macTrafficLightsBaseWidth / zoom
+    return { ...style, "min-height": `${height / zoom}px`, "padding-left": `${inset}px` }
+  }
+  if (buttons !== "windows") return style
+
+  const shrink = Math.min(Math.max(zoom, minTitlebarZoom), 1)
+  return {
+    ...style,
+    "min-height": `${height / shrink}px`,
+    width: `env(titlebar-area-width, calc(100vw - ${windowsControlsBaseWidth / zoom}px))`,
+    "--titlebar-counter-zoom": 1 / shrink
+  }
+}

@@ -1,11 +1,11 @@
-// The three calls that put a user's message into a session: a prompt, a slash command and a shell line.
+// The three requests that add a user's message to a session: a prompt, a slash command and a shell command.
 
 import type { ModelRef } from "#common/message.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { type BuiltPart, withAttachments } from "#renderer/prompt/send/request.ts"
 import type { PromptContextItem } from "#renderer/prompt/state/items.ts"
 import { type Prompt, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
-import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
+import type { ServerSync } from "#renderer/sync/mirror/server-mirror.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
@@ -19,12 +19,12 @@ export interface SessionAddress {
   directory: string
 }
 
-/** Plain data: all that was chosen when the user sent. */
+/** Plain data with everything that was chosen when the user sent the prompt. */
 export interface OutgoingPrompt {
   prompt: Prompt
   context: readonly PromptContextItem[]
   mode: PromptMode
-  /** The server's command that the text begins with. */
+  /** The server command at the start of the text. */
   command?: string | undefined
   agent: string
   model: ModelRef
@@ -33,7 +33,7 @@ export interface OutgoingPrompt {
 
 type Posted = OutgoingPrompt & { messageID: string; parts: readonly BuiltPart[] }
 
-/** Resolves as soon as the server holds the message. */
+/** Resolves as soon as the server has stored the message. */
 export async function post({ sdk }: SendingServer, { sessionID, directory }: SessionAddress, message: Posted) {
   const { messageID: id, agent, model, variant, command, parts } = message
   const api = sdk.createApi(directory)
@@ -63,10 +63,11 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
   await api.session.prompt({ sessionID, id, agent, model, variant, parts }, options)
 }
 
-/** Rejects when the server can't be asked. */
+/** Rejects if the server can't be reached. */
 export async function isStored({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
   const isFirst = (await sdk.protocol) === "v1"
-  // With nothing newer it isn't there. To ask for a message that is missing leaves an error in the console.
+  // If the session has no newer message, this one isn't there. Requesting a missing message would log an error in the
+  // console.
   if (isFirst && (await isNewerThanAll(sdk, session, messageID))) return false
   try {
     await (isFirst ? sdk.client : sdk.client.v2).session.message({ ...session, messageID })
@@ -84,7 +85,7 @@ async function isNewerThanAll({ client }: ServerSDK, session: SessionAddress, me
   return info.id < messageID && !(info.role === "assistant" && info.parentID === messageID)
 }
 
-/** For the calls that answer only when their turn is over. What goes wrong later shows in the conversation. */
+/** For requests whose response comes only at the end of the turn. Later errors are shown in the conversation. */
 async function untilStored(sdk: ServerSDK, messageID: string, begin: (signal: AbortSignal) => Promise<unknown>) {
   const hangUp = new AbortController()
   const call = begin(hangUp.signal)
@@ -94,7 +95,7 @@ async function untilStored(sdk: ServerSDK, messageID: string, begin: (signal: Ab
   })
   call.catch((error: unknown) => hangUp.signal.aborted || console.warn(`The turn of ${messageID} failed`, error))
   await Promise.race([call, stored.promise]).finally(stop)
-  // A browser has six connections to a server, and a turn may take an hour. The server that belongs to these pages goes
-  // on without one.
+  // A browser allows six connections to a server, and a turn may take an hour. The server that belongs to these pages
+  // continues without the connection.
   if (sdk.scope === ServerScope.local) hangUp.abort()
 }

@@ -1,6 +1,6 @@
 import type { ServerPermissionState } from "#renderer/state/permission/server.ts"
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
-import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
+import type { ServerSync } from "#renderer/sync/mirror/server-mirror.ts"
 
 /**
  * Whether the session or one of its subagents waits for the user's answer or permission. Ignores requests that are

@@ -2,7 +2,7 @@ import { createEffect, createRoot, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { type SessionTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
-import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
+import type { ServerSync } from "#renderer/sync/mirror/server-mirror.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 

@@ -2,7 +2,9 @@
 
 import type { QueryClient } from "@tanstack/solid-query"
 import { onCleanup } from "solid-js"
+import { unwrap } from "solid-js/store"
 import type { ConfigPatch } from "#common/config/patch.ts"
+import type { McpStatus } from "#common/mcp.ts"
 import { pathKey } from "#common/path-key.ts"
 import type { ProjectUpdate } from "#common/project.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -14,7 +16,6 @@ import { createDirectoryStores } from "#renderer/sync/directory/stores.ts"
 import { createDispatcher } from "#renderer/sync/mirror/dispatch.ts"
 import { createGapWatch } from "#renderer/sync/mirror/gap.ts"
 import { createHomeSessionIndexCache } from "#renderer/sync/mirror/home.ts"
-import { toggleMcp } from "#renderer/sync/mirror/mcp.ts"
 import { createRefreshQueue } from "#renderer/sync/mirror/refresh-queue.ts"
 import { createServerData } from "#renderer/sync/mirror/server-data.ts"
 import { createServerReader } from "#renderer/sync/read/generation.ts"
@@ -147,4 +148,23 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
     refreshProviders,
     updateConfig
   }
+}
+
+const toggles = {
+  connected: "disconnect",
+  pending: "disconnect",
+  disabled: "connect",
+  failed: "connect",
+  needs_client_registration: "connect",
+  needs_auth: "authenticate"
+} as const satisfies Record<McpStatus["status"], string>
+
+/** Connects or disconnects an MCP server, or signs in if necessary. Rejects if that fails. */
+async function toggleMcp(sdk: ServerSDK, { key: directory, state, loads }: Directory, name: string) {
+  const known = unwrap(state[0]).mcp[name]
+  if (!known) return
+  const action = toggles[known.status]
+  if (action === "authenticate") await sdk.client.mcp.auth.authenticate({ name, directory })
+  else await sdk.api.mcp[action]({ server: name, location: { directory } })
+  await Promise.all([loads.loadMcp(), loads.reloadMcpResources()])
 }

@@ -3,8 +3,8 @@ import { assert, describe, it } from "vitest"
 import type { AuthInfo } from "#common/auth.ts"
 import type { ProviderInfo } from "#common/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
-import { statusWithFetch } from "#server/provider/native/call.ts"
 import { request } from "#server/provider/native/request.ts"
+import { statusWithFetch } from "#server/provider/native/support.ts"
 import { Package } from "#server/provider/package.ts"
 
 const modelOf = (npm: string, id = "lab") =>

@@ -1,8 +1,6 @@
 // Calls a model through our own client, which starts faster than the toolkit but supports fewer providers.
 
 import { Effect, Stream } from "effect"
-import type { AuthInfo } from "#common/auth.ts"
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { asCallError } from "#server/llm/call-error.ts"
 import type { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
@@ -11,7 +9,7 @@ import { Fetch } from "#server/llm/transport/call.ts"
 import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
 import { request } from "#server/provider/native/request.ts"
-import { isServedBy } from "#server/provider/package.ts"
+import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 
 interface NativeCall extends ModelCall, NativeTarget {
@@ -55,37 +53,3 @@ function requestOf(call: NativeCall, apiKey: string): LLMRequest {
   })
   return { ...asked, cache: call.isCached ? "auto" : "none" }
 }
-
-interface NativeTarget {
-  readonly model: ProviderModel
-  readonly provider: ProviderInfo
-  /** The provider's stored credential. */
-  readonly auth?: AuthInfo | undefined
-}
-
-type NativeStatus =
-  | { readonly type: "supported"; readonly apiKey: string; readonly baseURL?: string }
-  | { readonly type: "unsupported"; readonly reason: string }
-
-/** `fetch` is the provider's own fetch function. OAuth tokens are supported only if it exists, because it adds them. */
-export function statusWithFetch(
-  { model, provider, auth }: NativeTarget,
-  fetch: typeof globalThis.fetch | undefined
-): NativeStatus {
-  if (!/^(openai$|anthropic$|kestrune)/.test(model.providerID)) {
-    return unsupported("provider is not openai, kestrune, or anthropic")
-  }
-  if (!isServedBy(model, "openai", "compatible", "anthropic")) {
-    return unsupported("provider package is not OpenAI, OpenAI-compatible, or Anthropic")
-  }
-  if (auth?.type === "oauth" && (provider.id !== "openai" || fetch === undefined)) {
-    return unsupported("OAuth auth requires a provider fetch override")
-  }
-  const { apiKey: named, baseURL } = provider.options
-  // "{env:NAME}" becomes an empty string if the variable is not set.
-  const apiKey = (typeof named === "string" && named) || provider.key
-  if (!apiKey) return unsupported("API key is not configured")
-  return { type: "supported", apiKey, ...(typeof baseURL === "string" && { baseURL }) }
-}
-
-const unsupported = (reason: string): NativeStatus => ({ type: "unsupported", reason })

@@ -1,6 +1,8 @@
 let segmenter: Intl.Segmenter | undefined
 
-/** As a reader counts them: a rare Chinese character or an emoji is several UTF-16 units, and must not be cut. */
+/**
+ * Splits a text into characters as a reader counts them. A rare Chinese character or an emoji has several UTF-16 units.
+ */
 export function characters(text: string) {
   segmenter ??= new Intl.Segmenter()
   return Array.from(segmenter.segment(text), (part) => part.segment)

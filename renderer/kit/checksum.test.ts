@@ -6,7 +6,7 @@ test("the checksum is FNV-1a over whole code units", () => {
   expect(checksum("\u4e61")).not.toBe(checksum("\u0061"))
 })
 
-test("a long text is known by its length and five samples", () => {
+test("the sampled checksum of a long text covers only its length and five samples", () => {
   const text = "文".repeat(600_000)
   const changedAt = (at: number) =>
     sampledChecksum(`${text.slice(0, at)}字${text.slice(at + 1)}`) !== sampledChecksum(text)

@@ -8,7 +8,7 @@ export function checksum(text: string | undefined) {
   return (hash >>> 0).toString(36)
 }
 
-/** Above `limit` characters only the length and five samples count. */
+/** Hashes texts of more than `limit` characters by their length and five samples only. */
 export function sampledChecksum(content: string | undefined, limit = 500_000) {
   if (!content || content.length <= limit) return checksum(content)
   const last = content.length - SAMPLE_LENGTH

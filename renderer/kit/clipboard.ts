@@ -2,7 +2,7 @@ import { createSignal, onCleanup } from "solid-js"
 
 const COPIED_MS = 2000
 
-/** For a control that says for a while that it has copied, and only when it has. */
+/** Copies text, and sets `copied` for two seconds if that has succeeded. */
 export function createCopy() {
   const [copied, setCopied] = createSignal(false)
   let timer: number | undefined
@@ -18,7 +18,7 @@ export function createCopy() {
   return { copied, copy }
 }
 
-/** Answers whether the text has reached the clipboard. */
+/** Returns whether the text has reached the clipboard. */
 export async function writeClipboard(text: string) {
   if (copyThroughField(text)) return true
   try {
@@ -30,16 +30,16 @@ export async function writeClipboard(text: string) {
   }
 }
 
-/** Needs no permission, and works on a page that came over plain HTTP. */
+/** Needs no permission, and also works on a page that was loaded over plain HTTP. */
 function copyThroughField(text: string) {
   const focused = document.activeElement
   const field = Object.assign(document.createElement("textarea"), { value: text, readOnly: true })
   field.style.cssText = "position: fixed; top: 0; opacity: 0; pointer-events: none"
-  // Else a popover would close as the focus leaves it, and a dialog would take it back.
+  // Otherwise a popover would close when it loses the focus, and a dialog would take the focus back.
   field.dataset["kbTopLayer"] = ""
   document.body.append(field)
   field.select()
-  // Without the focus the command would report success for copying nothing.
+  // Without the focus, execCommand reports success but copies nothing.
   const copied = document.activeElement === field && document.execCommand("copy")
   field.remove()
   if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })

@@ -1,8 +1,8 @@
-// Where an element lies on the page, for what the desktop lays over it.
+// Bounds of elements on the page, for the native views that the desktop places over them.
 
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 
-/** A wider window, or another zoom, can move a region without changing its size. */
+/** Also listens to window resizes, because they and zooming can move an element without changing its size. */
 export function followBounds(element: HTMLElement, tell: (bounds: PageBounds) => void) {
   const follow = () => tell(boundsOf(element))
   const observer = new ResizeObserver(follow)

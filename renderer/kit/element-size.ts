@@ -1,6 +1,9 @@
 import { createSignal, onCleanup } from "solid-js"
 
-/** The content box of the element that gets `observe` as its `ref`; zero until it is laid out, and while hidden. */
+/**
+ * Measures the content box of the element that gets `observe` as its `ref`. The size is zero before layout and while
+ * hidden.
+ */
 export function createElementSize() {
   const [size, setSize] = createSignal({ width: 0, height: 0 })
   const observer = new ResizeObserver((entries) => {

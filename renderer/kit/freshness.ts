@@ -1,10 +1,10 @@
-// Whether an answer that was waited for is still wanted.
+// Tells whether the result of an `await` is still wanted.
 
 import { getOwner, onCleanup, untrack } from "solid-js"
 
 /**
- * `hold` before an `await`, ask its answer afterwards. It says no once the scope or the account is another, the work
- * has been voided, or the reactive owner has ended.
+ * Call `hold` before an `await`, and the function it returns afterwards. That returns false once the scope or account
+ * has changed, `invalidate` was called, or the reactive owner was disposed.
  */
 export function createFreshness(watched: { scope?: () => string; account?: () => string } = {}) {
   let generation = 0
@@ -21,7 +21,7 @@ export function createFreshness(watched: { scope?: () => string; account?: () =>
     generation++
   }
 
-  /** For work of which only the newest counts. */
+  /** For work of which only the latest run counts. */
   function supersede() {
     invalidate()
     return hold()

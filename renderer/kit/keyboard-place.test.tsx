@@ -73,7 +73,7 @@ test.each([
   ["a button that is disabled while it works", ["保存"], "保存"],
   ["a button of an open card that is disabled while it works", ["文件", "重命名", "重试"], "重试"],
   ["a dialog whose opener is hidden without the focus", ["文件", "重命名", "取消"], "重命名"]
-])("after %s, the keyboard goes on there", async (_, pressed, next) => {
+])("after %s, the focus is where keyboard users expect it", async (_, pressed, next) => {
   for (const name of pressed) {
     button(name).element().focus()
     await userEvent.keyboard("{Enter}")
@@ -87,7 +87,7 @@ test.each([
   ["正文", () => userEvent.keyboard("{Escape}")],
   ["离开", () => userEvent.keyboard("{Enter}")],
   ["删除二", () => button("删除二").click()]
-])("after “%s” nothing takes the focus by itself", async (name, press) => {
+])("“%s” leaves the page without a focus", async (name, press) => {
   const control = button(name).or(page.getByRole("textbox", { name })).element() as HTMLElement
   control.focus()
   await press()

@@ -1,12 +1,12 @@
-// Who works with the keyboard goes on where she was. A control that its own work disables or removes takes the focus with
-// it. Unless a better place is chosen, it then goes back to the control, or to what stands in its place.
+// Keeps the place of keyboard users. A control that is disabled or removed by its own action loses the focus. Unless
+// other code moves the focus, it returns to the control, or to the one that took its place.
 
 const CONTROL =
   ":is(a[href], button, input, textarea, select, [tabindex], [contenteditable]:not([contenteditable=false]))" +
   ":not(:disabled, [tabindex^='-'])"
-/** After a whole page has gone, the next one says where she goes on. */
+/** When a whole page is replaced, the next one decides where the focus goes. */
 const PAGE = 'main, [role="tabpanel"]'
-/** For whoever knows the better place. */
+/** Leaves other code time to focus a better place. */
 const PATIENCE_MS = 150
 
 export function keepKeyboardPlace(root: HTMLElement) {
@@ -19,10 +19,11 @@ export function keepKeyboardPlace(root: HTMLElement) {
   document.addEventListener("focusout", ({ target, relatedTarget }) => {
     clearTimeout(timer)
     if (!(target instanceof HTMLElement)) return
-    // A menu or a dialog stands outside. What has opened it may be hidden without the focus.
+    // Menus and dialogs are rendered outside the root. The control that opened one may be hidden while it lacks the
+    // focus.
     const isInPage = root.contains(target)
     const isBusy = target.matches(":disabled")
-    // It is still in the page, also when it is about to be removed.
+    // A control that is about to be removed is still in the page here.
     if (isInPage) left = { control: target, places: placesOf(target), wasDisabled: isBusy }
     if (!byKeyboard || relatedTarget || !left) return
     const { control, places, wasDisabled } = left
@@ -46,7 +47,7 @@ export interface Place {
   before: Element | null
 }
 
-/** From the inside out. */
+/** Returns the element's position in each of its ancestors, innermost first. */
 export function placesOf(control: Element) {
   const places: Place[] = []
   for (let element = control, parent; (parent = element.parentElement) && !parent.matches(PAGE); element = parent)

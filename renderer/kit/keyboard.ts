@@ -1,8 +1,10 @@
-/** A key that an input method uses, to confirm or cancel a candidate, is nobody else's. */
+/** True for keys that an input method uses to confirm or cancel a candidate; shortcuts must ignore them. */
 export const isComposing = (event: KeyboardEvent) =>
   event.isComposing || event.key === "Process" || event.keyCode === 229
 
-/** The key's name in lower case. Under a non-Latin layout, the letter or digit that its position stands for. */
+/**
+ * Returns the key's name in lower case. Under a non-Latin layout, returns the letter or digit of its physical position.
+ */
 export function latinKey({ key, code }: KeyboardEvent) {
   const position = /^[ -~]+$/.test(key) ? undefined : /^(?:Key|Digit)(.)$/.exec(code)?.[1]
   return (position ?? key).toLowerCase()

@@ -2,7 +2,7 @@ import { createEffect, createSignal, onCleanup } from "solid-js"
 
 const LINGER_MS = 1000
 
-/** True as long as `value` is and a moment longer, so that what changes at every key doesn't blink. */
+/** Stays true for a moment after `value` turns false, so that something that changes with every key doesn't flicker. */
 export function createLingering(value: () => boolean) {
   const [lingers, setLingers] = createSignal(false)
   createEffect(() => {

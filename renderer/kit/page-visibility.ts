@@ -1,6 +1,6 @@
 import { createSignal, onCleanup } from "solid-js"
 
-/** False while the window is hidden or another tab covers it. */
+/** Returns false while the window is minimised or another tab covers the page. */
 export function createPageVisibility() {
   const [isVisible, setVisible] = createSignal(!document.hidden)
   const follow = () => setVisible(!document.hidden)

@@ -1,8 +1,8 @@
-// Small pieces for dressing the headless components.
+// Helpers to style the headless components.
 
 import { createComponent, type JSX, mergeProps } from "solid-js"
 
-/** A headless part with the attributes that the style sheet matches. The caller's own props win. */
+/** Adds the attributes that the style sheet matches to a headless component. The caller's props take precedence. */
 export function marked<Props extends object>(
   part: (props: Props) => JSX.Element,
   marks: Record<`data-${string}`, string>
@@ -16,5 +16,5 @@ export function marked<Props extends object>(
 /** The `data-slot` of a part, for `marked`. */
 export const slot = (name: string) => ({ "data-slot": name })
 
-/** For attributes that count by their presence: `data-open={false}` would write "false". */
+/** For attributes that count by their presence, because `data-open={false}` would be rendered as "false". */
 export const flag = (on: unknown) => (on ? "" : undefined)

@@ -1,21 +1,21 @@
-// Paths as the user reads them. The server may run on another system than the page, so both separators count.
+// Paths as shown to the user. The server may run on another operating system than the page, so both separators count.
 
 import { characters } from "#renderer/kit/characters.ts"
 
-/** The last segment; a separator at the end is none. */
+/** Returns the last segment, ignoring a separator at the end. */
 export const getFilename = (path: string | undefined) => split(path).name
 
-/** What stands before the last segment, with its separator, so that the two can be shown side by side. */
+/** Returns the part before the last segment, with its separator, so that the two can be shown side by side. */
 export const getDirectory = (path: string | undefined) => split(path).directory
 
-/** What lies outside of the directory keeps its whole path. */
+/** Returns the path relative to the directory, or the whole path if it lies outside. */
 export function relativeTo(directory: string | undefined, path: string) {
   if (!directory) return path
   const root = directory.replace(/[/\\]$/, "")
   return path.startsWith(root) && /[/\\]/.test(path.charAt(root.length)) ? path.slice(root.length + 1) : path
 }
 
-/** At most `maxLength` characters, of which the extension is given up last. */
+/** Shortens a file name to `maxLength` characters, and keeps its extension if possible. */
 export function getFilenameTruncated(path: string | undefined, maxLength = 20) {
   const name = getFilename(path)
   const all = characters(name)

@@ -4,7 +4,7 @@ import { createRefCountMap } from "#renderer/kit/ref-count.ts"
 
 const hold = <Item>(acquire: () => Item) => createRoot((release) => ({ item: acquire(), release }))
 
-test("owners share one object until the last has gone, and one whose creation failed releases nothing", () => {
+test("owners share one object until the last is disposed, and an owner whose creation failed releases nothing", () => {
   const create = vi.fn((key: string) => ({ key })).mockImplementationOnce(() => JSON.parse("{"))
   const remove = vi.fn()
   const acquire = createRefCountMap(create, remove, (key) => key.toLowerCase())

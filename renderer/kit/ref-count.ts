@@ -1,6 +1,8 @@
 import { onCleanup } from "solid-js"
 
-/** Shares one object for each key among the reactive owners that ask for it, and drops it with the last of them. */
+/**
+ * Shares one object per key among the reactive owners that request it, and removes it when the last one is disposed.
+ */
 export function createRefCountMap<Key, Item, Identity = Key>(
   create: (key: Key) => Item,
   remove?: (identity: Identity, item: Item) => void,
@@ -9,7 +11,7 @@ export function createRefCountMap<Key, Item, Identity = Key>(
   const entries = new Map<Identity, { item: Item; holders: number }>()
   return (key: Key) => {
     const identity = identify(key)
-    // When `create` throws, this owner holds nothing, and so must release nothing.
+    // If `create` throws, this owner isn't counted, and so it releases nothing.
     const entry = entries.get(identity) ?? { item: create(key), holders: 0 }
     entries.set(identity, entry)
     entry.holders++

@@ -3,7 +3,7 @@ import { render } from "solid-js/web"
 import { expect, onTestFinished, test } from "vitest"
 import { createRegistry } from "#renderer/kit/registry.ts"
 
-test("a view that is replaced in a transition takes its entry along", async () => {
+test("a view that is replaced in a transition removes its entry", async () => {
   const [names, add] = createRegistry<string>()
   const [shown, show] = createSignal("甲")
   function Page() {

@@ -1,10 +1,10 @@
 import { createSignal, onCleanup } from "solid-js"
 
 /**
- * A reactive list whose entries last as long as the owner that added them.
+ * A reactive list whose entries are removed when the owner that added them is disposed.
  *
- * The list stands outside its signal. When a transition ends, the signal gets the value that the new views gave it,
- * which would undo what the cleanups of the old views have just taken out.
+ * The entries are kept outside the signal. When a transition ends, the signal takes the value that the new views gave
+ * it, which would restore the entries that the cleanups of the old views have removed.
  */
 export function createRegistry<Entry>() {
   let entries: readonly Entry[] = []

@@ -1,6 +1,9 @@
 import { createContext, type ParentProps, Show, useContext } from "solid-js"
 
-/** All shared state is made so. `init` runs once; the children wait for the value's `ready` unless `gate` is false. */
+/**
+ * Creates a context, its provider and its hooks. `init` runs once. The children are rendered when the value's `ready`
+ * is true, or at once if `gate` is false.
+ */
 export function createSimpleContext<Value extends object, Props extends object = object>(definition: {
   name: string
   init: (props: ParentProps<Props>) => Value
@@ -27,7 +30,7 @@ export function createSimpleContext<Value extends object, Props extends object =
     return value
   }
 
-  /** For views that also stand where the provider doesn't. */
+  /** For views that are also rendered outside the provider. */
   const useOptional = () => useContext(Context)
 
   return { provider, use, useOptional }

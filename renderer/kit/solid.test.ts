@@ -16,12 +16,12 @@ import {
 import { Portal, render } from "solid-js/web"
 import { expect, onTestFinished, test } from "vitest"
 
-test("a derived value is that of the new page, also when its reader was drawn twice on the way there", async () => {
+test("a derived value is up to date after a transition, even if its reader was rendered twice during it", async () => {
   const [id, show] = createSignal("甲")
   const [draws, drawAgain] = createSignal(0)
   const page = createRoot((dispose) => {
     onTestFinished(dispose)
-    // Only now are there transitions.
+    // Solid supports transitions only after the first Suspense was created.
     Suspense({ children: undefined })
     const title = createMemo(() => `论文${id()}`)
     const rows = createMemo(() => {
@@ -41,7 +41,7 @@ test("a derived value is that of the new page, also when its reader was drawn tw
   expect([page.title(), ...page.rows().map((row) => row())]).toEqual(["论文甲", "论文甲"])
 })
 
-test("what closes while the next page loads takes its effects along", async () => {
+test("a component that closes while the next page loads also disposes its effects", async () => {
   const loaded = Promise.withResolvers<void>()
   const [open, setOpen] = createSignal(true)
   const [turned, turn] = createSignal(false)
@@ -90,7 +90,7 @@ test("a portal whose neighbour is still being loaded keeps its place", () => {
   expect(area.childNodes).toHaveLength(3)
 })
 
-test("a component that is still being loaded appears also when the first one that asked for it has gone", async () => {
+test("a lazy component appears even if the first component that requested it was disposed meanwhile", async () => {
   const loaded = Promise.withResolvers<{ default: Component }>()
   const Diff = lazy(() => loaded.promise)
   const area = document.createElement("div")

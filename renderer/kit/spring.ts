@@ -1,19 +1,22 @@
 import { createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 
 interface SpringOptions {
-  /** Seconds until it looks settled. */
+  /** Seconds until the movement looks finished. */
   visualDuration?: number
-  /** 0 never overshoots. */
+  /** A spring with 0 never overshoots. */
   bounce?: number
-  /** Given, these describe the spring in place of the two above. */
+  /** If given, these options replace the two above. */
   stiffness?: number
   damping?: number
   mass?: number
-  /** At the start, in units a second. */
+  /** The initial velocity, in units per second. */
   velocity?: number
 }
 
-/** A number that follows `target` and keeps its momentum. It jumps when `snapKey` changes, and at rest costs nothing. */
+/**
+ * Returns a number that follows `target` like a spring. It jumps when `snapKey` changes, and requests no frames at
+ * rest.
+ */
 export function useSpring(
   target: () => number,
   options: SpringOptions | (() => SpringOptions) = {},
@@ -34,7 +37,7 @@ export function useSpring(
   function advance(goal: number, since: number) {
     frame = requestAnimationFrame((now) => {
       const { stiffness, damping } = forces(current())
-      // Steps of a millisecond stay stable however late the frame is; after a second every spring has settled.
+      // Steps of one millisecond are stable however late the frame is. After a second, every spring has settled.
       for (let step = Math.min(now - since, 1000); step >= 1; step--) {
         velocity += (stiffness * (goal - position) - damping * velocity) / 1000
         position += velocity / 1000
@@ -57,7 +60,7 @@ export function useSpring(
   return value
 }
 
-/** For a mass of one. */
+/** Converts the options to those of a spring with a mass of one. */
 function forces({ visualDuration = 0.3, bounce = 0, stiffness, damping, mass = 1 }: SpringOptions) {
   const frequency = stiffness ? Math.sqrt(stiffness / mass) : (2 * Math.PI) / (Math.max(visualDuration, 0.02) * 1.2)
   return { stiffness: frequency ** 2, damping: damping ? damping / mass : 2 * Math.max(0.05, 1 - bounce) * frequency }

@@ -6,7 +6,7 @@ import { mount } from "#renderer/test/platform.tsx"
 
 showMotion()
 
-test("what turns stands still from a key until a moment after the last one", async () => {
+test("endless animations are paused from a key press until a moment after the last one", async () => {
   await mount(() => <LoaderV2 />)
   watchTyping()
   const turning = () => document.getAnimations().map(({ playState }) => playState)

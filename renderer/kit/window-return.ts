@@ -1,6 +1,6 @@
 import { onCleanup } from "solid-js"
 
-/** For what she may have changed in another window or program. */
+/** Refreshes data that the user may have changed in another window or program. */
 export function onWindowReturn(refresh: () => unknown) {
   addEventListener("focus", refresh)
   onCleanup(() => removeEventListener("focus", refresh))

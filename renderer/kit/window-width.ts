@@ -1,6 +1,6 @@
 import { createSignal, onCleanup } from "solid-js"
 
-/** Below this width a window counts as a phone's. */
+/** Up to this width, a window gets the layout for phones. */
 export const DESKTOP_WIDTH = 768
 
 export const createWindowWidth = () => createMeasure(() => innerWidth)

@@ -26,9 +26,9 @@ interface Shared extends ComponentProps<"button"> {
 }
 
 export interface ButtonProps extends Shared {
-  /** 28, 32, 36 and 40 px high; "compact-icon" is a square of 28. */
+  /** The heights are 28, 32, 36 and 40 px; "compact-icon" is a square of 28 px. */
   size?: "compact" | "compact-icon" | "small" | "normal" | "large"
-  /** Follows the children, and shortens where there is no room. */
+  /** Shown after the children, and truncated where space is short. */
   label?: JSX.Element
   /** In a narrow container only the icon shows. */
   responsiveLabel?: boolean

@@ -10,7 +10,7 @@ interface CheckboxProps extends Omit<CheckboxRootOptions, "children"> {
   description?: JSX.Element
   /** Shows while `validationState` is "invalid". */
   error?: JSX.Element
-  /** In place of the check mark. */
+  /** Replaces the check mark. */
   icon?: JSX.Element
   class?: string
   style?: JSX.CSSProperties

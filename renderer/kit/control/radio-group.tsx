@@ -3,10 +3,10 @@ import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/contro
 
 interface RadioGroupProps<Option> {
   options: readonly Option[]
-  /** Without it the group holds the choice itself, starting from `defaultValue`. */
+  /** If absent, the group keeps the selection itself, starting with `defaultValue`. */
   current?: Option
   defaultValue?: Option
-  /** An option's key; without it, the option as text. */
+  /** Returns an option's key. The default is the option as text. */
   value?: (option: Option) => string
   label?: (option: Option) => JSX.Element
   onSelect?: (option: Option) => void

@@ -10,7 +10,7 @@ interface Labelled {
   class?: string
 }
 
-/** One choice among rows, each with a line of its own below its label. */
+/** A group of radio buttons, each with an optional description below its label. */
 export function RadioGroupV2(props: ParentProps<RadioGroupRootOptions & Labelled>) {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "children"])
   return (

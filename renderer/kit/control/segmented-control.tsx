@@ -4,7 +4,7 @@ import { flag } from "#renderer/kit/part.ts"
 import "./segmented-control.css"
 
 export interface SegmentedControlProps<Value> extends Omit<ComponentProps<"div">, "onChange"> {
-  /** Where this is written at all, even as undefined, the owner holds the selection. */
+  /** The control is controlled if this prop is present at all, even as undefined. */
   value?: Value | null
   defaultValue?: Value
   onChange?: (value: Value | null) => void
@@ -16,7 +16,7 @@ export interface SegmentedControlProps<Value> extends Omit<ComponentProps<"div">
 
 interface SegmentedControlItemProps extends Omit<ComponentProps<"button">, "value" | "onClick" | "onKeyDown"> {
   value: unknown
-  /** These two run first, and keep the item from acting by preventing the default. */
+  /** These two run first; calling `preventDefault()` in them stops the item's own action. */
   onClick?: (event: MouseEvent) => void
   onKeyDown?: (event: KeyboardEvent) => void
 }
@@ -75,7 +75,7 @@ export function SegmentedControlItemV2(props: SegmentedControlItemProps) {
   )
 }
 
-/** The focus moves without selecting, and stops at the ends. */
+/** Moves the focus without selecting, and doesn't wrap around. */
 function moveFocus(event: KeyboardEvent, from: HTMLElement) {
   const group = from.closest('[data-component="segmented-control-v2"]')
   const items = [...(group?.querySelectorAll<HTMLElement>('[data-slot="segmented-control-v2-item"]:enabled') ?? [])]

@@ -10,10 +10,10 @@ export const SettingsSection = (props: ParentProps<{ title: string }>) => (
   </section>
 )
 
-/** A frame around rows that belong together. */
+/** A frame around related rows. */
 export const SettingsList = (props: ComponentProps<"div">) => <div data-slot="settings-list" {...props} />
 
-/** The control needs a name of its own: give it the label again, hidden. */
+/** The control needs an accessible name of its own: repeat the label there, hidden. */
 export const SettingsRow = (props: ParentProps<{ label: JSX.Element; description?: JSX.Element }>) => (
   <div data-slot="settings-field">
     <span data-slot="settings-label">{props.label}</span>

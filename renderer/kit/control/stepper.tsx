@@ -8,7 +8,7 @@ interface StepperEnd {
   disabled: boolean
 }
 
-/** A value between the buttons that lower and raise it. */
+/** Shows a value between a button that lowers it and one that raises it. */
 export const Stepper = (props: {
   value: string
   lower: StepperEnd

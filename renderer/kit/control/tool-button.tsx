@@ -3,7 +3,7 @@ import { IconButton, type IconButtonProps } from "#renderer/kit/control/button.t
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import type { TooltipProps } from "#renderer/kit/popup/tooltip.tsx"
 
-/** A quiet icon button whose label is its name and its tooltip. */
+/** An icon button whose label is also its accessible name and its tooltip. */
 export function ToolButton(props: IconButtonProps & { label: string; hintPlacement?: TooltipProps["placement"] }) {
   const [own, rest] = splitProps(props, ["label", "hintPlacement"])
   return (

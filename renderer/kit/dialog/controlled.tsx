@@ -29,17 +29,19 @@ interface ControlledDialogProps extends Pick<
   footer?: JSX.Element
 }
 
-/** A whole dialog whose caller holds the open state. It gives the focus back to what opened it. */
+/**
+ * A complete dialog whose open state belongs to the caller. Closing it returns the focus to the element that opened it.
+ */
 export function ControlledDialogV2(props: ControlledDialogProps) {
   const open = createMemo(() => props.open)
   const request = (next: boolean) => (next || props.dismissible !== false) && props.onOpenChange(next)
   let returnFocus: (() => void) | undefined
-  // Computed, to run before the dialog is drawn and takes the focus.
+  // A computed runs before the dialog is rendered and takes the focus.
   createComputed(() => open() && (returnFocus = rememberOpener()))
 
   function escape(event: KeyboardEvent) {
     if (isComposing(event)) return event.preventDefault()
-    // A tab list prevents Escape without having a use for it.
+    // A tab list calls preventDefault() on Escape without using the key.
     if (event.defaultPrevented && event.target instanceof Element && event.target.matches('[role="tab"]'))
       request(false)
   }
@@ -92,7 +94,7 @@ interface ConfirmationProps {
   onCancel: () => void
 }
 
-/** Asks before something is destroyed, and can't be dismissed while that runs. The caller closes it. */
+/** Asks before something is destroyed. It can't be dismissed while the action runs; the caller closes it. */
 export const ConfirmationDialogV2 = (props: ConfirmationProps) => (
   <ControlledDialogV2
     containerClass="qv-confirmation-dialog"
@@ -110,7 +112,8 @@ export const ConfirmationDialogV2 = (props: ConfirmationProps) => (
           size="small"
           variant="danger"
           disabled={props.busy || props.confirmDisabled}
-          // The rest of the double click that opened the dialog may land here, before anything could be read.
+          // The second click of the double click that opened the dialog may land here, before the user could read
+          // anything.
           onClick={(event) => event.detail < 2 && props.onConfirm()}
         >
           {props.confirmLabel}

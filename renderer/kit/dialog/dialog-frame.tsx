@@ -15,7 +15,7 @@ export interface DialogFrameProps extends ParentProps {
   variant?: "settings" | undefined
   /** The height follows the content. */
   fit?: boolean | undefined
-  /** With "edge-to-edge" the body has no inset, and its content arranges the scrolling. */
+  /** With "edge-to-edge" the body has no padding, and its content handles the scrolling. */
   bodyLayout?: "padded" | "edge-to-edge" | undefined
   class?: string | undefined
   classList?: Record<string, boolean | undefined> | undefined
@@ -29,11 +29,11 @@ export const DialogFrame = (props: DialogFrameProps) => <Frame component="dialog
 interface DialogProps extends Pick<DialogFrameProps, "size" | "fit" | "class" | "classList" | "children"> {
   title?: JSX.Element
   description?: JSX.Element
-  /** Stands in the header in place of the close button. */
+  /** Replaces the close button in the header. */
   action?: JSX.Element
 }
 
-/** A roomier frame that brings its own header, for lists and pickers. Its body has no inset. */
+/** A larger frame with a built-in header, for lists and pickers. Its body has no padding. */
 export function Dialog(props: DialogProps) {
   const title = children(() => props.title)
   const action = children(() => props.action)

@@ -33,7 +33,7 @@ const button = (name: string) => page.getByRole("button", { name })
 const openStack = async (wrapper: Component<ParentProps> = DialogProvider) =>
   (await mountValue(useDialog, { wrapper })).value
 
-/** A page with a next one, which shows once its text has loaded. */
+/** Renders a page that can turn to a next one, which suspends until its text has loaded. */
 async function openPage() {
   const loaded = Promise.withResolvers<string>()
   const [turned, turn] = createSignal(false)
@@ -53,7 +53,7 @@ async function openPage() {
 }
 
 describe("the stack", () => {
-  test("what a dialog leads to begins after the opener has the focus again, also where the dialog has faded first", async () => {
+  test("code that runs after a dialog's cleanup finds the focus on the opener, even if the fade-out has finished first", async () => {
     const dialog = await openStack()
     const opener = document.body.appendChild(document.createElement("button"))
     opener.focus()
@@ -97,7 +97,7 @@ describe("the stack", () => {
     await expect.poll(layers).toEqual([])
   })
 
-  test("a dialog that is taken away while the next page loads doesn't come back with it", async () => {
+  test("a dialog that is cleared while the next page loads doesn't appear with that page", async () => {
     const { dialog, turn, loaded } = await openPage()
     turn()
     const opened = dialog.push(titled("设置"))
@@ -110,7 +110,7 @@ describe("the stack", () => {
     expect(getComputedStyle(document.body).pointerEvents).toBe("auto")
   })
 
-  test("an open select takes the first Escape, and its dialog the second", async () => {
+  test("the first Escape closes an open select, and the second its dialog", async () => {
     const dialog = await openStack()
     await dialog.show(() => (
       <Dialog title="导出">
@@ -126,7 +126,7 @@ describe("the stack", () => {
     await expect.poll(() => dialog.active).toBeUndefined()
   })
 
-  test("the second half of a double click leaves open what the first has opened", async () => {
+  test("the second click of a double click doesn't close the dialog that the first has opened", async () => {
     const dialog = await openStack()
     await dialog.show(titled("预览"))
     await mouse.move({ x: 10, y: 10 })
@@ -135,7 +135,7 @@ describe("the stack", () => {
     expect(dialog.active?.closing()).toBe(false)
   })
 
-  test("a push during a close leaves no dead entry, and show replaces all without a word", async () => {
+  test("a push during a close leaves no dead entry, and show replaces all dialogs without calling their close callbacks", async () => {
     const dialog = await openStack()
     await dialog.show(titled("一"))
     dialog.close()
@@ -151,7 +151,7 @@ describe("the stack", () => {
     expect(closed).not.toHaveBeenCalled()
   })
 
-  test("a dialog sees the contexts of who opens it, also above or in place of a dialog from elsewhere", async () => {
+  test("a dialog sees the contexts of the component that opens it, also above or in place of a dialog from elsewhere", async () => {
     const Folder = createContext("")
     let dialog!: ReturnType<typeof useDialog>
     const Titled = () => {
@@ -177,7 +177,7 @@ describe("the stack", () => {
     expect(layers()).toEqual(["0 50 论文"])
   })
 
-  test("the field gets the focus, keeps Escape while composing, and the opener gets it back", async () => {
+  test("the autofocus field gets the focus, Escape during composition closes nothing, and the opener gets the focus back", async () => {
     const Opener = () => {
       const dialog = useDialog()
       const rename = () => (
@@ -201,7 +201,7 @@ describe("the stack", () => {
   test.each([
     ["Escape", () => userEvent.keyboard("{Escape}")],
     ["a press outside", () => mouse.click({ x: 10, y: 10 })]
-  ])("%s leaves a form that was filled in, and closes the dialog when repeated", async (_, leave) => {
+  ])("%s doesn't close a dialog whose form was filled in until it is repeated", async (_, leave) => {
     const dialog = await openStack()
     await dialog.show(() => (
       <Dialog title="自定义服务商">
@@ -218,7 +218,7 @@ describe("the stack", () => {
     await expect.poll(() => dialog.active).toBeUndefined()
   })
 
-  test("a text that gets the focus back goes on where its caret was", async () => {
+  test("an editable text that gets the focus back keeps its caret", async () => {
     const Text = () => {
       const dialog = useDialog()
       const rename = () => (
@@ -240,7 +240,7 @@ describe("the stack", () => {
     await expect.element(text).toHaveTextContent("压缩摘要，谢谢")
   })
 
-  test("Escape in a controlled dialog above the stack leaves the stack alone", async () => {
+  test("Escape in a controlled dialog above the stack doesn't close the stack's dialog", async () => {
     const dialog = await openStack()
     const [open, setOpen] = createSignal(false)
     const closed = vi.fn()
@@ -293,7 +293,7 @@ describe("a controlled dialog", () => {
     await expect.element(button("更多")).toHaveFocus()
   })
 
-  test("shows a select above itself, recovers lost focus, closes from a tab, and finds a redrawn link", async () => {
+  test("shows a select above itself, recovers lost focus, closes from a tab, and returns the focus to a redrawn link", async () => {
     const [open, setOpen] = createSignal(false)
     const [picked, setPicked] = createSignal("中文")
     const [removable, setRemovable] = createSignal(true)
@@ -336,7 +336,7 @@ describe("a controlled dialog", () => {
     await expect.element(link).toHaveFocus()
   })
 
-  test("a row that is removed by keyboard leaves the focus to the next one", async () => {
+  test("when a row is removed by keyboard, the focus moves to the next one", async () => {
     const [rows, setRows] = createSignal(["一", "二", "三"])
     const dialog = await openStack()
     await dialog.push(() => (
@@ -359,7 +359,7 @@ describe("a controlled dialog", () => {
     await expect.element(button("移除一")).toHaveFocus()
   })
 
-  test("a button that is disabled while its work runs has the focus again afterwards", async () => {
+  test("a button that is disabled while its action runs gets the focus back afterwards", async () => {
     const [isBusy, setBusy] = createSignal(false)
     await mount(() => (
       <ControlledDialogV2 title="模型" open onOpenChange={() => undefined}>
@@ -375,7 +375,7 @@ describe("a controlled dialog", () => {
     await expect.element(button("获取")).toHaveFocus()
   })
 
-  test("a select inside gets the focus back from its options, even if a frame comes first, and from a dialog", async () => {
+  test("a select gets the focus back from its options, even if a frame comes first, and from a dialog that a choice opened", async () => {
     const frame = vi.spyOn(window, "requestAnimationFrame")
     frame.mockImplementation((act) => (queueMicrotask(() => act(0)), 0))
     const [picked, setPicked] = createSignal("中文")
@@ -402,7 +402,7 @@ describe("a controlled dialog", () => {
     await expect.element(language).toHaveFocus()
   })
 
-  test("a confirmation can't be dismissed while its action runs, and tells a failure", async () => {
+  test("a confirmation can't be dismissed while its action runs, and shows an error", async () => {
     const [state, setState] = createSignal<{ busy?: boolean; error?: string }>({})
     const confirm = vi.fn(() => void setState({ busy: true }))
     const cancel = vi.fn()
@@ -456,7 +456,7 @@ test("a drawer slides in, its overlay fades with a drag, and a long drag closes 
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
 })
 
-test("a drawer that is closed while it opens goes", async () => {
+test("a drawer that is closed while it opens disappears", async () => {
   const [open, setOpen] = createSignal(false)
   await mount(() => (
     <Drawer side="right" open={open()} onOpenChange={setOpen}>
@@ -473,7 +473,7 @@ test("a drawer that is closed while it opens goes", async () => {
   }
 })
 
-test("a dialog that opens while a drawer closes leaves the page to the pointer once it is closed itself", async () => {
+test("the page takes clicks again after a dialog that was opened while a drawer closed", async () => {
   const dialog = await openStack((props) => {
     const [open, setOpen] = createSignal(true)
     return (

@@ -1,22 +1,23 @@
-// A panel that slides in from the window's side. It brings a library of its own: load it with `import()`.
+// A panel that slides in from the side of the window. Load it with `import()`, because it needs a library of its own.
 
 import Base, { type ContentProps } from "@corvu/drawer"
 import { type ComponentProps, createComputed, createSignal } from "solid-js"
 import "./drawer.css"
 
 export function Drawer(props: ComponentProps<typeof Base> & { open: boolean }) {
-  // Closed before it has begun to slide in, it would come all the same and stay for good.
+  // If it is closed before it starts to slide in, the library would still open it, and never close it.
   const [isStarting, setStarting] = createSignal(false)
   createComputed(() => {
     if (!props.open) return
     setStarting(true)
     afterFrames(START_FRAMES, () => setStarting(false))
   })
-  // The overlay takes what is pressed beside it. Switched off for the page, the pointer could stay off for good.
+  // The overlay receives presses outside the drawer. If the library disabled the page's pointer events, they could stay
+  // off.
   return <Base noOutsidePointerEvents={false} {...props} open={props.open || isStarting()} />
 }
 
-/** The library slides it in after two frames, and a third one shows it on its way. */
+/** The library starts the slide after two frames, and the third shows the drawer on its way. */
 const START_FRAMES = 4
 
 function afterFrames(count: number, work: () => void) {
@@ -34,7 +35,7 @@ export const DrawerContent = (props: ContentProps & Omit<ComponentProps<"div">, 
   </Base.Portal>
 )
 
-/** Fades with a dragged drawer; opening and closing are the style sheet's. */
+/** Fades while the drawer is dragged. The style sheet animates opening and closing. */
 function DrawerOverlay() {
   const drawer = Base.useContext()
   const dragged = () =>

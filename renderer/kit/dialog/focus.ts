@@ -5,9 +5,9 @@ import { nearest, type Place, placesOf } from "#renderer/kit/keyboard-place.ts"
 
 export function createDialogFocus() {
   let content: HTMLElement | undefined
-  /** What had the focus last. */
+  /** The element that had the focus last. */
   let last: HTMLElement | undefined
-  /** Where that stood, if the keyboard led there. */
+  /** Where that element stood, if it was focused by keyboard. */
   let places: readonly Place[] = []
   let isWaiting = false
   const focusLateFieldSoon = createDelay(focusLateField)
@@ -20,12 +20,13 @@ export function createDialogFocus() {
 
   function onOpenAutoFocus(event: Event) {
     if (field()) event.preventDefault()
-    // We are inside the headless dialog's effect: a signal read by some focus listener would close its focus scope.
+    // This runs inside the headless dialog's effect: it would track signals that focus listeners read, and close its
+    // focus scope.
     untrack(() => field()?.focus({ preventScroll: true }))
     focusLateFieldSoon()
   }
 
-  /** A field that was drawn after the opening still gets the focus, unless the user has chosen meanwhile. */
+  /** Focuses a field that was rendered after the opening, unless the user has moved the focus meanwhile. */
   function focusLateField() {
     const focused = document.activeElement
     const unchosen = onBody() || focused === content || focused?.matches('[data-slot="dialog-close-button"]')
@@ -33,8 +34,8 @@ export function createDialogFocus() {
   }
 
   /**
-   * The focused element was removed, and what stands in its place takes over. Or it was disabled: a button that can't be
-   * pressed while its work runs gets the focus back afterwards. A dialog that another one covers leaves the focus alone.
+   * If the focused element was removed, focuses the one that took its place. If it was disabled, such as a button while
+   * its action runs, focuses it again once it is enabled. A dialog that is covered by another one does nothing.
    */
   function recover() {
     if (!content?.isConnected || !document.hasFocus() || !isLost()) return
@@ -65,7 +66,7 @@ export function createDialogFocus() {
   }
 }
 
-/** Acts after the next frame, and after a menu that has closed by then has given the focus back in a timer of its own. */
+/** Runs `act` after the next frame and a timer, because a menu that closes returns the focus in a timer of its own. */
 function createDelay(act: () => void) {
   let frame = 0
   let timer: number | undefined

@@ -2,20 +2,22 @@
 
 const focusable = "a[href], button, [tabindex]"
 
-/** Call it before the dialog takes the focus. The result focuses the opener again, if it is still to be had. */
+/**
+ * Call this before the dialog takes the focus. Returns a function that focuses the opener again, if it still exists.
+ */
 export function rememberOpener(): () => void {
   const focused = document.activeElement
   const opener = focused instanceof HTMLElement ? dialogReturnFocus(focused) : undefined
-  // In a text that gets the focus back the browser puts the caret at the start.
+  // When an editable text gets the focus back, the browser moves the caret to its start.
   const selection = opener?.isContentEditable ? getSelection() : undefined
   const selected = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined
   const href = opener?.matches("a[href]") ? opener.getAttribute("href") : undefined
   const tree = opener?.closest('[role="tree"]')
   const list = opener?.closest("nav")
   return () => {
-    // The window's tabs have links to the same places.
+    // The same list comes first, because the window's tabs link to the same places.
     const links = list?.isConnected ? list.querySelectorAll<HTMLElement>("a[href]") : document.links
-    // A list may have drawn its rows anew meanwhile, or lost the row that the dialog was about.
+    // The list may have been rendered again meanwhile, or have lost the row that the dialog was about.
     const target = opener?.isConnected
       ? opener
       : ([...links].find((link) => link.getAttribute("href") === href) ??
@@ -28,7 +30,10 @@ export function rememberOpener(): () => void {
   }
 }
 
-/** A menu's item or a select's option is gone when its dialog closes: the trigger of the outermost menu stands in for it. */
+/**
+ * A focused menu item or option no longer exists when the dialog closes, so this returns the trigger of the outermost
+ * menu.
+ */
 function dialogReturnFocus(focused: HTMLElement): HTMLElement {
   const visited = new Set<Element>()
   let menu = focused.closest('[role="menu"], [role="listbox"]')

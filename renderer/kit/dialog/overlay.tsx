@@ -2,7 +2,7 @@ import { Dialog as Base } from "@kobalte/core/dialog"
 import type { JSX } from "solid-js"
 import "./stack.css"
 
-/** What covers the page behind a dialog. The rest of the double click that opened the dialog does not dismiss it. */
+/** The backdrop of a dialog. The second click of the double click that opened the dialog doesn't dismiss it. */
 export const DialogOverlay = (props: { style?: JSX.CSSProperties; onDismiss: () => void }) => (
   <Base.Overlay
     data-component="dialog-overlay"
@@ -11,5 +11,7 @@ export const DialogOverlay = (props: { style?: JSX.CSSProperties; onDismiss: () 
   />
 )
 
-/** For a content's `onPointerDownOutside`: a pointer event carries no click count, so it can't tell the two apart. */
+/**
+ * For a content's `onPointerDownOutside`: pointer events have no click count, so the overlay's click handler decides.
+ */
 export const leaveToOverlay = (event: Event) => event.preventDefault()

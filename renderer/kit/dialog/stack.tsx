@@ -29,9 +29,9 @@ interface DialogEntry {
   id: string
   layer: number
   node: JSX.Element
-  /** Decides which contexts the dialog sees. */
+  /** The dialog sees the contexts of this owner. */
   owner: Owner
-  /** Owns what the dialog renders, and goes with it. */
+  /** Owns the rendered content, and is disposed with it. */
   root: Owner | null
   closing: Accessor<boolean>
   close: () => void
@@ -39,7 +39,7 @@ interface DialogEntry {
   returnFocus: () => void
 }
 
-/** Long enough for the closing animation. */
+/** Gives the closing animation time to finish. */
 const removalDelayMs = 100
 
 const Context = createContext<ReturnType<typeof createDialogStack>>()
@@ -72,18 +72,18 @@ export function useDialog() {
     show: opening(dialogs.show),
     push: opening(dialogs.push),
     close: () => dialogs.close(),
-    /** Takes all dialogs away at once, without calling their `onClose`. */
+    /** Removes all dialogs at once, without calling their `onClose`. */
     clear: dialogs.clear
   }
 }
 
 function createDialogStack() {
   const [stack, setStack] = createSignal<readonly DialogEntry[]>([])
-  /** While the next page loads, the signal lacks what has opened since. Written from its value, it would lose that. */
+  /** While the next page loads in a transition, reading the signal misses dialogs that were opened since. */
   let entries: readonly DialogEntry[] = []
   const change = (next: readonly DialogEntry[]) => setStack((entries = next))
 
-  /** A dialog that another one opens can outlive it, and sees what that one saw. */
+  /** A dialog that was opened from another one can outlive it, so it gets the owner that the first one had. */
   function lastingOwner(caller: Owner) {
     for (let owner: Owner | null = caller; owner; owner = owner.owner) {
       const opener = entries.find(({ root }) => root === owner)
@@ -103,7 +103,7 @@ function createDialogStack() {
     mount(render, owner, onClose, top?.closing() ? top.returnFocus : rememberOpener())
   }
 
-  /** While the top dialog is closing nothing else closes, so that a double Escape takes one dialog only. */
+  /** Nothing else closes while the top dialog is closing, so that a double Escape closes only one dialog. */
   const close = (id?: string) =>
     untrack(() => {
       const top = stack().at(-1)
@@ -143,11 +143,11 @@ function createDialogStack() {
 
   function closeOnEscape(event: KeyboardEvent) {
     if (event.key !== "Escape") return
-    // A dialog that its caller controls lies above the stack and answers for itself.
+    // A controlled dialog lies above the stack and handles its own keys.
     if (document.querySelector('[data-dialog-layer="controlled"]')) return
-    // An open select, menu or popover takes this Escape, and what was typed in the dialog stays.
+    // An open select, menu or popover handles this Escape, and what was typed in the dialog stays.
     if (document.querySelector('[data-dialog-layer] [aria-haspopup][aria-expanded="true"]')) return
-    // A form that Escape leaves or a key capture that it ends, without closing the dialog around it.
+    // This element handles Escape itself: a form that it closes, or a key capture that it ends.
     if (event.target instanceof Element && event.target.closest("[data-takes-escape]")) return
     event.stopPropagation()
     if (isComposing(event)) return
@@ -169,7 +169,8 @@ function createDialogStack() {
 function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () => void; render: Render }) {
   const level = () => ({ "z-index": 50 + 10 * props.layer })
   return (
-    // It stays until the stack removes it: were it to go with its animation, what follows it could take the focus first.
+    // The stack removes it. If it disappeared when its animation ends, code that waits for that could take the focus
+    // first.
     <Base forceMount modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
       <Base.Portal>
         <DialogOverlay style={level()} onDismiss={() => keepsTyped(props.layer) || props.onClose()} />
@@ -184,7 +185,10 @@ function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () 
 const markTyped = ({ target }: Event) =>
   target instanceof Element && target.closest("form")?.toggleAttribute("data-typed", true)
 
-/** One key, or a press beside the dialog, must not take away what was typed: it leads to the button that does. */
+/**
+ * If a form in the dialog was typed in, the first Escape or outside press only focuses the close button. Returns
+ * whether it did.
+ */
 function keepsTyped(layer: number) {
   const dialog = document.querySelector(`[data-dialog-layer="${layer}"]`)
   const button = dialog?.querySelector<HTMLElement>('[data-slot="dialog-close-button"]')

@@ -6,9 +6,9 @@ import { flag } from "#renderer/kit/part.ts"
 import "./avatar.css"
 
 export interface AvatarProps extends Omit<ComponentProps<"span">, "style" | "children"> {
-  /** Its first character shows where there is no picture, or the picture fails. */
+  /** Its first character is shown if there is no picture, or the picture fails to load. */
   fallback: string
-  /** Shows in place of that character. */
+  /** Shown instead of that character. */
   icon?: IconName | undefined
   src?: string
   background?: string

@@ -6,7 +6,7 @@ export function Card(props: ComponentProps<"div"> & { variant?: "normal" | "erro
   return <div data-component="card" data-variant={own.variant ?? "normal"} {...rest} />
 }
 
-/** An icon in it takes the card's colour, so that the state is not told by the background alone. */
+/** An icon in the title takes the card's colour, so that the background alone doesn't convey the state. */
 export const CardTitle = (props: ComponentProps<"div">) => <div data-slot="card-title" {...props} />
 
 export const CardDescription = (props: ComponentProps<"div">) => <div data-slot="card-description" {...props} />

@@ -13,7 +13,7 @@ import { showMotion } from "#renderer/test/motion.ts"
 
 showMotion()
 
-test("only a wait that lasts without a break shows a loader", () => {
+test("a loader shows only after an uninterrupted wait", () => {
   fakeTime()
   const [waiting, setWaiting] = createSignal(1)
   const visible = own(() => createDelayedPending(() => waiting() > 0))
@@ -32,7 +32,7 @@ test("only a wait that lasts without a break shows a loader", () => {
   ])
 })
 
-test("a shimmer outlasts its work by a moment, and then costs nothing", () => {
+test("a shimmer runs a moment longer than its work, and then stops its animation", () => {
   fakeTime()
   const [active, setActive] = createSignal(true)
   const text = show(() => <TextShimmer text="正在查阅" active={active()} />)
@@ -62,7 +62,7 @@ test.for([
   expect(offsets(counter)).toEqual(cells)
 })
 
-test("a counter that runs faster than it rolls never leaves its strip", () => {
+test("a counter that changes faster than it can roll stays within its strip of digits", () => {
   const [value, setValue] = createSignal(0)
   const counter = show(() => <AnimatedNumber value={value()} />)
   for (let next = 1; next <= 47; next++) setValue(next)
@@ -70,7 +70,7 @@ test("a counter that runs faster than it rolls never leaves its strip", () => {
   expect(counter.textContent).toBe("47")
 })
 
-test("revealed text is appended while it grows, swapped otherwise, and keeps its width", async () => {
+test("revealed text is appended while it grows, replaced otherwise, and the line never becomes narrower", async () => {
   const [text, setText] = createSignal("核对")
   const line = show(() => <TextReveal text={text()} duration={30} />)
   const leaving = () => line.querySelector("[data-leaving]")?.getAttribute("data-leaving")
@@ -83,7 +83,7 @@ test("revealed text is appended while it grows, swapped otherwise, and keeps its
   expect(line.offsetWidth).toBe(78)
 })
 
-test("a name that is too long keeps its number in view", () => {
+test("a truncated name still shows its number", () => {
   const row = show(() => (
     <div data-component="" style={{ width: "120px", overflow: "hidden" }}>
       <NumberedName name="城市湿地里的苍鹭怎样觅食 (2)" />
@@ -94,7 +94,7 @@ test("a name that is too long keeps its number in view", () => {
   expect(number.getBoundingClientRect().right).toBeLessThanOrEqual(row.getBoundingClientRect().right)
 })
 
-test("a spring arrives without overshooting, rests, and jumps for a new key", () => {
+test("a spring reaches its target without overshooting, stops its timer, and jumps when the key changes", () => {
   fakeTime()
   const [goal, setGoal] = createSignal({ target: 0, key: "a" })
   const value = own(() =>
@@ -116,12 +116,12 @@ test.for([
   [25, 30.6305],
   [150, 0],
   [Number.NaN, 40.8407]
-] as const)("%d percent leave %d of the circle open", ([percentage, open]) => {
+] as const)("at %d percent, %d of the circle's outline is left open", ([percentage, open]) => {
   const arc = show(() => <ProgressCircle percentage={percentage} />).lastElementChild
   expect(Number(arc?.getAttribute("stroke-dashoffset"))).toBeCloseTo(open, 3)
 })
 
-test("an avatar whose picture fails shows a whole first character, and takes a later picture", async () => {
+test("an avatar whose picture fails shows a whole first character, and a later picture replaces it", async () => {
   const [src, setSrc] = createSignal("data:image/png,broken")
   const avatar = show(() => <Avatar fallback="𠮷田" src={src()} />)
   await expect.poll(() => avatar.textContent).toBe("𠮷")

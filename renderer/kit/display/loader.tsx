@@ -17,7 +17,7 @@ export const LoaderV2 = (props: ComponentProps<"svg">) => (
   </svg>
 )
 
-/** Says what is being waited for. */
+/** A loader with a text that says what is loading. */
 export function LoadingStatusV2(props: ComponentProps<"div">) {
   const [own, rest] = splitProps(props, ["children"])
   return (
@@ -28,7 +28,7 @@ export function LoadingStatusV2(props: ComponentProps<"div">) {
   )
 }
 
-/** For what stands there only while something loads: a short wait shows nothing. */
+/** A loading status that appears only after a delay, so that a short wait shows nothing. */
 export function DelayedLoadingStatus(props: ParentProps) {
   const hasLasted = createDelayedPending(() => true)
   return (
@@ -38,7 +38,7 @@ export function DelayedLoadingStatus(props: ParentProps) {
   )
 }
 
-/** True once `pending` has held for the whole delay, so that a short wait shows no loader. */
+/** Returns true once `pending` has been true for the whole delay, so that a short wait shows no loader. */
 export function createDelayedPending(pending: () => boolean, delayMs = 300) {
   const isPending = createMemo(() => pending())
   const [lasted, setLasted] = createSignal(false)

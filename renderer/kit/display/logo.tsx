@@ -1,7 +1,7 @@
 import type { ComponentProps } from "solid-js"
 import "./logo.css"
 
-/** The nib, 20 px unless a class says otherwise. public/favicon.svg is the same drawing. */
+/** The pen nib, 20 px unless a class sets another size. public/favicon.svg is the same drawing. */
 const Logo = (props: ComponentProps<"svg">) => (
   <svg data-component="logo" viewBox="0 0 20 20" aria-hidden="true" {...props}>
     <rect width="20" height="20" rx="5" />
@@ -11,10 +11,10 @@ const Logo = (props: ComponentProps<"svg">) => (
   </svg>
 )
 
-/** The logo of a screen that has nothing else to show. */
+/** The logo for a screen that has nothing else to show. */
 export const Splash = (props: ComponentProps<"svg">) => <Logo data-size="splash" {...props} />
 
-/** Logo and name; its size follows `font-size`. */
+/** Logo and name. The size follows `font-size`. */
 export const WordmarkV2 = (props: ComponentProps<"span">) => (
   <span data-component="wordmark" {...props}>
     <Logo />

@@ -11,7 +11,7 @@ interface ProjectAvatarProps extends Omit<ComponentProps<"span">, "children"> {
   unread?: boolean | undefined
 }
 
-/** A picture of 16 px that stands before a name, so it says nothing to a screen reader. */
+/** A picture of 16 px beside a project's name, so it is hidden from screen readers. */
 export function ProjectAvatar(props: ProjectAvatarProps) {
   const [own, rest] = splitProps(props, ["fallback", "icon", "src", "variant", "unread"])
   return (

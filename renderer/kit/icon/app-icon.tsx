@@ -28,7 +28,9 @@ export function AppIcon(props: Omit<ComponentProps<"span">, "id" | "style" | "ch
   )
 }
 
-/** From the file icon set, with a second one for light backgrounds. A program that it lacks shows what kind it is. */
+/**
+ * Icons of the file icon set, some with a second one for light backgrounds. Programs missing there get a generic icon.
+ */
 export const openInAppIcons = {
   vscode: [vscode],
   cursor: [cursor, cursorLight],

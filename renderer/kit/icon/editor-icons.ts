@@ -1,6 +1,9 @@
 import * as lucide from "lucide-static"
 
-/** The document editor's toolbar, drawn with `Glyph`. Apart from the other icons, which every page loads. */
+/**
+ * The icons of the document editor's toolbar, drawn with `Glyph`. Kept apart from the other icons, which every page
+ * loads.
+ */
 export const editorIcons = {
   "adjustments-horizontal": lucide.SlidersHorizontal,
   "align-center": lucide.TextAlignCenter,

@@ -36,8 +36,8 @@ export function Glyph(props: GlyphProps & { drawing: string }) {
   )
 }
 
-/** Mirrored where the page runs from right to left. */
+/** These icons are mirrored in right-to-left layouts. */
 const directional = new Set<IconName>(["arrow-left", "arrow-right", "back", "forward", "chevron-left", "chevron-right"])
 
-// Without the white space between the shapes, which would end up in the text of a button.
+// Removes the white space between the shapes, which would end up in a button's text content.
 const shapes = (drawing: string) => drawing.replace(/>\s+</g, "><").replace(/\s*<\/?svg[^>]*>\s*/g, "")

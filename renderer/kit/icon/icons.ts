@@ -2,7 +2,7 @@ import * as lucide from "lucide-static"
 
 export type IconName = keyof typeof icons
 
-/** Our names for Lucide's drawings. The build takes only those that are named here. */
+/** Our names for Lucide's drawings. Only drawings that are named here end up in the build. */
 export const icons = {
   archive: lucide.Archive,
   "arrow-down": lucide.ArrowDown,

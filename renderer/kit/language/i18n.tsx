@@ -1,4 +1,4 @@
-// How the language of the application reaches the kit.
+// Passes the application's language to the kit.
 
 import { I18nProvider } from "@kobalte/core/i18n"
 import { createContext, type ParentProps, useContext } from "solid-js"
@@ -7,7 +7,7 @@ import english from "#renderer/kit/texts/en.ts"
 
 export interface UiI18n extends Translator {
   locale: () => string
-  /** Decides the direction of the layout, where that is not the language's own. */
+  /** Decides the direction of the layout, if it differs from that of the language. */
   layoutLocale?: () => string
 }
 

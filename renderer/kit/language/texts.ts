@@ -1,9 +1,10 @@
-// Any folder may own `texts/en.ts`, `zh.ts` and `zht.ts`; no file lists them. A missing translation is a type error.
+// Any folder can have `texts/en.ts`, `zh.ts` and `zht.ts`; they need no registration. A missing translation is a type
+// error.
 
 /** Every folder adds its English texts to this type. */
 export interface Texts {}
 export type TextKey = keyof Texts
-/** Chinese has no singular. */
+/** Chinese has no singular forms. */
 export type Translation<T> = Record<Exclude<keyof T, `${string}.one`>, string>
 
 export type Locale = "zh" | "zht" | "en"
@@ -29,11 +30,11 @@ const dictionaries = {
   en: () => import("#renderer/kit/language/en.ts")
 }
 
-/** Each language is complete, so a page loads only the one that it shows. */
+/** Each language is complete, so a page loads only the one it shows. */
 export const loadDictionary = async (locale: Locale): Promise<Dictionary> =>
   Object.assign({}, ...Object.values((await dictionaries[locale]()).default))
 
-/** Follows its two arguments where they are signals. */
+/** Pass signals to make the texts reactive. */
 export function createTranslator(dictionary: () => Dictionary, tag: () => string): Translator {
   const t = (key: string, params?: Record<string, string | number>) =>
     fillIn(dictionary()[key] ?? key, (name) => String(params?.[name] ?? ""))
@@ -44,7 +45,10 @@ export function createTranslator(dictionary: () => Dictionary, tag: () => string
   return { t, plural }
 }
 
-/** The Chinese texts have spaces around Latin names and digits. A Chinese name is written without. */
+/**
+ * The Chinese texts have spaces around placeholders, for Latin names and digits. They are removed beside a Chinese
+ * name.
+ */
 const fillIn = (text: string, valueOf: (name: string) => string) =>
   text.replace(/( ?){{\s*(\w+)\s*}}( ?)/g, (slot, before: string, name: string, after: string, start: number) => {
     const value = valueOf(name)
@@ -53,7 +57,7 @@ const fillIn = (text: string, valueOf: (name: string) => string) =>
     return `${joinsLeft ? "" : before}${value}${joinsRight ? "" : after}`
   })
 
-/** Full-width punctuation brings its own space. */
+/** Includes full-width punctuation, which has its own space. */
 const isHan = (letter = "") => /[\p{Script=Han}、-】！-～]/u.test(letter)
 
 const pluralRules = new Map<string, Intl.PluralRules>()

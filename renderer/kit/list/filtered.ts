@@ -5,11 +5,11 @@ import { arrange, type Arrangement, type Group } from "#renderer/kit/list/groups
 type Items<Item> = readonly Item[] | undefined
 
 export interface FilteredListProps<Item> extends Arrangement<Item> {
-  /** A function is asked again for each filter text, and whenever something that it read changes. */
+  /** A function is called again for each filter text, and whenever a signal that it has read changes. */
   items: Items<Item> | ((filter: string) => Items<Item> | Promise<Items<Item>>)
   key: (item: Item) => string
   current?: Item | undefined
-  /** No item is active until the user moves. */
+  /** No item is active until the user moves the highlight. */
   noInitialSelection?: boolean | undefined
   onSelect?: ((item: Item, index: number) => void) | undefined
 }
@@ -26,9 +26,9 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
   const flat = createMemo(() => groups().flatMap((group) => group.items))
   const activeIndex = () => flat().findIndex((item) => props.key(item) === active())
 
-  // Searches answer in any order: only the newest counts.
+  // Searches can finish in any order, and only the latest counts.
   let newest = 0
-  /** Enter right after the last letter means what that text finds, not what the text before it found. */
+  /** Set when Enter is pressed while results are loading: it then selects from those, not from the previous ones. */
   let awaitsAnswer = false
   let shownFor = ""
   onCleanup(() => newest++)
@@ -39,7 +39,8 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     const apply = (items: Items<Item>, outcome: "ready" | "failed") => {
       if (computation !== newest) return
       const next = arrange(items ?? [], text, props)
-      // Items also come anew without her doing, such as while the agent works. Enter must mean the row she has moved to.
+      // Items can also be updated in the background, such as while the agent works. Enter must select the row that the
+      // user has moved to.
       const hasMoved = text === shownFor && untrack(activeIndex) > 0
       shownFor = text
       batch(() => {
@@ -97,7 +98,7 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
   }
 
   return {
-    /** The last groups stay while new ones are loading. */
+    /** The previous groups stay while new ones are loading. */
     grouped: {
       get latest() {
         return groups()
@@ -122,7 +123,7 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
   }
 }
 
-/** How far a key moves the highlight of a list. */
+/** Returns how far a key moves the highlight of a list, or undefined. */
 export function stepOf(event: KeyboardEvent) {
   if (event.altKey || event.metaKey) return
   if (event.ctrlKey && !event.shiftKey) return { n: 1, p: -1 }[latinKey(event)]

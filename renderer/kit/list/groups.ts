@@ -1,4 +1,4 @@
-// From items and a filter text to the groups that a list shows.
+// Filters, sorts and groups the items of a list.
 
 import { bestMatches } from "#renderer/kit/list/matches.ts"
 
@@ -8,9 +8,9 @@ export interface Group<Item> {
 }
 
 export interface Arrangement<Item> {
-  /** The fields that are searched; a dot goes one level down, as in "provider.name". */
+  /** The fields to search. A dot reaches a nested field, as in "provider.name". */
   filterKeys?: readonly string[] | undefined
-  /** Such items stay whatever the filter, after the matches. */
+  /** Such items are shown whatever the filter is, after the matches. */
   skipFilter?: ((item: Item) => boolean) | undefined
   groupBy?: ((item: Item) => string) | undefined
   sortBy?: ((a: Item, b: Item) => number) | undefined

@@ -1,4 +1,4 @@
-// What a list does beyond filtering: keys, pointer, and keeping the right row in view.
+// Handles a list's keys and pointer, and scrolls the active row into view.
 
 import { batch, createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
@@ -7,7 +7,7 @@ import { type FilteredListProps, useFilteredList } from "#renderer/kit/list/filt
 interface ListRef {
   onKeyDown: (event: KeyboardEvent) => void
   setScrollRef: (element: HTMLElement | undefined) => void
-  /** Reads the items again, also when the text is the same. */
+  /** Also loads the items again if the text is the same. */
   setFilter: (text: string) => void
 }
 
@@ -15,7 +15,7 @@ export interface ListBehaviour<Item> extends FilteredListProps<Item> {
   filter?: string | undefined
   onFilter?: (text: string) => void
   onMove?: (item: Item | undefined) => void
-  /** Sees each key first; preventing its default stops the list. */
+  /** Gets each key before the list; `preventDefault()` keeps the list from handling it. */
   onKeyEvent?: (event: KeyboardEvent, item: Item | undefined) => void
   ref?: (list: ListRef) => void
 }
@@ -87,7 +87,7 @@ export function createListController<Item>(props: ListBehaviour<Item>) {
     type,
     onKeyDown,
     hover(item: Item, event: MouseEvent) {
-      // The browser also reports a move when rows scroll under a resting pointer.
+      // The browser also reports a mouse move when rows scroll under a resting pointer.
       if (event.movementX === 0 && event.movementY === 0) return
       pointerLeads = true
       list.setActive(props.key(item))
@@ -96,6 +96,6 @@ export function createListController<Item>(props: ListBehaviour<Item>) {
   }
 }
 
-/** Compares the attribute, so that any text works as a key. */
+/** Compares the attribute in JavaScript, so that keys need no escaping for a selector. */
 export const findByKey = (container: Element, key: string) =>
   [...container.querySelectorAll<HTMLElement>('[data-slot="list-item"]')].find((row) => row.dataset["key"] === key)

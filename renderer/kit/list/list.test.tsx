@@ -36,7 +36,7 @@ test("equal matches keep their order", () => {
   expect(arrange(chapters, "章", {})[0]?.items).toEqual(chapters)
 })
 
-test("the current row is centred, keys wrap and scroll, and a resting pointer doesn't interfere", async () => {
+test("the current row is centred, keys wrap around and scroll, and a resting pointer doesn't change the active row", async () => {
   const items = Array.from({ length: 200 }, (_, index) => `第 "${index}" 章`)
   const selected = vi.fn()
   const { container } = await mount(() => (
@@ -67,7 +67,7 @@ test("the current row is centred, keys wrap and scroll, and a resting pointer do
   expect(active()).toBe(rows().at(-1))
 })
 
-test("an input method's spelling neither filters nor selects", async () => {
+test("text that an input method is still composing neither filters nor selects", async () => {
   const selected = vi.fn()
   await mount(() => (
     <List search items={["摘要", "结论"]} key={String} onSelect={selected}>
@@ -88,7 +88,7 @@ test("an input method's spelling neither filters nor selects", async () => {
   await expect.element(page.getByRole("textbox")).toHaveFocus()
 })
 
-test("only the newest search is shown, and a failed one says so and can be repeated", async () => {
+test("only the latest search is shown, and a failed one offers a retry", async () => {
   const searches: PromiseWithResolvers<string[]>[] = []
   const search = () => searches[searches.push(Promise.withResolvers()) - 1]!.promise
   const selected = vi.fn()
@@ -117,7 +117,7 @@ test("only the newest search is shown, and a failed one says so and can be repea
   await expect.poll(() => selected.mock.calls).toEqual([["abcd", 0]])
 })
 
-test("the row that she has moved to stays when the items come anew, until she types", async () => {
+test("the row that the user has moved to stays active when the items are updated, until the user types", async () => {
   const [items, setItems] = createSignal(["第一问", "第二问", "第三问"])
   const selected = vi.fn()
   await mount(() => (

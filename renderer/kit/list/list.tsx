@@ -13,7 +13,7 @@ interface Search {
   autofocus?: boolean
   hideIcon?: boolean
   class?: string
-  /** Stands after the search box. */
+  /** Shown after the search box. */
   action?: JSX.Element
 }
 
@@ -24,14 +24,14 @@ interface ListProps<Item> extends ListBehaviour<Item> {
   itemWrapper?: (item: Item, row: JSX.Element) => JSX.Element
   activeIcon?: IconName
   divider?: boolean
-  /** A further row after the last item. */
+  /** An additional row after the last item. */
   add?: { render: () => JSX.Element; class?: string } | undefined
   emptyMessage?: JSX.Element
   loadingMessage?: JSX.Element
   class?: string
 }
 
-/** A list to pick from: a search field, groups, and one active row that keys and pointer move. */
+/** A list to choose from, with a search field, groups, and one active row that keys and pointer move. */
 export function List<Item>(props: ListProps<Item>) {
   const list = createListController(props)
   const groups = () => list.grouped.latest
@@ -135,7 +135,7 @@ function SearchField<Item>(props: { search: Search; list: ListController<Item> }
           autocorrect="off"
           autocapitalize="off"
           value={props.list.filter()}
-          // While an input method composes, the field holds the spelling, which would match nothing.
+          // While an input method composes, the field holds the raw spelling, which would match nothing.
           onInput={(event) => event.isComposing || props.list.type(input.value)}
           onCompositionEnd={() => props.list.type(input.value)}
           onKeyDown={(event) => props.list.onKeyDown(event)}

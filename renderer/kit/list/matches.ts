@@ -1,6 +1,9 @@
 import fuzzysort, { type Key } from "fuzzysort"
 
-/** The best first. Equal matches, which short Chinese names often are, keep their order; the library shuffles them. */
+/**
+ * Returns the best matches first. Equal ones, which are common with short Chinese names, keep their order; the library
+ * alone would shuffle them.
+ */
 export function bestMatches<Item>(items: readonly Item[], query: string, keys: readonly Key<Item>[]): Item[] {
   const place = new Map(items.map((item, index) => [item, index]))
   const placeOf = (item: Item) => place.get(item) ?? 0

@@ -1,12 +1,12 @@
-// Choosing a menu's item by its letter, and acting only once the menu has gone.
+// Chooses menu items by letter, and delays actions until the menu has closed.
 
 import { menuTrigger } from "#renderer/kit/dialog/opener.ts"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 
-/** Runs `select` in a task after the open menus have left the page, so that it may take the focus. */
+/** Runs `select` in a task after the open menus were removed from the page, so that it can move the focus. */
 export function afterMenuCloses(select: (() => void) | undefined) {
   if (!select) return
-  // Only menus that a trigger opened: one that is always in the page would swallow every action.
+  // Only menus that a trigger has opened: with one that is always in the page, no action would ever run.
   const menus = [...document.querySelectorAll('[data-popper-positioner] > [role="menu"]')]
   let done = false
   const check = () => {
@@ -20,7 +20,7 @@ export function afterMenuCloses(select: (() => void) | undefined) {
   queueMicrotask(check)
 }
 
-/** Chooses the first enabled item of this menu, not of its submenus, that shows the key as its shortcut. */
+/** Chooses the first enabled item of this menu, not of its submenus, whose shortcut is the pressed key. */
 export function handleMenuActionKey(event: KeyboardEvent) {
   if (event.defaultPrevented || event.repeat || isComposing(event)) return
   if (event.ctrlKey || event.metaKey || event.altKey) return
@@ -37,7 +37,10 @@ export function handleMenuActionKey(event: KeyboardEvent) {
   item.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }))
 }
 
-/** The headless drop-down focuses its trigger on closing even when that was prevented, and so robs a new dialog. */
+/**
+ * The headless drop-down focuses its trigger on closing even if that was prevented, which would take the focus from a
+ * new dialog. So the trigger is inert for that moment.
+ */
 export function keepFocusFromTrigger(menu: EventTarget | null) {
   const trigger = menu instanceof Element ? menuTrigger(menu) : null
   if (!trigger || trigger.inert) return

@@ -36,7 +36,7 @@ describe("a menu with action keys", () => {
     return ran
   }
 
-  test("a deferred action waits for its menu, and not for one that is always there", async () => {
+  test("a deferred action waits until its own menu has closed, but not for a menu that is always in the page", async () => {
     const ran = await openMenu()
     await userEvent.keyboard("r")
     await expect.poll(() => ran.mock.calls).toEqual([["重命名", 1]])
@@ -81,7 +81,7 @@ test("a double click on an item chooses it once", async () => {
 describe("a select", () => {
   const option = (name: string) => page.getByRole("option", { name })
 
-  test("groups its options, reports only real choices, and stops each highlight once", async () => {
+  test("groups its options, reports only choices by the user, and ends each highlight once", async () => {
     const log: string[] = []
     const [options, setOptions] = createSignal(["钟声 1", "木鱼 1", "钟声 2"])
     const [current, setCurrent] = createSignal<string>()
@@ -114,7 +114,7 @@ describe("a select", () => {
     expect(log.filter((line) => line.startsWith("pick"))).toHaveLength(1)
   })
 
-  test("is worked by keys, and takes 0 and the empty text for options", async () => {
+  test("can be used by keyboard, and accepts 0 and the empty text as options", async () => {
     const [current, setCurrent] = createSignal<number | string>(0)
     await mount(() => (
       <SelectV2 options={[0, "", 2]} current={current()} label={(each) => `[${each}]`} onSelect={setCurrent} />
@@ -126,7 +126,7 @@ describe("a select", () => {
   })
 })
 
-test("a submenu closes when the pointer goes on to another row, and not when it crosses one on its way in", async () => {
+test("a submenu closes when the pointer moves to another row, but not when it crosses one on its way into the submenu", async () => {
   const Sub = (props: { name: string; items: string[] }) => (
     <MenuV2.Sub>
       <MenuV2.SubTrigger>{props.name}</MenuV2.SubTrigger>
@@ -168,7 +168,7 @@ test("a submenu closes when the pointer goes on to another row, and not when it 
   const way = { x: to!.left + 10 - from!.left - from!.width / 2, y: to!.top - from!.top }
   for (let step = 0; step < 4; step++) await mouse.moveBy(way.x / 4, way.y / 4)
   await expect.poll(() => document.activeElement?.textContent).toBe("关闭")
-  // On a busy computer, the pointer gets there in one leap.
+  // On a busy computer, the pointer arrives in a single event.
   await mouse.move(row("文件").element())
   await mouse.moveBy(-5, 0)
   await mouse.move(row("打开").element())

@@ -1,4 +1,4 @@
-// Drop-down and context menus. The same items serve in both.
+// Drop-down and context menus. Both use the same items.
 
 import { ContextMenu } from "@kobalte/core/context-menu"
 import { DropdownMenu as Base } from "@kobalte/core/dropdown-menu"
@@ -11,7 +11,7 @@ import "#renderer/kit/popup/surface.css"
 import "./menu.css"
 
 interface Row extends ParentProps {
-  /** Shown at the row's end. A single letter chooses the item in a menu with `actionKeys`. */
+  /** Shown at the end of the row. In a menu with `actionKeys`, a single letter also chooses the item. */
   shortcut?: string | undefined
   badge?: JSX.Element
 }
@@ -23,7 +23,7 @@ interface Keys {
 
 type ItemProps = ComponentProps<typeof Base.Item<"div">> &
   Row & {
-    /** Runs `onSelect` once the menu has gone, for an action that opens a dialog or moves the focus. */
+    /** Runs `onSelect` after the menu has closed, for actions that open a dialog or move the focus. */
     deferSelect?: boolean
     variant?: "danger"
   }
@@ -32,9 +32,9 @@ const rowKeys = ["children", "shortcut", "badge"] as const
 const item = { "data-component": "menu-v2-item" }
 const content = {
   "data-component": "menu-v2-content",
-  // As part of the top layer it stays audible in front of a modal dialog.
+  // Marked as part of the top layer, a modal dialog doesn't hide it from screen readers.
   "data-kb-top-layer": "",
-  // While the menu fades out, the second half of a double click would choose the item again.
+  // While the menu fades out, the second click of a double click would choose the item again.
   "on:pointerup": {
     capture: true,
     handleEvent: (event: PointerEvent & { currentTarget: Element }) =>
@@ -42,7 +42,7 @@ const content = {
   }
 }
 
-// A modal menu would hide the page around it from screen readers, and take the first click beside it.
+// A modal menu would hide the rest of the page from screen readers, and swallow the first click outside.
 export const MenuV2 = Object.assign(
   (props: ComponentProps<typeof Base>) => <Base gutter={4} modal={false} {...props} />,
   {
@@ -57,10 +57,10 @@ export const MenuV2 = Object.assign(
     RadioItem,
     Group: Base.Group,
     GroupLabel: marked(Base.GroupLabel, slot("menu-v2-group-label")),
-    /** A sentence about the menu, no entry of it. */
+    /** A sentence about the menu, which is not an item. */
     Note: (props: ParentProps) => <p data-slot="menu-v2-note">{props.children}</p>,
     Separator: marked(Base.Separator, slot("menu-v2-separator")),
-    // Shifted by the menu's padding, so that the first row lines up with its trigger.
+    // Shifted by the menu's padding, so that the first row is aligned with its trigger.
     Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,
     SubTrigger,
     SubContent,
@@ -139,16 +139,17 @@ function SubTrigger(props: ComponentProps<typeof Base.SubTrigger<"div">> & Row) 
 }
 
 /**
- * A pointer on its way into an open submenu may cross the triggers of others. The library tells itself so by cancelling
- * the event with which it leaves them, which browsers ignore.
+ * A pointer on its way into an open submenu may cross the triggers of others. The library marks that by cancelling the
+ * pointerleave event, but browsers ignore preventDefault() for it. This makes `defaultPrevented` true all the same.
  */
 function makeCancelable(event: PointerEvent) {
   event.preventDefault = () => void Object.defineProperty(event, "defaultPrevented", { value: true })
 }
 
 /**
- * Closes when the menu beside it goes on to another row. To the library, nothing in the top layer is outside.
- * That menu itself has the focus for a moment when the pointer leaves the trigger in one leap.
+ * Closes the submenu when the focus moves to another row of the parent menu, because the library treats nothing in the
+ * top layer as outside. The parent menu itself has the focus briefly when the pointer leaves the trigger in a single
+ * event.
  */
 function SubContent(props: ComponentProps<typeof Base.SubContent<"div">>) {
   const menu = useMenuContext()
@@ -172,7 +173,7 @@ const ItemBody = (props: Row) => (
   </>
 )
 
-/** Always there, so that checking an item changes no width. */
+/** Always rendered, so that checking an item doesn't change its width. */
 const Indicator = () => (
   <Base.ItemIndicator data-slot="menu-v2-item-indicator" forceMount>
     <Icon name="check" size="small" />

@@ -11,32 +11,32 @@ type Placing = "placement" | "gutter" | "sameWidth" | "flip" | "slide" | "fitVie
 export interface SelectProps<Option> extends Pick<SelectRootProps<unknown>, Placing | "disabled" | "name"> {
   options: readonly Option[]
   current?: Option | undefined
-  /** An option's key; without it, the option as text. */
+  /** Returns an option's key. The default is the option as text. */
   value?: (option: Option) => string
   label?: (option: Option) => string
   groupBy?: (option: Option) => string
-  /** An option's row, in place of its label. */
+  /** Renders an option's row, instead of its label. */
   children?: (option: Option) => JSX.Element
   onSelect?: (option: Option) => void
-  /** May start something, such as a sound, and return what stops it. */
+  /** May start something, such as a sound, and return a function that stops it. */
   onHighlight?: (option: Option) => (() => void) | void
   onOpenChange?: (open: boolean) => void
   onCloseAutoFocus?: (event: Event) => void
   placeholder?: string
   "aria-label"?: string
   "data-action"?: string | undefined
-  /** "inline" is the frameless trigger of a settings row. */
+  /** "inline" is the borderless trigger of a settings row. */
   appearance?: "base" | "inline" | "large"
   invalid?: boolean
   numeric?: boolean
   class?: string
   valueClass?: string
   portalMount?: Element
-  /** Reports the current option too when it is picked again. */
+  /** Also reports the current option when it is chosen again. */
   allowDuplicateSelectionEvents?: boolean
 }
 
-/** Options of any kind, falsy ones and records with an `options` field too, are safe with the headless select so. */
+/** Wraps each option, because the headless select mishandles falsy ones and records with an `options` field. */
 interface Choice<Option> {
   key: string
   text: string
@@ -53,12 +53,12 @@ export function SelectV2<Option>(props: SelectProps<Option>) {
     option
   })
   const current = createMemo(() => (props.current === undefined ? null : choice(props.current)))
-  // A label alone would keep the current option from a screen reader.
+  // With the label alone, a screen reader would not announce the current option.
   const name = () =>
     props["aria-label"] && `${props["aria-label"]} ${current()?.text ?? props.placeholder ?? ""}`.trim()
   const highlight = createHighlight<Option>((option) => props.onHighlight?.(option))
 
-  // The headless select reports its selection again whenever the options change, which is no choice of the user's.
+  // The headless select also reports its selection whenever the options change, although the user has chosen nothing.
   let syncing = false
   const groups = createMemo(() => {
     syncing = true
@@ -140,7 +140,7 @@ export function SelectV2<Option>(props: SelectProps<Option>) {
         <Base.Content
           data-component="menu-v2-content"
           data-slot="select-v2-content"
-          // Or a modal dialog around the trigger would hide the options from screen readers.
+          // Otherwise a modal dialog around the trigger would hide the options from screen readers.
           data-kb-top-layer
           onCloseAutoFocus={(event) => props.onCloseAutoFocus?.(event)}
         >
@@ -151,7 +151,7 @@ export function SelectV2<Option>(props: SelectProps<Option>) {
   )
 }
 
-/** Starts once for each highlighted option, and stops each exactly once. */
+/** Starts each highlighted option once, and stops it exactly once. */
 function createHighlight<Option>(start: (option: Option) => (() => void) | void) {
   let running: { key: string; stop: (() => void) | void } | undefined
   function stop() {

@@ -1,4 +1,4 @@
-// A button for the usual action, joined to the trigger of a menu with the others.
+// A button for the usual action, joined with a button that opens a menu of alternatives.
 
 import type { ComponentProps } from "solid-js"
 import "./split-button.css"

@@ -2,7 +2,7 @@ import { Accordion as Base } from "@kobalte/core/accordion"
 import { marked, slot } from "#renderer/kit/part.ts"
 import "./accordion.css"
 
-/** Folding items in one frame. */
+/** Collapsible items in one frame. */
 export const Accordion = Object.assign(marked(Base, { "data-component": "accordion" }), {
   Item: marked(Base.Item, slot("accordion-item")),
   Header: marked(Base.Header, slot("accordion-header")),
@@ -10,5 +10,5 @@ export const Accordion = Object.assign(marked(Base, { "data-component": "accordi
   Content: marked(Base.Content, slot("accordion-content"))
 })
 
-/** Stays in view at "--sticky-accordion-top" plus "--sticky-accordion-offset" while its item scrolls under it. */
+/** Stays visible at "--sticky-accordion-top" plus "--sticky-accordion-offset" while its item scrolls beneath it. */
 export const StickyAccordionHeader = marked(Accordion.Header, { "data-component": "sticky-accordion-header" })

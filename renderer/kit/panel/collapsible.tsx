@@ -7,7 +7,7 @@ import "./collapsible.css"
 export const Collapsible = Object.assign(CollapsibleRoot, {
   Trigger: marked(Base.Trigger, slot("collapsible-trigger")),
   Content: marked(Base.Content, slot("collapsible-content")),
-  /** Turns with the trigger that holds it, an accordion's too. */
+  /** Rotates with the trigger that contains it, also in an accordion. */
   Arrow: (props: ComponentProps<"span">) => (
     <span data-slot="collapsible-arrow" {...props}>
       <Icon data-slot="collapsible-arrow-icon" name="chevron-down" size="small" />
@@ -16,13 +16,13 @@ export const Collapsible = Object.assign(CollapsibleRoot, {
 })
 
 interface DisclosureProps extends ParentProps {
-  /** Shown while the content is not. */
+  /** Shown while the content is hidden. */
   preview?: JSX.Element
   summary: JSX.Element | ((expanded: boolean) => JSX.Element)
   class?: string
 }
 
-/** A short preview that opens into the whole. The content stays mounted, and so keeps its state. */
+/** A short preview that expands to the full content. The content stays mounted, so it keeps its state. */
 export function Disclosure(props: DisclosureProps) {
   const [expanded, setExpanded] = createSignal(false)
   const summary = () => {

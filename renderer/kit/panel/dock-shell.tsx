@@ -1,4 +1,4 @@
-// The surfaces around the composer: a raised shell, and a flat tray that tucks against it.
+// The surfaces around the message box: a raised shell, and a flat tray attached to it.
 
 import { type ComponentProps, splitProps } from "solid-js"
 import "./dock-shell.css"
@@ -7,7 +7,7 @@ export const DockShell = (props: ComponentProps<"div">) => <div data-dock-surfac
 
 export const DockShellForm = (props: ComponentProps<"form">) => <form data-dock-surface="shell" {...props} />
 
-/** `attach` names the edge that hides under a shell. */
+/** `attach` names the edge that is hidden under a shell. */
 export function DockTray(props: ComponentProps<"div"> & { attach?: "none" | "top" | "bottom" }) {
   const [own, rest] = splitProps(props, ["attach"])
   return <div data-dock-surface="tray" data-dock-attach={own.attach ?? "none"} {...rest} />

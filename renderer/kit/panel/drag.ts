@@ -1,13 +1,13 @@
-// What all lists with draggable entries have in common.
+// Settings that all lists with draggable entries share.
 
 import { AutoScroller, Cursor, Feedback, PointerActivationConstraints, PointerSensor } from "@dnd-kit/dom"
 import { useDragDropManager } from "@dnd-kit/solid"
 import { onCleanup } from "solid-js"
 
-/** A press on what `untouchable` selects drags nothing. */
+/** Presses on elements that match the selector `untouchable` start no drag. */
 export const pointerSensor = (untouchable: string) =>
   PointerSensor.configure({
-    // A finger that moves at once means to scroll.
+    // A finger that moves at once is scrolling.
     activationConstraints: ({ pointerType }) => [
       pointerType === "touch"
         ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
@@ -17,8 +17,8 @@ export const pointerSensor = (untouchable: string) =>
   })
 
 /**
- * Without the library's accessibility plugin, which would turn each link into a button and speak English. `threshold` is
- * the part of the list at whose ends it scrolls.
+ * Omits the library's accessibility plugin, which would turn links into buttons and speak English. `threshold` is the
+ * part of the list, at each end, in which dragging scrolls it.
  */
 export const dragPlugins = (threshold: { x: number; y: number }) => [
   AutoScroller.configure({ acceleration: 8, threshold }),
@@ -26,7 +26,10 @@ export const dragPlugins = (threshold: { x: number; y: number }) => [
   Feedback
 ]
 
-/** The library hears Escape only after the focused editor, where it would also stop a running answer. */
+/**
+ * Cancels a drag in the capture phase. The library gets Escape only after the focused editor, where it would also stop
+ * a running answer.
+ */
 export function CancelOnEscape() {
   const drag = useDragDropManager()
   function cancel(event: KeyboardEvent) {

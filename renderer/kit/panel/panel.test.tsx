@@ -6,7 +6,7 @@ import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 
-test("closing a tab, by its button or the middle click, never selects it", async () => {
+test("closing a tab by its button or a middle click doesn't select it", async () => {
   const closed = vi.fn()
   await mount(() => (
     <TabsV2 defaultValue="正文">
@@ -35,7 +35,7 @@ test("closing a tab, by its button or the middle click, never selects it", async
   expect(closed.mock.calls.flat()).toEqual(["button", "middle", "button", "button"])
 })
 
-test("the middle click that closes a tab puts no selected text into the field that has the focus", async () => {
+test("a middle click that closes a tab doesn't paste the selected text into the focused field", async () => {
   const close = vi.fn()
   await mount(() => (
     <>
@@ -58,7 +58,7 @@ test("the middle click that closes a tab puts no selected text into the field th
   await expect.element(page.getByRole("textbox").last()).toHaveValue("")
 })
 
-test("an open item's header stays at its offset while the item scrolls", async () => {
+test("the header of an expanded item stays at its offset while the item scrolls", async () => {
   const { container } = await mount(() => (
     <Accordion multiple style={{ "--sticky-accordion-offset": "44px" }}>
       <Accordion.Item value="方法">
@@ -75,7 +75,7 @@ test("an open item's header stays at its offset while the item scrolls", async (
   expect(page.getByRole("button").element().getBoundingClientRect().top).toBe(44)
 })
 
-test("a disclosure trades its preview for the content, which keeps its state", async () => {
+test("a disclosure replaces its preview by the content, which keeps its state", async () => {
   await mount(() => (
     <Disclosure preview="节选" summary={(expanded) => (expanded ? "收起" : "展开")}>
       <input />

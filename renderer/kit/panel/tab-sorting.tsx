@@ -1,4 +1,4 @@
-// Makes the tabs that are already on the page draggable. It draws nothing itself.
+// Makes existing tabs on the page draggable, without rendering anything.
 
 import { RestrictToHorizontalAxis } from "@dnd-kit/abstract/modifiers"
 import { RestrictToElement } from "@dnd-kit/dom/modifiers"
@@ -10,7 +10,7 @@ import { CancelOnEscape, dragPlugins, pointerSensor } from "#renderer/kit/panel/
 interface TabSortingProps {
   keys: readonly string[]
   slotOf: (key: string) => Element | undefined
-  /** A dragged tab stays inside it. */
+  /** Dragged tabs stay within this element. */
   list?: Element
   onDrag?: (key: string | undefined) => void
   onMove: (key: string, to: number) => void

@@ -1,4 +1,4 @@
-// Tab sets. `TabsV2` is for tabs that come and go; `Tabs` adds variants and titled sections for fixed ones.
+// Tab sets. `TabsV2` is for tabs that can be closed; `Tabs` adds titled sections for fixed ones.
 
 import { Tabs as Base } from "@kobalte/core/tabs"
 import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
@@ -7,15 +7,15 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { marked, slot } from "#renderer/kit/part.ts"
 import "./tabs.css"
 
-/** "normal" and "pill" fill the current tab, "alt" underlines it, "settings" is a side list. */
+/** "normal" and "pill" highlight the current tab, "alt" underlines it, and "settings" is a vertical list. */
 type RootProps = ComponentProps<typeof Base<"div">> & { variant?: "normal" | "alt" | "pill" | "settings" }
 
 type TriggerProps = ComponentProps<typeof Base.Trigger<"button">> & {
-  /** A second line. */
+  /** A second line below the title. */
   subtext?: JSX.Element
-  /** Stands beside the tab, so that using it doesn't select the tab. */
+  /** Rendered beside the tab, so that pressing it doesn't select the tab. */
   closeButton?: JSX.Element
-  /** The close button shows only under the pointer or the focus. */
+  /** Shows the close button only while the tab is hovered or has the focus. */
   hideCloseButton?: boolean
   onMiddleClick?: () => void
 }
@@ -55,12 +55,12 @@ function Trigger(props: TriggerProps & { set: string }) {
       data-slot={`${own.set}-trigger-wrapper`}
       data-value={props.value}
       classList={{ ...own.classList, [own.class ?? ""]: Boolean(own.class) }}
-      // The list would send Tab past the close button, and the button's focus on to the current tab.
+      // Otherwise the tab list would make Tab skip the close button, and move the button's focus to the current tab.
       on:keydown={(event) => event.key === "Tab" && "closeButton" in own && event.stopPropagation()}
       on:focusin={(event) => event.target.role !== "tab" && event.stopPropagation()}
-      // Or the browser would start to scroll with the middle button.
+      // Otherwise the middle button would start automatic scrolling.
       onMouseDown={(event) => isMiddle(event) && event.preventDefault()}
-      // Or Linux would paste the selected text into the field that has kept the focus.
+      // Otherwise Linux would paste the selected text into the focused field.
       onMouseUp={(event) => isMiddle(event) && event.preventDefault()}
       onAuxClick={(event) => {
         if (!isMiddle(event)) return
@@ -88,7 +88,7 @@ interface CloseButtonProps extends Omit<ComponentProps<"button">, "onClick" | "o
   onKeyDown?: (event: KeyboardEvent) => void
 }
 
-/** Neither the tab nor its list hears of it, and it takes no focus from the pointer. */
+/** Keeps its events from the tab and the tab list, and doesn't take the focus when clicked. */
 function CloseButton(props: CloseButtonProps) {
   const [own, rest] = splitProps(props, ["onClick", "onKeyDown"])
   const { t } = useI18n()

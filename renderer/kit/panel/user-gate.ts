@@ -1,11 +1,14 @@
-/** The tab list selects another tab by itself when the selected one goes. Only what the user chooses counts. */
+/**
+ * Tells whether the user has selected a tab. The tab list also selects another tab by itself when the selected one is
+ * removed.
+ */
 export function createUserGate() {
   let isOpen = false
   function open(event: Event) {
     const { target } = event
-    // A shortcut may well take the selected tab away.
+    // A shortcut may close the selected tab.
     if (event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey || event.altKey)) return
-    // The store decides which tab follows one that is closed.
+    // When a tab is closed, the store decides which one is selected next.
     if (target instanceof Element && target.closest('[data-slot="tabs-trigger-close-button"]')) return
     isOpen = true
     requestAnimationFrame(() => (isOpen = false))

@@ -3,7 +3,7 @@ import { type JSX, splitProps } from "solid-js"
 import "./surface.css"
 import "./popover.css"
 
-/** A preview that opens while the pointer rests on its trigger, and can itself be entered. */
+/** A preview that opens while the pointer rests on its trigger, and stays open while the pointer is inside. */
 export function HoverCard(props: HoverCardRootProps & { trigger: JSX.Element; mount?: Element; class?: string }) {
   const [own, root] = splitProps(props, ["trigger", "mount", "class", "children"])
   return (

@@ -7,7 +7,7 @@ import { marked, slot } from "#renderer/kit/part.ts"
 import "./surface.css"
 import "./popover.css"
 
-/** The bare parts, for a popover that its caller lays out. */
+/** The bare components, for popovers with a layout of their own. */
 export const PopoverV2 = Object.assign((props: PopoverRootProps) => <Base gutter={4} {...props} />, {
   Trigger: Base.Trigger,
   Anchor: Base.Anchor,
@@ -20,18 +20,18 @@ interface PopoverProps extends PopoverRootProps {
   trigger: JSX.Element
   triggerAs?: ValidComponent
   triggerProps?: Record<string, unknown>
-  /** With a title comes a close button. */
+  /** A popover with a title also has a close button. */
   title?: JSX.Element
   description?: JSX.Element
   class?: string
   style?: JSX.CSSProperties
-  /** False draws the panel in place. */
+  /** False renders the panel in place, instead of in a portal. */
   portal?: boolean
 }
 
 /**
- * A whole panel beside its trigger, and called like it. Escape returns the focus to the trigger; a press or focus
- * elsewhere keeps it.
+ * A complete panel beside its trigger. Without a title, it has the accessible name of the trigger. Escape returns the
+ * focus to the trigger, but a press or focus outside does not.
  */
 export function Popover(props: PopoverProps) {
   const [, , root] = splitProps(
@@ -55,7 +55,7 @@ export function Popover(props: PopoverProps) {
     setOwnOpen(next)
   }
 
-  // Ahead of everything else, or Escape would also stop the answer or close what lies below.
+  // Runs in the capture phase, or Escape would also stop the answer or close what lies below.
   function closeOnEscape(event: KeyboardEvent) {
     if (event.key !== "Escape") return
     if (event.target instanceof Element && event.target.closest('[data-component="menu-v2-content"]')) return

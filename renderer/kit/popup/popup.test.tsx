@@ -15,7 +15,7 @@ const away = { x: 900, y: 700 }
 
 beforeEach(() => mouse.move(away))
 
-test("a tooltip gives way to its control's menu until pointer and focus have left", async () => {
+test("a tooltip hides when its control's menu opens, until pointer and focus have left the control", async () => {
   await mount(() => (
     <>
       <Tooltip value="更多选项" openDelay={0}>
@@ -49,7 +49,7 @@ test("a tooltip gives way to its control's menu until pointer and focus have lef
   await expect.element(tooltip).toBeVisible()
 })
 
-test("a tooltip shows for the keyboard too, and Escape hides it", async () => {
+test("a tooltip also appears for the keyboard focus, and Escape hides it", async () => {
   await mount(() => (
     <Tooltip value="对话中的文件">
       <button>文件</button>
@@ -61,7 +61,7 @@ test("a tooltip shows for the keyboard too, and Escape hides it", async () => {
   await expect.element(tooltip).not.toBeInTheDocument()
 })
 
-test("a popover keeps its own select open, returns the focus after Escape and leaves it after a press outside", async () => {
+test("a popover stays open while its select is used, and returns the focus after Escape, but not after a press outside", async () => {
   const heard = vi.fn()
   await mount(() => (
     <div onKeyDown={heard}>

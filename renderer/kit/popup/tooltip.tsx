@@ -6,10 +6,10 @@ import "./tooltip.css"
 
 export interface TooltipProps extends Omit<TooltipRootProps, "open" | "onOpenChange" | "closeDelay"> {
   value: JSX.Element
-  /** Renders the children alone. */
+  /** Renders the children without a tooltip. */
   inactive?: boolean | undefined
   forceOpen?: boolean | undefined
-  /** Of the element around the children. */
+  /** The class of the element around the children. */
   class?: string | undefined
   contentClass?: string | undefined
   contentStyle?: JSX.CSSProperties | undefined
@@ -51,7 +51,7 @@ function ActiveTooltip(props: TooltipProps) {
     "portalMount"
   ])
   const state = createTooltipState(() => props.openDelay ?? openDelayMs)
-  // Most tooltips are never asked for, and building one costs more than its control does.
+  // Created on the first hover or focus: most tooltips are never shown, and creating one costs more than its control.
   const [approached, setApproached] = createSignal(false)
   const isWanted = createMemo((was) => was || approached() || own.forceOpen)
   let trigger!: HTMLDivElement
@@ -96,7 +96,7 @@ function ActiveTooltip(props: TooltipProps) {
       data-component="tooltip-v2-trigger"
       data-slot="tooltip-trigger"
       class={own.class}
-      // Both come before the events that open a tooltip.
+      // Both events precede those that open a tooltip.
       on:pointerover={() => setApproached(true)}
       on:focus={{ capture: true, handleEvent: () => setApproached(true) }}
     >
@@ -108,7 +108,7 @@ function ActiveTooltip(props: TooltipProps) {
   )
 }
 
-/** Using the control, or opening its menu, hides the tooltip until pointer and focus have both left. */
+/** Hides the tooltip when the control is used or opens a menu, until pointer and focus have both left the control. */
 function createTooltipState(delayMs: () => number) {
   const [open, setOpen] = createSignal(false)
   let trigger: HTMLElement | undefined
@@ -133,7 +133,8 @@ function createTooltipState(delayMs: () => number) {
     else if (!trigger?.matches(":hover") && !focused()) blocked = false
   }
 
-  // The headless trigger only hears its own focus, and ours is a wrapper. A text field always counts as focus-visible.
+  // The headless trigger notices only its own focus, but here it is a wrapper. Text fields always match :focus-visible,
+  // so they are excluded.
   function showForKeyboard({ target }: FocusEvent) {
     if (!(target instanceof Element) || !target.matches(":focus-visible:not(:read-write)")) return
     clearTimeout(focusTimer)
@@ -163,7 +164,7 @@ function createTooltipState(delayMs: () => number) {
     })
   }
 
-  /** A tooltip leaves its region through a portal, and takes the region's theme along. */
+  /** The tooltip is rendered in a portal, outside the region of the page whose theme it needs. */
   const theme = () => trigger?.closest("[data-theme]:not(:root)")?.getAttribute("data-theme")
 
   return { open, request, block, attach, theme }

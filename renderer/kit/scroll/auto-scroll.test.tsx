@@ -41,7 +41,7 @@ async function openTimeline() {
     )
   })
   const distance = () => list.scrollHeight - list.clientHeight - list.scrollTop
-  /** Answers the distance from the bottom that each frame showed. */
+  /** Returns the distance from the bottom in each frame. */
   async function stream(count: number) {
     const distances: number[] = []
     for (let step = 0; step < count; step++) {
@@ -57,7 +57,7 @@ async function openTimeline() {
   return { auto, list, distance, stream, setWorking, setHeight, interacted }
 }
 
-test("every frame of a growing reply is at the bottom, until one notch upwards", async () => {
+test("a growing reply is at the bottom in every frame, until the user scrolls up by one notch", async () => {
   const { auto, list, distance, stream, interacted } = await openTimeline()
   expect(new Set(await stream(50))).toEqual(new Set([0]))
 
@@ -72,7 +72,7 @@ test("every frame of a growing reply is at the bottom, until one notch upwards",
   expect((await stream(5)).at(-1)).toBe(0)
 })
 
-test("what is read at the end stays in view when the list gets shorter, and still doesn't follow", async () => {
+test("a paused list stays at its end when it becomes shorter, and still doesn't follow new content", async () => {
   const { auto, list, distance, stream } = await openTimeline()
   auto.pauseForUnfolding()
   list.parentElement!.style.height = "250px"
@@ -81,7 +81,7 @@ test("what is read at the end stays in view when the list gets shorter, and stil
   expect([auto.userScrolled(), distance()]).toEqual([true, 3 * 37])
 })
 
-test("a few pixels upwards, or a key, end the following too; a nested area does not", async () => {
+test("scrolling up by a few pixels, or by key, stops following; scrolling a nested area doesn't", async () => {
   const { auto, list, distance, stream } = await openTimeline()
   await mouse.move({ x: 50, y: 50 })
   await mouse.wheel(-120)
@@ -102,7 +102,7 @@ test("a few pixels upwards, or a key, end the following too; a nested area does 
 test.each([
   [1400, false],
   [1600, true]
-])("an event at the last jump's target after %i ms pauses: %s", async (elapsed, paused) => {
+])("a scroll event at the target of the last jump, %i ms later, pauses following: %s", async (elapsed, paused) => {
   const { auto, setHeight } = await openTimeline()
   vi.useFakeTimers({ toFake: ["performance"] })
   auto.scrollToBottom()
@@ -112,7 +112,7 @@ test.each([
   expect(auto.userScrolled()).toBe(paused)
 })
 
-test("the scroll event of a zoom, which comes before that of the new height, keeps the end in view", async () => {
+test("a scroll event caused by zooming, which comes before the resize event, keeps the end in view", async () => {
   const { auto, list, distance } = await openTimeline()
   vi.useFakeTimers({ toFake: ["performance"] })
   auto.scrollToBottom()
@@ -122,7 +122,7 @@ test("the scroll event of a zoom, which comes before that of the new height, kee
   expect([auto.userScrolled(), distance()]).toEqual([false, 0])
 })
 
-test("growth is followed for a moment after the work, and no longer", async () => {
+test("growth is followed for a moment after the work has ended, and no longer", async () => {
   const { distance, setHeight, setWorking } = await openTimeline()
   vi.useFakeTimers({ toFake: ["setTimeout"] })
   setWorking(false)
@@ -137,7 +137,7 @@ test("growth is followed for a moment after the work, and no longer", async () =
   }
 })
 
-test("what is unfolded where all fits grows downwards, and only what comes later is followed again", async () => {
+test("content that is unfolded in a list with room to spare grows downwards, and only later growth is followed again", async () => {
   const { auto, distance, setHeight } = await openTimeline()
   const growth = async (...heights: number[]) => {
     for (const height of heights) {
@@ -158,7 +158,7 @@ test("what is unfolded where all fits grows downwards, and only what comes later
   expect(await growth(900)).toBe(0)
 })
 
-test("a preview's wheel pauses and moves the list, and resumes at the bottom", async () => {
+test("the wheel movement of a preview pauses following and scrolls the list, and following resumes at the bottom", async () => {
   const { auto, list, distance } = await openTimeline()
   const states = [Number.NaN, 0, -300, 500].map((delta) => {
     list.firstElementChild?.dispatchEvent(new CustomEvent(artifactScrollEvent, { bubbles: true, detail: { delta } }))
@@ -167,7 +167,7 @@ test("a preview's wheel pauses and moves the list, and resumes at the bottom", a
   expect(states).toEqual(["false 0", "true 0", "true 300", "false 0"])
 })
 
-test("following and navigation wait for a correction, and a gesture overrules all of them", async () => {
+test("following and navigation wait for a correction, and scrolling by the user overrides all of them", async () => {
   const { auto, list, distance, stream } = await openTimeline()
   const first = auto.beginCorrection()
   expect(await stream(2)).toEqual([37, 74])

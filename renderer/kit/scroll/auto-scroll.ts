@@ -6,7 +6,7 @@ import { createScrollOffset } from "#renderer/kit/scroll/offset.ts"
 
 interface AutoScrollOptions {
   working: () => boolean
-  /** Closer than so many pixels counts as at the bottom. */
+  /** Within this distance in pixels, the list counts as scrolled to the bottom. */
   bottomThreshold?: number
   /** "dynamic" lets the browser anchor the view only while following is paused. */
   overflowAnchor?: "dynamic" | "auto" | "none"
@@ -15,14 +15,17 @@ interface AutoScrollOptions {
 
 export type AutoScroll = ReturnType<typeof createAutoScroll>
 
-/** Inline previews send it, bubbling, with `{ delta }` for wheel movement that their page did not use. */
+/** Inline previews dispatch it, bubbling, with `{ delta }` for wheel movement that their page did not use. */
 export const artifactScrollEvent = "kestrune:artifact-scroll"
 
-/** Content still changes its size just after the work has ended. */
+/** Content still changes its size for a moment after the work has ended. */
 const settleMs = 300
-/** What the user unfolds has its full height by then. */
+/** By then, unfolded content has its full height. */
 const unfoldMs = 1000
-/** So much of it comes into view, or she would see nothing of what opens below the last line. */
+/**
+ * At most this much of unfolded content is scrolled into view. Without it, content that opens below the last line would
+ * stay hidden.
+ */
 const unfoldedHeight = 200
 const unfoldedMargin = 24
 
@@ -66,7 +69,10 @@ export function createAutoScroll(options: AutoScrollOptions) {
     options.onUserInteracted?.()
   }
 
-  /** Following would push what she unfolds away, also out of a list that had nothing to scroll until then. */
+  /**
+   * Pauses before content is unfolded, because following would push it out of view. This also applies to a list that
+   * had nothing to scroll until then.
+   */
   function pauseForUnfolding(line?: Element) {
     const box = element()
     if (!box) return
@@ -92,11 +98,11 @@ export function createAutoScroll(options: AutoScrollOptions) {
     if (grown > 0 && hidden > 0) offset.force(box.scrollTop + hidden)
   }
 
-  /** What she reads at the end would vanish below the edge, as when a terminal opens there. */
+  /** Keeps a paused list at its end when the list becomes shorter, such as when a terminal opens below it. */
   function keepEnd(box: HTMLElement, lost: number) {
     if (!paused() || lost <= 0 || distanceFromBottom(box) - lost > 2) return
     offset.force(box.scrollHeight)
-    // Not a way down of her own, which would resume the following.
+    // Otherwise this would count as scrolling down by the user, which resumes following.
     lastTop = box.scrollTop
   }
 
@@ -114,11 +120,12 @@ export function createAutoScroll(options: AutoScrollOptions) {
     if (!box) return
     const moved = box.scrollTop - lastTop
     lastTop = box.scrollTop
-    // A zoom rounds the offset, and this event comes before that of the new size.
+    // Zooming rounds the offset, and its scroll event comes before the resize event.
     const isResized = box.clientHeight !== lastHeight
     if (!canScroll(box)) return void setUserScrolled(false)
     if (atBottom(box)) {
-      // A smooth scroll upwards starts inside the threshold; only coming down, or shrunken content, resumes.
+      // A smooth scroll upwards starts inside the threshold, so only scrolling down, or shrunken content, resumes
+      // following.
       if (!unfolding && (moved > 0 || (moved < 0 && distanceFromBottom(box) < 1))) setUserScrolled(false)
     } else if (!paused() && (isResized || offset.isOwn(box.scrollTop))) scrollToBottom()
     else pause()
@@ -135,7 +142,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     const box = element()
     const key = box && ownScrollKey(box, event)
     if (key) yieldToGesture()
-    // Before the first scroll event, or the next jump would cancel the key's smooth scroll.
+    // Pauses before the first scroll event, or the next jump to the bottom would cancel the key's smooth scroll.
     if (key === "up" || key === "page-up" || key === "home") pause()
   }
 
@@ -165,7 +172,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     const box = scroller()
     if (!box) return
     const observer = new ResizeObserver(() => handleResize(box))
-    // The list also loses its bottom when it gets shorter, as under a growing editor.
+    // The end also moves out of view when the list itself becomes shorter, such as above a growing message box.
     for (const watched of [box, content()]) if (watched) observer.observe(watched)
     onCleanup(() => observer.disconnect())
   })
@@ -190,9 +197,9 @@ export function createAutoScroll(options: AutoScrollOptions) {
     scrollRef: (element: HTMLElement | undefined) => void setScroller(element),
     contentRef: (element: HTMLElement | undefined) => void setContent(element),
     userScrolled,
-    /** For every scroll event of the list. */
+    /** Call this for every scroll event of the list. */
     handleScroll,
-    /** After a click or the like in the content: selecting text pauses. */
+    /** Call this after a click in the content: selecting text pauses following. */
     handleInteraction() {
       if (active() && getSelection()?.toString()) pause()
     },
@@ -202,7 +209,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     scrollToBottom,
     forceScrollToBottom,
     beginCorrection: offset.beginCorrection,
-    /** Pauses and goes to an offset, after a running correction and unless the user scrolls first. */
+    /** Pauses, and scrolls to an offset after a running correction, unless the user scrolls first. */
     navigate(top: () => number | undefined, behavior: ScrollBehavior = "instant") {
       pause()
       offset.navigate(top, behavior)

@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import { mount } from "#renderer/test/platform.tsx"
 import "./fade.css"
 
-test("a row fades where it goes on, and nowhere once everything fits again", async () => {
+test("a row fades at each end that has more content, and nowhere once everything fits again", async () => {
   const [isLong, setLong] = createSignal(true)
   let row!: HTMLDivElement
   await mount(() => (

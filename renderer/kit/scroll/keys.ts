@@ -20,14 +20,16 @@ export function scrollKey(event: KeyboardEvent): ScrollKey | undefined {
   return scrollKeys[event.key]
 }
 
-/** Fields keep all their keys, buttons and the like those that turn a page, among them the space bar. */
+/**
+ * Fields handle all keys themselves. Buttons and links handle those that scroll by a page, which include the space bar.
+ */
 function isScrollKeyTarget(target: EventTarget | null, key: ScrollKey) {
   if (!(target instanceof HTMLElement)) return true
   if (target.matches("input, textarea, select") || target.isContentEditable) return false
   return !(key.startsWith("page-") && target.closest('button, a[href], summary, audio, video, [role="button"]'))
 }
 
-/** A nested area has the key for as long as it can move that way. */
+/** A nested scroll area gets the key as long as it can scroll in that direction. */
 function scrollKeyOwner(root: Element, target: EventTarget | null, key: ScrollKey): Element {
   const nearest = target instanceof Element ? target.closest("[data-scrollable]") : null
   if (!nearest) return root
@@ -36,11 +38,11 @@ function scrollKeyOwner(root: Element, target: EventTarget | null, key: ScrollKe
 
 export function canScrollKey(element: Element, key: ScrollKey) {
   if (key === "up" || key === "page-up" || key === "home") return element.scrollTop > 0
-  // In a zoomed page the offset is a fraction, and stays short of the rounded heights at the very end.
+  // On a zoomed page the offset is fractional, and at the very end slightly smaller than the rounded heights suggest.
   return element.scrollHeight - element.clientHeight - element.scrollTop >= 1
 }
 
-/** The scroll key of this event, if it is `root` that should move. */
+/** Returns the event's scroll key if `root` is the area that should scroll. */
 export function ownScrollKey(root: Element, event: KeyboardEvent) {
   const key = scrollKey(event)
   return key && isScrollKeyTarget(event.target, key) && scrollKeyOwner(root, event.target, key) === root

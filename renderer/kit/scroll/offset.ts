@@ -1,9 +1,9 @@
-// The one writer of a followed list's scroll offset. It notes each target, by which the scroll event is known as our
-// own, and keeps one order of precedence: the user's gesture, a running correction, navigation, following.
+// The only code that sets the scroll offset of a followed list. It remembers each target to recognise its own scroll
+// events, and has one order of precedence: the user's gesture, a running correction, navigation, following.
 
-/** Holds the reading position while rows are added above it. */
+/** Keeps the reading position while rows are added above it. */
 interface Correction {
-  /** One step. False once the user, or a newer correction, has taken over. */
+  /** Scrolls by one step. Returns false once the user, or a newer correction, has taken over. */
   scrollBy: (drift: number) => boolean
   end: () => void
 }
@@ -43,7 +43,7 @@ export function createScrollOffset(element: () => HTMLElement | undefined, onCor
     }
   }
 
-  /** `top` is asked for when its turn has come: rows move while a correction runs. */
+  /** `top` is called when the navigation starts, because rows move while a correction runs. */
   function navigate(top: () => number | undefined, behavior: ScrollBehavior) {
     const go = () => {
       const offset = top()
@@ -57,12 +57,15 @@ export function createScrollOffset(element: () => HTMLElement | undefined, onCor
     beginCorrection,
     navigate,
     follow: () => correction || write(element()?.scrollHeight ?? 0),
-    /** The user scrolls. A correction keeps its first step, without which the text would jump by a page of history. */
+    /**
+     * Call this when the user scrolls. A correction still makes its first step, without which the text would jump by a
+     * page of history.
+     */
     yieldToGesture() {
       waitingNavigation = undefined
       if (correction?.stepped) correction = undefined
     },
-    /** A scroll that the user asked for, which nothing outranks. */
+    /** Scrolls at the user's request, which overrides everything else. */
     force(top: number) {
       correction = waitingNavigation = undefined
       write(top)

@@ -27,7 +27,7 @@ test("the thumb follows the content's height and drags the view to its end", asy
   await expect.poll(() => thumb()?.dataset["visible"]).toBe("false")
 })
 
-test("keys move the innermost view that still can, and leave fields and buttons their own", async () => {
+test("keys scroll the innermost view that still can, and keep their meaning in fields and on buttons", async () => {
   let outer!: HTMLElement
   let inner!: HTMLElement
   await mount(() => (

@@ -9,9 +9,9 @@ type ElementSource = HTMLElement | (() => HTMLElement | undefined) | undefined
 
 interface ScrollViewProps extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "onScroll" | "onWheel" | "onKeyDown"> {
   viewportRef?: (viewport: HTMLDivElement) => void
-  /** "scroll" shows the thumb only while it moves. */
+  /** "scroll" shows the thumb only while the content scrolls. */
   thumbVisibility?: "hover" | "scroll"
-  /** Holds the thumb in place of the view, and gives the track its height. */
+  /** Contains the thumb instead of the view, and determines the height of the track. */
   thumbContainer?: ElementSource
   thumbHoverTarget?: ElementSource
   onScroll?: JSX.EventHandler<HTMLDivElement, Event>
@@ -32,7 +32,7 @@ const keyDistances: Record<ScrollKey, (viewport: Element) => number> = {
   down: () => lineStep
 }
 
-/** A vertical scroll area whose thumb floats over the content. Event handlers go to the viewport. */
+/** A vertical scroll area whose thumb floats over the content. Event handlers are attached to the viewport. */
 export function ScrollView(props: ScrollViewProps) {
   const [own, thumbProps, handlers, rest] = splitProps(
     props,
@@ -46,11 +46,11 @@ export function ScrollView(props: ScrollViewProps) {
   const thumb = createThumb(() => viewport, thumbProps)
 
   function scrollByKey(event: KeyboardEvent) {
-    // A prevented key was used further in: by a tree, a tab list, or a nested view.
+    // If the default is prevented, a tree, a tab list or a nested view has already used the key.
     const key = event.defaultPrevented ? undefined : ownScrollKey(viewport, event)
-    // Solid also hands us the keys of portals, such as a menu that was opened from the content.
+    // Solid also passes on keys from portals, such as a menu that was opened from the content.
     if (!key || !event.composedPath().includes(viewport)) return
-    // At its end a nested view leaves the key to the one around it.
+    // A nested view that is at its end leaves the key to the view around it.
     if (!canScrollKey(viewport, key) && viewport.parentElement?.closest("[data-scrollable]")) return
     event.preventDefault()
     viewport.scrollBy({ top: keyDistances[key](viewport), behavior: "smooth" })
@@ -128,7 +128,7 @@ function createThumb(
       sizes.disconnect()
       for (const element of [viewport(), viewport().firstElementChild, container()]) if (element) sizes.observe(element)
     }
-    // The content may be exchanged, as when a list follows its loader.
+    // The content may be replaced, such as a loader by its list.
     const content = new MutationObserver(watch)
     content.observe(viewport(), { childList: true })
     watch()
@@ -180,7 +180,7 @@ function createThumb(
     setDragging(true)
     thumb.setPointerCapture(press.pointerId)
     thumb.addEventListener("pointermove", follow, listeners)
-    // Follows release and cancellation, and reaches the document even when the thumb was removed.
+    // This event follows release and cancellation, and reaches the document even if the thumb was removed.
     document.addEventListener("lostpointercapture", end, listeners)
   }
 

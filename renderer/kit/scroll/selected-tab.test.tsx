@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { mount } from "#renderer/test/platform.tsx"
 
-test("the selected tab stays whole in view while its title loads", async () => {
+test("the selected tab stays fully visible while its title loads", async () => {
   const [width, setWidth] = createSignal(100)
   let row!: HTMLElement
   await mount(() => (

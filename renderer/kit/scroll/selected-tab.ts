@@ -1,6 +1,6 @@
 import { createEffect, on, onCleanup } from "solid-js"
 
-/** For a row of tabs that scrolls sideways. Lasts as long as the reactive owner. */
+/** Keeps the selected tab of a horizontally scrolling row in view, until the reactive owner is disposed. */
 export function keepSelectedInView(list: HTMLElement, selected: () => string) {
   const selectedTab = () => list.querySelector('[aria-selected="true"]')?.parentElement
   const reveal = () => selectedTab()?.scrollIntoView({ block: "nearest", inline: "nearest" })
@@ -8,7 +8,7 @@ export function keepSelectedInView(list: HTMLElement, selected: () => string) {
     on(selected, () => {
       const frame = requestAnimationFrame(() => {
         reveal()
-        // Its title and icon may still be loading.
+        // The tab can still grow while its title and icon load.
         const tab = selectedTab()
         if (tab) observer.observe(tab)
       })
@@ -18,8 +18,8 @@ export function keepSelectedInView(list: HTMLElement, selected: () => string) {
   const observer = new ResizeObserver(reveal)
   observer.observe(list)
   onCleanup(() => observer.disconnect())
-  // The keyboard's way through the row has scrolled it.
+  // Moving through the tabs by keyboard may have scrolled the row.
   list.addEventListener("focusout", ({ relatedTarget }) => list.contains(relatedTarget as Node | null) || reveal())
-  // Most mice have no wheel that goes sideways.
+  // Scrolls the row with a vertical wheel, because most mice have no horizontal one.
   list.addEventListener("wheel", ({ deltaY }) => list.scrollBy({ left: deltaY }), { passive: true })
 }

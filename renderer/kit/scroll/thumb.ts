@@ -5,7 +5,7 @@ const minimumThumbHeight = 32
 
 type Viewport = Pick<Element, "scrollTop" | "scrollHeight" | "clientHeight">
 
-/** Nothing when the content fits. */
+/** Returns undefined if the content fits. */
 export function thumbGeometry({ scrollTop, scrollHeight, clientHeight }: Viewport, containerHeight = 0) {
   if (scrollHeight <= clientHeight) return
   const track = (containerHeight || clientHeight) - 2 * trackPadding
@@ -18,9 +18,9 @@ export function scrollTopFromThumbPointer(drag: {
   pointer: number
   viewportTop: number
   grabOffset: number
-  /** Of the track's element. */
+  /** The height of the track's element. */
   clientHeight: number
-  /** Of the viewport, where that is another element. */
+  /** The height of the viewport, if that is another element. */
   scrollClientHeight?: number
   scrollHeight: number
   thumbHeight: number

@@ -1,8 +1,8 @@
 import { onCleanup, onMount } from "solid-js"
 
 /**
- * Fetches the fonts of the first page and the first answer while the page is idle, so that their lines don't change shape
- * as the fonts arrive.
+ * Loads the fonts of the first page and the first answer while the page is idle, so that text doesn't change its layout
+ * when they arrive.
  */
 export function Font() {
   onMount(() => {
@@ -15,7 +15,10 @@ export function Font() {
   return null
 }
 
-/** Chinese comes in ranges by frequency; these words reach into those that academic prose needs most. */
+/**
+ * Chinese fonts are split into ranges by frequency. These words contain characters of the ranges that academic texts
+ * need most.
+ */
 const samples = {
   "Inter Variable": "a",
   "JetBrains Mono Variable": "a",

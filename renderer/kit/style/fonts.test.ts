@@ -6,7 +6,7 @@ test.for([
   [" 霞鹜文楷，Source Serif 4 ", /^"?霞鹜文楷"?, "Source Serif 4", "Inter Variable"/],
   ['Bad"; color: red\\', /^"Bad; color: red", "Inter Variable"/],
   ["serif", /^serif, "Inter Variable"/]
-] as const)("the font setting %j keeps our fonts behind it", ([stored, family]) => {
+] as const)("the font setting %j keeps our fonts as fallbacks", ([stored, family]) => {
   const text = document.body.appendChild(document.createElement("p"))
   onTestFinished(() => text.remove())
   text.style.fontFamily = sansFontFamily(stored)

@@ -7,15 +7,15 @@ export const terminalDefault = monoDefault
 export const sansFontFamily = (stored: string | undefined) => family(stored, "var(--font-default-sans)")
 export const monoFontFamily = (stored: string | undefined) => family(stored, "var(--font-default-mono)")
 
-/** Written out, because a terminal measures its font on a canvas, which knows no custom properties. */
+/** Contains no custom properties, because a terminal measures its font on a canvas, which can't resolve them. */
 export const terminalFontFamily = (stored: string | undefined) =>
   family(stored, getComputedStyle(document.documentElement).getPropertyValue("--font-default-mono") || "monospace")
 
-/** Our fonts stay behind the user's, which may be misspelt or have no Chinese. */
+/** Our fonts are fallbacks for the user's, which may be misspelt or lack Chinese characters. */
 function family(stored: string | undefined, fallback: string) {
   const names = (stored ?? "").split(/[,，]/).map((name) => name.replace(/["'\\\p{Cc}]/gu, "").trim())
   return [...names.filter(Boolean).map(quote), fallback].join(", ")
 }
 
-// In quotes a generic family would be looked for as a font of that name.
+// In quotes, a generic family would mean a font of that name.
 const quote = (name: string) => (/^(serif|sans-serif|monospace|system-ui)$/i.test(name) ? name : `"${name}"`)

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest"
 import { userEvent } from "vitest/browser"
 
-test("marks are as wide while they are typed as when they are read", async () => {
+test("punctuation is as wide while it is typed as when it is read", async () => {
   const field = document.body.appendChild(document.createElement("div"))
   onTestFinished(() => field.remove())
   field.contentEditable = "true"

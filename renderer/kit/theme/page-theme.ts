@@ -1,4 +1,4 @@
-// How a theme reaches the page, and the storage from which public/theme-preload.js paints the next start.
+// Applies a theme to the page, and caches it for public/theme-preload.js, which colours the page at the next start.
 
 import { DEFAULT_THEME } from "#renderer/kit/theme/catalogue/ids.ts"
 import { type Mode, type ThemeFile, themeToCss } from "#renderer/kit/theme/theme.ts"
@@ -13,16 +13,16 @@ export const STORAGE_KEYS = {
 }
 
 export function applyThemeCss(theme: ThemeFile, mode: Mode) {
-  // The style sheet holds the default theme.
+  // The default theme is in the style sheet.
   const rule = theme.id === DEFAULT_THEME ? "" : themeRule(":root", theme, mode)
   const background = mode === "dark" ? "#080808" : "#fafafa"
   const root = document.documentElement
-  // At the start, the script before the first paint has done this already.
+  // At the start, the preload script has already done this before the first paint.
   const isShown = root.dataset["theme"] === theme.id && root.dataset["colorScheme"] === mode
   document.getElementById("mq-theme-preload")?.remove()
   const style = ensureThemeStyleElement()
   if (!isShown) {
-    // All colours change at once: those that fade on hover would lag behind the page.
+    // Transitions are off, or colours that fade on hover would change later than the rest of the page.
     style.textContent = `${rule} *, ::before, ::after { transition: none !important }`
     root.dataset["theme"] = theme.id
     root.dataset["colorScheme"] = mode
@@ -39,7 +39,7 @@ export const themeRule = (selector: string, theme: ThemeFile, mode: Mode) => `${
   ${declarations(theme, mode)}
 }`
 
-/** The default theme is in the style sheet, and needs no cache. */
+/** The default theme is in the style sheet, so it needs no cache. */
 export function cacheThemeVariants(theme: ThemeFile) {
   for (const mode of ["light", "dark"] as const)
     write(STORAGE_KEYS[mode], theme.id === DEFAULT_THEME ? undefined : declarations(theme, mode))
@@ -54,7 +54,7 @@ export function read(key: string) {
   }
 }
 
-/** Where storage is full or forbidden, the choice holds until the window closes. */
+/** If storage is full or denied, the choice lasts until the window closes. */
 export function write(key: string, value: string | undefined) {
   try {
     if (value === undefined) localStorage.removeItem(key)

@@ -24,7 +24,7 @@ test("the default theme follows the system until a scheme is chosen", () => {
   expect(applied).toEqual(["mq-2 light system", "mq-2 dark system", "mq-2 light light"])
 })
 
-test("a chosen theme paints the next start before the app, which then takes over", async () => {
+test("a chosen theme colours the next start before the app runs, and the app then takes over", async () => {
   const first = start()
   first.theme.setColorScheme("dark")
   first.theme.setTheme("celadon")
@@ -48,7 +48,7 @@ test("a chosen theme paints the next start before the app, which then takes over
 test.for([
   ["the script before the app", async () => (await openPage()).document.documentElement],
   ["the app", async () => start() && root]
-] as const)("%s replaces the retired default", async ([, run]) => {
+] as const)("%s replaces the former default theme", async ([, run]) => {
   localStorage.setItem(ID, "mq-1")
   localStorage.setItem(DARK, "x")
   const page = await run()
@@ -57,7 +57,7 @@ test.for([
   expect({ ...localStorage }).toEqual({ [ID]: "mq-2" })
 })
 
-test("a preview leaves nothing in storage until it is committed", async () => {
+test("a preview changes nothing in storage until it is committed", async () => {
   const { theme } = start()
   await theme.loadThemes()
   theme.setTheme("celadon")
@@ -77,7 +77,7 @@ test("a preview leaves nothing in storage until it is committed", async () => {
   expect(localStorage.getItem(LIGHT)).not.toBe(stored[LIGHT])
 })
 
-test("the last choice wins over one that was still loading", async () => {
+test("the last choice wins over an earlier one that was still loading", async () => {
   const { theme } = start()
   theme.setTheme("celadon")
   theme.setTheme("mq-2")
@@ -87,7 +87,7 @@ test("the last choice wins over one that was still loading", async () => {
   expect({ ...localStorage }).toEqual({ [ID]: "mq-2" })
 })
 
-test("a window follows the choices of another", async () => {
+test("a window follows the choices made in another one", async () => {
   localStorage.setItem(SCHEME, "dark")
   start()
   const other = await openPage()
@@ -97,7 +97,7 @@ test("a window follows the choices of another", async () => {
   expect(token("v2-avatar-bg-orange")).toBe("#ee7330ff")
 })
 
-test("an unknown theme is refused, and a stored one shows the default until it is registered", () => {
+test("an unknown theme is refused, and a stored one falls back to the default until it is registered", () => {
   localStorage.setItem(ID, "mine")
   const { theme } = start()
   theme.setTheme("constructor")
@@ -106,7 +106,7 @@ test("an unknown theme is refused, and a stored one shows the default until it i
   expect([shown(), theme.ids().length, theme.name(theme.ids().at(-1)!)]).toEqual(["mine light", 38, "我的"])
 })
 
-test("a choice holds in its window when storage is full", async () => {
+test("a choice applies to its window even if storage is full", async () => {
   const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new DOMException("full", "QuotaExceededError")
   })
@@ -133,7 +133,7 @@ function start() {
   return { theme, applied, stop }
 }
 
-/** Another window on the same storage, in which only the script before the app has run. */
+/** Opens another window with the same storage, in which only the preload script has run. */
 async function openPage() {
   const frame = Object.assign(document.createElement("iframe"), { srcdoc: '<script src="/theme-preload.js"></script>' })
   onTestFinished(() => frame.remove())

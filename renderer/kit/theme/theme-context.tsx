@@ -8,7 +8,7 @@ import { applyThemeCss, cacheThemeVariants, read, STORAGE_KEYS, write } from "#r
 import type { ColorScheme, Mode, ThemeFile } from "#renderer/kit/theme/theme.ts"
 
 interface ThemeProps {
-  /** For a user who has chosen none. */
+  /** Applies if the user has chosen no theme. */
   defaultTheme?: string
   onThemeApplied?: (theme: ThemeFile, mode: Mode, scheme: ColorScheme) => void
 }
@@ -18,7 +18,7 @@ const context = createSimpleContext({ name: "Theme", init: createTheme })
 export const ThemeProvider = context.provider
 
 export function useTheme() {
-  // The provider stands above the language, so names are translated where they are asked for.
+  // The provider is above the language provider, so names are translated when they are needed.
   const [theme, i18n] = [context.use(), useI18n()]
   const name = (id: string) => (isKnownTheme(id) ? i18n.t(`theme.name.${id}`) : (theme.themes()[id]?.name ?? id))
   return { ...theme, name }
@@ -39,7 +39,7 @@ function createTheme(props: ThemeProps) {
   const modeOf = (scheme: ColorScheme) => (scheme === "system" ? systemMode() : scheme)
   const available = (id: string) => isKnownTheme(id) || Object.hasOwn(themes(), id)
 
-  // While a theme loads, the page keeps the one that it shows.
+  // While a theme loads, the page keeps the current one.
   const shown = createMemo<ThemeFile | undefined>((last) => {
     const id = state.preview.themeId ?? state.themeId
     return available(id) ? (themes()[id] ?? last) : defaultTheme
@@ -62,7 +62,7 @@ function createTheme(props: ThemeProps) {
     return setThemes((known) => ({ ...Object.fromEntries(others.map((id) => [id, paletteTheme(id)])), ...known }))
   }
 
-  /** Calls back at once where the theme is there, and with nothing where it can't be had. */
+  /** Calls `use` at once if the theme is loaded, and with undefined if it isn't available. */
   function withTheme(id: string, use: (theme: ThemeFile | undefined) => void) {
     if (!available(id)) return use(undefined)
     if (themes()[id]) return use(themes()[id])
@@ -71,7 +71,7 @@ function createTheme(props: ThemeProps) {
       .then(() => use(untrack(themes)[id]))
   }
 
-  /** Only a theme that is committed and has loaded is stored, so the next start never paints another. */
+  /** Stores only a theme that is committed and loaded, so that the next start never shows another one. */
   function commit(id: string, options: { store: boolean }) {
     update((draft) => (draft.themeId = id))
     withTheme(id, (theme) => {
@@ -82,7 +82,7 @@ function createTheme(props: ThemeProps) {
     })
   }
 
-  /** A theme that failed to load is not reported as chosen; one from outside the catalogue may still be registered. */
+  /** Doesn't report a theme that failed to load as chosen. One from outside the catalogue may still be registered. */
   function giveUp(id: string) {
     const kept = untrack(shown)?.id ?? DEFAULT_THEME
     if (isKnownTheme(id)) update((draft) => (draft.themeId = kept))
@@ -153,6 +153,6 @@ function createSystemMode() {
   return (): Mode => (isDark() ? "dark" : "light")
 }
 
-/** As the script before the first paint reads it. */
+/** Must read the stored value like public/theme-preload.js. */
 const toScheme = (stored: string | null): ColorScheme =>
   !stored || stored === "system" ? "system" : stored === "dark" ? "dark" : "light"

@@ -1,9 +1,9 @@
-// A theme is a handful of colours for each scheme. Every token of the page is derived from them.
+// A theme defines a few colours per scheme. All design tokens of the page are derived from them.
 
 export type Mode = "light" | "dark"
 export type ColorScheme = Mode | "system"
 
-/** Values by the name of a custom property, without its two hyphens. */
+/** Values by the name of a custom property, without the leading hyphens. */
 export type Tokens = Readonly<Record<string, string>>
 
 export interface ThemeFile {
@@ -17,7 +17,7 @@ export interface ThemeFile {
 export interface ThemeVariant {
   seeds?: Record<Basic | "interactive" | "diffAdd" | "diffDelete", string>
   palette?: Record<Basic | "ink", string> & Partial<Record<Optional, string>>
-  /** Laid over the classic tokens. */
+  /** Replace the derived classic tokens. */
   overrides?: Tokens
   v2Overrides?: Tokens
 }
@@ -37,7 +37,7 @@ export function getColors({ palette, seeds }: ThemeVariant): ThemeColors {
 
 export const ref = (name: string) => `var(--${name})`
 
-/** The colour itself, where the value is no reference. */
+/** Returns the value if it is a colour, and undefined if it is a reference. */
 export const getHex = (value: string | undefined) => (value?.startsWith("#") ? value : undefined)
 
 export const themeToCss = (tokens: Tokens) =>

@@ -1,4 +1,4 @@
-// The two ways in which a toast goes without a button: its time runs out, or it is swiped away.
+// The two ways in which a toast closes without a button: its time runs out, or the user swipes it away.
 
 import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
@@ -7,7 +7,7 @@ import type { ToastOptions } from "#renderer/kit/toast/toast.ts"
 const defaultDurationMs = 5000
 const swipeThreshold = 45
 
-/** Only time in which the toast can be read counts, and a repeat starts it anew. */
+/** Counts only time in which the toast can be read, and starts again when the toast is repeated. */
 export function createLifetime(options: () => ToastOptions, onOver: () => void, held: () => boolean) {
   const isVisible = createPageVisibility()
 
@@ -29,7 +29,7 @@ export function createLifetime(options: () => ToastOptions, onOver: () => void, 
   )
 }
 
-/** Downwards only; a drag that selects text is no swipe. */
+/** Swipes go downwards only. A drag that selects text is no swipe. */
 export function createSwipe(onSwiped: () => void) {
   const [distance, setDistance] = createSignal(0)
   const [active, setActive] = createSignal(false)

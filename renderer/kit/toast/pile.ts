@@ -1,4 +1,4 @@
-// Where each toast lies in the pile, and whether the pile is spread.
+// Tracks the position of each toast in the pile, and whether the pile is spread.
 
 import { createComputed, createSignal, on, onCleanup } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
@@ -26,7 +26,7 @@ export function createToastPile() {
 
   function remove(gone: Toast) {
     setDrawn((shown) => shown.filter((toast) => toast !== gone))
-    // An element that is removed under the pointer, or with the focus, sends no event for it.
+    // Removing an element under the pointer, or with the focus, fires no event.
     review()
   }
 
@@ -40,7 +40,7 @@ export function createToastPile() {
       list = element
       for (const type of ["pointerenter", "pointerleave", "focusin", "focusout"]) element.addEventListener(type, review)
     },
-    /** Until the calling component is gone. */
+    /** Measures the toast until the calling component is disposed. */
     measure(toast: Toast, element: HTMLElement) {
       const observer = new ResizeObserver(() => note())
       const note = () => updateHeights((draft) => (draft[toast.id] = element.offsetHeight))
@@ -51,7 +51,7 @@ export function createToastPile() {
         updateHeights((draft) => delete draft[toast.id])
       })
     },
-    /** How many toasts lie in front of this one, and how high they reach when spread. */
+    /** Returns how many toasts are in front of this one, and their total height when the pile is spread. */
     place(toast: Toast) {
       const index = toasts().indexOf(toast)
       const inFront = toasts().slice(0, index)

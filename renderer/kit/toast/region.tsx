@@ -11,13 +11,15 @@ import "./region.css"
 const variantIcons = { default: undefined, success: "circle-check", error: "circle-alert" } as const
 const visibleToasts = 3
 
-/** Draws the toasts as a pile in the corner, which spreads under the pointer or the focus. Mounted once a page. */
+/**
+ * Shows the toasts as a pile in the corner, which spreads while it is hovered or has the focus. Mounted once per page.
+ */
 export function ToastRegion() {
   const { t } = useI18n()
   const pile = createToastPile()
   return (
     <Portal>
-      {/* As the top layer it stays reachable and audible while a modal dialog is open. */}
+      {/* As part of the top layer, it stays usable, and screen readers announce it, while a modal dialog is open. */}
       <section aria-label={t("ui.toast.region")} aria-live="polite" data-kb-top-layer>
         <ol ref={pile.attach} class="toast-v2-region" style={{ "--front-height": `${pile.frontHeight()}px` }}>
           <For each={pile.drawn()}>{(toast) => <ToastCard toast={toast} pile={pile} />}</For>
@@ -33,7 +35,7 @@ function ToastCard(props: { toast: Toast; pile: ToastPile }) {
   const variant = () => options().variant ?? "default"
   const dismiss = () => dismissToast(props.toast.id)
   const removed = () => !toasts().includes(props.toast)
-  // A toast that is leaving keeps its last place.
+  // A toast that is being removed keeps its last position.
   const place = createMemo<ReturnType<ToastPile["place"]>>((last) => props.pile.place(props.toast) ?? last)
   const index = () => place()?.index ?? 0
   const visible = () => index() < visibleToasts

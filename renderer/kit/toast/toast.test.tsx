@@ -17,7 +17,7 @@ afterEach(async () => {
   await mouse.move({ x: 1, y: 1 })
 })
 
-test("a repeat in front takes the new handler; one further back moves to the front", async () => {
+test("repeating the front toast replaces its actions, and repeating one further back moves it to the front", async () => {
   const retried = vi.fn()
   const failure = (attempt: number) =>
     showToast({
@@ -45,7 +45,7 @@ test("toasts with different markup are different, and an effect that shows one r
   expect(effect).toHaveBeenCalledOnce()
 })
 
-test("only time in which a toast can be read counts", async () => {
+test("a toast's duration counts only while the toast can be read", async () => {
   await mount(ToastRegion)
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] })
   const oldest = showToast("一")
@@ -63,7 +63,7 @@ test("only time in which a toast can be read counts", async () => {
   expect(toasts()).toEqual([])
 })
 
-test("the pile spreads under the pointer, and a toast is swiped away without closing the dialog below", async () => {
+test("the pile spreads when hovered, and a toast can be swiped away without closing the dialog below", async () => {
   const closed = vi.fn()
   await mount(() => [<ToastRegion />, <ControlledDialogV2 open title="导出" onOpenChange={closed} />])
   const back = showToast({ title: "已下载", description: "论文.pdf", persistent: true })

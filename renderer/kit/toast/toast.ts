@@ -1,4 +1,4 @@
-// The page's notices. They can be shown from anywhere, also before `ToastRegion` is there to draw them.
+// The page's notifications. They can be shown from anywhere, even before `ToastRegion` is mounted.
 
 import { type Accessor, createSignal, type JSX, untrack } from "solid-js"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
@@ -15,20 +15,23 @@ export interface ToastOptions {
   title?: JSX.Element
   description?: JSX.Element
   variant?: "default" | "success" | "error" | undefined
-  /** Successes and errors have one of their own. */
+  /** Success and error toasts have an icon by default. */
   icon?: IconName | undefined
-  /** Milliseconds on screen; 5000 unless given. */
+  /** Milliseconds on screen. The default is 5000. */
   duration?: number | undefined
   persistent?: boolean | undefined
   actions?: readonly ToastAction[] | undefined
-  /** Of what its actions are about. Two new conversations bear one name, and each needs its own notice. */
+  /**
+   * The id of the object that the actions refer to. Two new conversations have the same name, but each needs its own
+   * toast.
+   */
   subjectID?: string
 }
 
 export interface Toast {
   id: number
   options: Accessor<ToastOptions>
-  /** How often it was shown again while it stood in front. */
+  /** How often it was shown again while it was the front toast. */
   repeats: Accessor<number>
   repeat: (options: ToastOptions) => void
 }
@@ -39,10 +42,10 @@ let lastId = 0
 /** Newest first. */
 export const toasts = open
 
-/** Showing the front toast again pulses it; an equal one further back gives way to the new one. */
+/** Showing the front toast again only pulses it. An equal toast further back is replaced by the new one. */
 export function showToast(given: ToastOptions | string): number {
   const options = typeof given === "string" ? { description: given } : given
-  // An effect that reports something must not run again because toasts come and go.
+  // An effect that shows a toast must not run again when other toasts change.
   return untrack(() => {
     const twin = open().find((toast) => readsTheSame(toast.options(), options))
     if (twin && twin === open()[0]) {

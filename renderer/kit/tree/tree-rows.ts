@@ -1,13 +1,13 @@
-// The rows that a tree shows, and what each key does among them.
+// Computes the visible rows of a tree, and what each key does in them.
 
 import type { JSX } from "solid-js"
 
 export interface TreeNode {
   id: string
   label: string
-  /** Present, even if empty, for a folder. */
+  /** Defined for folders, even if they are empty. */
   children?: readonly TreeNode[] | undefined
-  /** The file can't be chosen; a folder still opens. */
+  /** A disabled file can't be chosen. A disabled folder still opens. */
   disabled?: boolean | undefined
   meta?: JSX.Element
 }
@@ -17,7 +17,7 @@ interface TreeRow {
   parent: TreeNode | undefined
 }
 
-/** An empty step takes the key and changes nothing. */
+/** An empty step means that the key is handled, but changes nothing. */
 interface TreeStep {
   focus?: TreeNode | undefined
   activate?: TreeNode
@@ -37,7 +37,7 @@ export function ancestorIds(nodes: readonly TreeNode[], id: string): string[] | 
   }
 }
 
-/** Nothing for a key that the tree leaves alone. */
+/** Returns undefined for keys that the tree doesn't handle. */
 export function treeStep(key: string, id: string, rows: TreeRow[], open: ReadonlySet<string>): TreeStep | undefined {
   const index = rows.findIndex((row) => row.node.id === id)
   if (!rows[index]) return

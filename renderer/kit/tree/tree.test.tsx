@@ -14,7 +14,7 @@ const project = () => [
 ]
 const focused = () => document.activeElement?.textContent
 
-test("keys walk, fold and choose, starting at the selected file", async () => {
+test("keys move, open, close and choose, starting at the selected file", async () => {
   const selected = vi.fn()
   await mount(() => (
     <TreeV2 aria-label="文件" nodes={project()} selectedId="引言.tex" onSelect={(file) => selected(file.id)} />
@@ -35,7 +35,7 @@ test("keys walk, fold and choose, starting at the selected file", async () => {
   expect(selected.mock.calls).toEqual([[awkward]])
 })
 
-test("new nodes keep the editor's text, and one row stays reachable when the focused one goes", async () => {
+test("updated nodes keep the editor's text, and one row stays reachable by keyboard when the focused one is removed", async () => {
   const [nodes, setNodes] = createSignal(project())
   const [editing, setEditing] = createSignal<string>()
   await mount(() => <TreeV2 aria-label="文件" nodes={nodes()} editingId={editing()} editor={() => <input />} />)

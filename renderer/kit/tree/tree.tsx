@@ -9,14 +9,14 @@ type DragHandler = (event: DragEvent, node: TreeNode) => void
 
 interface TreeProps {
   nodes: readonly TreeNode[]
-  /** Its ancestors open by themselves. */
+  /** Its ancestors open automatically. */
   selectedId?: string | undefined
-  /** Opened in addition; only the user closes a folder. */
+  /** Opens these folders too. Only the user closes folders. */
   expandedIds?: readonly string[] | undefined
   onSelect?: (file: TreeNode) => void
   label?: (node: TreeNode, state: { expanded: boolean }) => JSX.Element
   actions?: (node: TreeNode) => JSX.Element
-  /** This node shows `editor` in place of its row. */
+  /** This node shows `editor` instead of its row. */
   editingId?: string | undefined
   editor?: (node: TreeNode) => JSX.Element
   dropId?: string | undefined
@@ -48,7 +48,7 @@ interface Place {
   view: TreeProps
 }
 
-/** By id, so that a row keeps its focus and its editor when the nodes are made anew. */
+/** Keyed by id, so that a row keeps its focus and its editor when the nodes are created again. */
 function Level(props: Place & { nodes: readonly TreeNode[] }) {
   const byId = createMemo(() => new Map(props.nodes.map((node) => [node.id, node])))
   return (
@@ -117,7 +117,7 @@ function createTree(props: TreeProps) {
 
   createComputed(() => setFocusedId(props.selectedId))
 
-  // One row is always in the tab order, also after the focused one was deleted or folded away.
+  // One row is always in the tab order, even after the focused one was deleted or hidden.
   const holder = () => {
     const ids = rows().map((row) => row.node.id)
     return [focusedId(), props.selectedId].find((id) => id !== undefined && ids.includes(id)) ?? ids[0]
@@ -136,7 +136,7 @@ function createTree(props: TreeProps) {
     if (!step) return
     event.preventDefault()
     if (step.activate) return activate(step.activate)
-    // Compared, never put into a selector: an id is a file's name.
+    // Ids are file names, so they are compared instead of being inserted into a selector.
     const elements = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-tree-node]")]
     elements.find((row) => row.dataset["treeId"] === step.focus?.id)?.focus()
   }

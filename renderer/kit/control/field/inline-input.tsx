@@ -1,7 +1,7 @@
 import { type ComponentProps, splitProps } from "solid-js"
 import "./field.css"
 
-/** Looks like the text that it edits. */
+/** An input that looks like the text it edits. */
 export function InlineInput(props: Omit<ComponentProps<"input">, "width"> & { width?: string }) {
   const [own, rest] = splitProps(props, ["width", "style"])
   const style = () => {

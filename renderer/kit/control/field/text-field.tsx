@@ -26,7 +26,7 @@ export interface TextFieldProps
   /** Shows while `validationState` is "invalid". */
   error?: JSX.Element
   variant?: "normal" | "ghost"
-  /** Grows with its text. */
+  /** The field grows with its text. */
   multiline?: boolean
   /** A click anywhere in the field copies its value. */
   copyable?: boolean

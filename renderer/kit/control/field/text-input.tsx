@@ -10,7 +10,7 @@ interface TextInputProps extends ComponentProps<"input"> {
   leadingIcon?: JSX.Element
   numeric?: boolean
   invalid?: boolean
-  /** Takes the place of the copy button. Neither acts by itself: the handlers do. */
+  /** Replaces the copy button. Clearing and copying are up to the handlers. */
   showClearButton?: boolean
   showCopyButton?: boolean
   clearLabel?: string
@@ -19,7 +19,7 @@ interface TextInputProps extends ComponentProps<"input"> {
   onCopyClick?: (event: MouseEvent) => void
 }
 
-/** The classes go to the frame, everything else to the input. */
+/** Classes apply to the frame, all other attributes to the input. */
 export function TextInputV2(props: TextInputProps) {
   const { t } = useI18n()
   const [frame, button, rest] = splitProps(
@@ -40,7 +40,7 @@ export function TextInputV2(props: TextInputProps) {
       data-leading-icon={flag(leadingIcon())}
       classList={{ ...frame.classList, [frame.class ?? ""]: true }}
     >
-      {/* A label, so that a click on the icon reaches the input. */}
+      {/* A label, so that a click on the icon focuses the input. */}
       <label ref={label} data-slot="text-input-v2-value">
         <Show when={leadingIcon()}>
           <span data-slot="text-input-v2-leading-icon">{leadingIcon()}</span>
@@ -65,7 +65,7 @@ export function TextInputV2(props: TextInputProps) {
           onClick={(event) => {
             if (!clears()) return button.onCopyClick?.(event)
             button.onClearClick?.(event)
-            // Whoever clears a field goes on typing in it.
+            // The user will want to type again after clearing the field.
             label.control?.focus()
           }}
         />

@@ -1,11 +1,11 @@
 import { createEffect, createMemo, createSignal, Index, on, untrack } from "solid-js"
 import "./animated-number.css"
 
-/** A counter whose digits roll, up when it grows and down when it shrinks. */
+/** A number whose digits roll up when it grows and down when it shrinks. */
 export function AnimatedNumber(props: { value: number; class?: string }) {
   const shown = createMemo(() => (Number.isFinite(props.value) ? Math.max(0, Math.round(props.value)) : 0))
   const direction = createMemo(on(shown, (now, before) => (now < (before ?? now) ? -1 : 1)))
-  // The ones come first, so that they keep their element when the number gains a place.
+  // In reverse order, so that the last digits keep their elements when the number gains a digit.
   const digits = createMemo(() => Array.from(String(BigInt(shown())), Number).toReversed())
   return (
     <span data-component="animated-number" class={props.class}>
@@ -21,7 +21,7 @@ export function AnimatedNumber(props: { value: number; class?: string }) {
   )
 }
 
-/** The strip holds 0 to 9 three times, and rests in the middle run. */
+/** The strip holds 0 to 9 three times; at rest, it shows the middle run. */
 const REST = 10
 const CELLS = 30
 
@@ -36,7 +36,7 @@ function Digit(props: { value: number; direction: 1 | -1 }) {
         const distance = ((((digit - from) * props.direction) % 10) + 10) % 10
         if (distance === 0) return
         const offset = from + distance * props.direction
-        // Rolls add up while no transition ends: in a hidden window, or when the number runs fast.
+        // Offsets accumulate when no transition ends: in a hidden window, or when the number changes quickly.
         setStrip(offset >= 0 && offset < CELLS ? { offset, rolling: true } : atRest())
       }
     )

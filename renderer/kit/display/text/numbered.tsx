@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import "./numbered.css"
 
-/** Where room is short, "Herons (2)" is cut before its number, which alone tells it from "Herons". */
+/** Truncates "Herons (2)" before its number, which alone distinguishes it from "Herons". */
 export function NumberedName(props: { name: string }) {
   const number = () => / \(\d+\)$/.exec(props.name)?.[0]
   return (

@@ -3,25 +3,25 @@ import "./reveal.css"
 
 interface TextRevealProps {
   text?: string
-  /** A number is milliseconds. */
+  /** A number means milliseconds. */
   duration?: number | string
-  /** How far the texts move; a number is pixels. */
+  /** How far the texts move. A number means pixels. */
   travel?: number | string
   /** The soft edge of the wipe, in percent of the line. */
   edge?: number
   spring?: string
   springSoft?: string
-  /** Never becomes narrower, so that its neighbours stay where they are. True unless given. */
+  /** Never becomes narrower, so that its neighbours don't move. The default is true. */
   growOnly?: boolean
-  /** Fills its container and shortens the text. */
+  /** Fills its container and truncates the text. */
   truncate?: boolean
   class?: string
 }
 
-/** A line that wipes from one text to the next. Text that only grows, as it does while streaming, is appended. */
+/** A line that wipes from one text to the next. Text that only grows, as in a stream, is appended without animation. */
 export function TextReveal(props: TextRevealProps) {
   const text = createMemo(() => props.text ?? "")
-  // A swap is a new line, whose elements run their animations once.
+  // Each replacement renders a new line, whose elements run their animations once.
   const [line, setLine] = createSignal<{ leaving?: string }>({})
   createEffect(
     on(
@@ -33,7 +33,7 @@ export function TextReveal(props: TextRevealProps) {
   const [widest, setWidest] = createSignal(0)
   let track!: HTMLSpanElement
   onMount(() => {
-    // Written a frame later: a size that changes inside the observer's callback is reported as an error.
+    // Set in the next frame: resizing inside the observer's callback is reported as an error.
     const observer = new ResizeObserver(([entry]) =>
       requestAnimationFrame(() => setWidest(Math.max(untrack(widest), entry?.contentRect.width ?? 0)))
     )

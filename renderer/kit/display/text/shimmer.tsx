@@ -13,10 +13,10 @@ interface TextShimmerProps {
 
 const SWAP_MS = 220
 
-/** The title of work that is under way. */
+/** The title of a running task. */
 export function TextShimmer(props: TextShimmerProps) {
   const active = createMemo(() => props.active ?? true)
-  // The sweep goes on while the plain colour fades in over it.
+  // The animation continues while the plain colour fades in over it.
   const [running, setRunning] = createSignal(untrack(active))
   createEffect(() => {
     if (active()) return void setRunning(true)

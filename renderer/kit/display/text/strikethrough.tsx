@@ -11,7 +11,7 @@ interface TextStrikethroughProps {
   style?: JSX.CSSProperties
 }
 
-/** The line is drawn from left to right, and taken back from right to left. */
+/** Strikes a text through from left to right, and removes the line from right to left. */
 export function TextStrikethrough(props: TextStrikethroughProps) {
   const progress = useSpring(
     () => (props.active ? 1 : 0),

@@ -15,7 +15,7 @@ test.for([
   expect(fileType(path)).toBe(type)
 })
 
-test("a file has an icon like all others, whose colour tells the kind unless it is to be quiet", () => {
+test("a file icon has the size and stroke of all icons, and a colour for its file type unless it is `mono`", () => {
   const [path, setPath] = createSignal("正文.tex")
   const icons = () => (
     <>

@@ -8,11 +8,11 @@ import "./file-icon.css"
 interface FileIconProps extends GlyphProps {
   node: { path: string; type: "file" | "directory" }
   expanded?: boolean
-  /** In the colour of the text, which doesn't tell the kind of the file. */
+  /** Uses the text colour instead of the colour of the file type. */
   mono?: boolean
 }
 
-/** The one set of icons for files, in lists, tabs and trees alike. */
+/** The icon for files in lists, tabs and trees alike. */
 export function FileIcon(props: FileIconProps) {
   const [own, rest] = splitProps(props, ["node", "expanded", "mono"])
   const folder = () => (own.expanded ? "FolderOpen" : "Folder")
@@ -28,7 +28,7 @@ export function FileIcon(props: FileIconProps) {
   )
 }
 
-/** Icon and name on a file's tab. The icon has its colours while the tab is active or hovered. */
+/** Icon and name on a file's tab. The icon is coloured while the tab is active or hovered. */
 export const FileVisual = (props: { path: string; active?: boolean; temporary?: boolean }) => (
   <span data-component="file-visual" data-temporary={flag(props.temporary)}>
     <FileIcon node={{ path: props.path, type: "file" }} mono={!props.active} />

@@ -1,4 +1,4 @@
-// A pointer drag that ends exactly once, however it ends.
+// A pointer drag that ends exactly once, whatever ends it.
 
 import { createSignal, onCleanup } from "solid-js"
 import "./resize.css"
@@ -8,7 +8,7 @@ export type Press = PointerEvent & { currentTarget: HTMLElement }
 
 interface Drag {
   direction: Direction | "free"
-  /** Pixels from the press; `along` is the one of the two that lies in the direction. */
+  /** The distance from the press, in pixels; `along` is the component in the drag's direction. */
   onMove: (travel: { x: number; y: number; along: number }) => void
   onEnd?: () => void
 }
@@ -21,7 +21,7 @@ export function createDrag() {
 
   function start(press: Press, drag: Drag) {
     const handle = press.currentTarget
-    // The handle may stand in another window than this script.
+    // The handle may be in another window than this script.
     const view = handle.ownerDocument.defaultView
     if (finish || !view || press.button !== 0 || !press.isPrimary) return
     press.preventDefault()
@@ -32,7 +32,7 @@ export function createDrag() {
     const release = (event: PointerEvent) => event.pointerId === press.pointerId && end()
     const move = (event: PointerEvent) => {
       if (event.pointerId !== press.pointerId) return
-      // The button was let go where we could not hear it.
+      // The button was released outside the window, or the capture was lost.
       if (!(event.buttons & 1) || !handle.hasPointerCapture(press.pointerId)) return end()
       event.preventDefault()
       const [x, y] = [event.clientX - press.clientX, event.clientY - press.clientY]
@@ -44,7 +44,7 @@ export function createDrag() {
     view.addEventListener("blur", end, listeners)
     handle.addEventListener("lostpointercapture", release, listeners)
 
-    // Keeps the cursor's shape, and keeps embedded pages from taking the pointer.
+    // Keeps the cursor's shape, and prevents embedded pages from receiving the pointer events.
     const shield = handle.ownerDocument.body.appendChild(handle.ownerDocument.createElement("div"))
     Object.assign(shield.dataset, { component: "resize-shield", direction: drag.direction })
 
@@ -62,10 +62,10 @@ export function createDrag() {
   return { dragging, start, end }
 }
 
-/** −1 for the arrow towards the left or the top, 1 for its opposite. */
+/** Returns −1 for the arrow to the left or up, 1 for the opposite one, and undefined for other keys. */
 export const arrowSign = (key: string, direction: Direction) =>
   direction === "vertical" ? { ArrowUp: -1, ArrowDown: 1 }[key] : { ArrowLeft: -1, ArrowRight: 1 }[key]
 
-/** −1 where a horizontal layout runs from right to left. */
+/** Returns −1 for a horizontal direction in a right-to-left layout. */
 export const readingSign = (element: Element, direction: Direction) =>
   direction === "horizontal" && getComputedStyle(element).direction === "rtl" ? -1 : 1

@@ -9,14 +9,14 @@ export interface ResizeHandleProps extends Omit<JSX.HTMLAttributes<HTMLDivElemen
   min: number
   max: number
   onResize: (size: number) => void
-  /** Dragged below this size, the panel counts as collapsed. */
+  /** If dragged below this size, the panel counts as collapsed. */
   collapseThreshold?: number
   onCollapseChange?: (collapsed: boolean) => void
-  /** The drag ended collapsed. */
+  /** Called if the panel is collapsed when the drag ends. */
   onCollapse?: () => void
 }
 
-/** A grip that lies on the edge of a positioned panel, and can drag it shut. */
+/** A handle on the edge of a positioned panel, which resizes the panel and can collapse it. */
 export function ResizeHandle(props: ResizeHandleProps) {
   const [, , rest] = splitProps(
     props,

@@ -5,10 +5,10 @@ import { flag } from "#renderer/kit/part.ts"
 
 interface ResizablePanelsProps extends JSX.HTMLAttributes<HTMLDivElement> {
   mode: "split" | "first" | "second"
-  /** The share of the first pane. */
+  /** The first pane's share of the area. */
   ratio: number
   onRatioChange: (ratio: number) => void
-  /** Without one, the width of `responsiveElement` decides. */
+  /** If absent, the width of `responsiveElement` decides. */
   direction?: Direction | undefined
   responsiveElement?: Element | undefined
   /** The separator's accessible name. */
@@ -18,7 +18,7 @@ interface ResizablePanelsProps extends JSX.HTMLAttributes<HTMLDivElement> {
 const minimumRatio = 0.2
 const stackedUpToWidth = 850
 
-/** Two panes that share an area. A hidden pane stays mounted, with its caret and scroll position. */
+/** Two panes with a separator between them. A hidden pane stays mounted, with its caret and scroll position. */
 export function ResizablePanelsV2(props: ResizablePanelsProps) {
   const [, rest] = splitProps(props, [
     "mode",

@@ -34,14 +34,14 @@ async function openSeparator() {
 const pointerEvent = (type: string) => () => dispatchEvent(new PointerEvent(type, { pointerId: 1 }))
 
 test.each<[string, (setDragKey: (key: string | undefined) => void) => unknown]>([
-  ["release", () => mouse.up()],
-  ["cancellation", pointerEvent("pointercancel")],
+  ["a release", () => mouse.up()],
+  ["a cancelled pointer", pointerEvent("pointercancel")],
   ["a move without the button", pointerEvent("pointermove")],
   ["the loss of capture", () => separator.element().releasePointerCapture(1)],
-  ["the window's blur", () => dispatchEvent(new Event("blur"))],
-  ["another subject", (setDragKey) => setDragKey("文档")],
-  ["removal", (setDragKey) => setDragKey(undefined)]
-])("%s ends a drag with one commit", async (_, interrupt) => {
+  ["a window that loses the focus", () => dispatchEvent(new Event("blur"))],
+  ["a new drag key", (setDragKey) => setDragKey("文档")],
+  ["the removal of the handle", (setDragKey) => setDragKey(undefined)]
+])("a drag that %s ends is committed once", async (_, interrupt) => {
   const { value, setDragKey, committed } = await openSeparator()
   await mouse.move(separator.element())
   await mouse.down()
@@ -55,13 +55,13 @@ test.each<[string, (setDragKey: (key: string | undefined) => void) => unknown]>(
   expect(document.querySelector('[data-component="resize-shield"]')).toBeNull()
 })
 
-test("each arrow along the direction is a commit of its own", async () => {
+test("each arrow key along the direction is committed separately", async () => {
   const { committed } = await openSeparator()
   await userEvent.keyboard("{Tab}{ArrowLeft}{ArrowUp}{Home}{ArrowRight}")
   expect(committed.mock.calls.flat()).toEqual([316, 300])
 })
 
-test("a panel dragged below its threshold shows its minimum and collapses on release; a double click gets through", async () => {
+test("a panel dragged below its threshold keeps its minimum size and collapses on release; a double click is reported", async () => {
   const log: unknown[] = []
   await mount(() => (
     <div style={{ position: "relative", top: "100px", height: "200px" }}>
@@ -88,7 +88,7 @@ test("a panel dragged below its threshold shows its minimum and collapses on rel
   expect(log.at(-1)).toBe("reset")
 })
 
-test("panes follow pointer and keys, stack when narrow, and stay mounted while hidden", async () => {
+test("panes follow pointer and keys, are stacked when narrow, and stay mounted while hidden", async () => {
   const [ratio, setRatio] = createSignal(0.5)
   const [width, setWidth] = createSignal(1000)
   const [mode, setMode] = createSignal<"split" | "second">("split")

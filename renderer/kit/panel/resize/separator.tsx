@@ -8,19 +8,19 @@ interface ResizeHandleV2Props extends JSX.HTMLAttributes<HTMLDivElement> {
   min: number
   max: number
   onValueChange: (value: number) => void
-  /** Once at the end of a drag, and after each key. */
+  /** Called once at the end of a drag, and after each key. */
   onValueCommit?: (value: number) => void
   label?: string
   disabled?: boolean
-  /** What is being resized; a change ends a running drag. */
+  /** Identifies what is being resized. A change ends a running drag. */
   dragKey?: unknown
   direction?: Direction
   step?: number
-  /** For a handle on the far edge of what it resizes. */
+  /** For a handle at the end edge, where dragging backwards enlarges the element. */
   reverse?: boolean
 }
 
-/** A separator that changes a length, which the caller holds, by pointer or arrow keys. */
+/** A separator that changes a length by pointer or arrow keys. The caller holds the value. */
 export function ResizeHandleV2(props: ResizeHandleV2Props) {
   const [, , rest] = splitProps(
     props,
@@ -32,7 +32,7 @@ export function ResizeHandleV2(props: ResizeHandleV2Props) {
   const sign = () => (props.reverse ? -1 : 1)
   const clamp = (value: number) => Math.max(props.min, Math.min(props.max, value))
 
-  // Memos, because a prop may be computed anew to the same value in the middle of a drag.
+  // Memos, because a prop may be recomputed to the same value during a drag.
   const subject = createMemo(() => props.dragKey)
   const manner = createMemo(() => `${props.disabled} ${direction()} ${sign()}`)
   createEffect(on([subject, manner], drag.end, { defer: true }))

@@ -3,7 +3,7 @@ import { IconButton, type IconButtonProps } from "#renderer/kit/control/button.t
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import "./edge.css"
 
-/** A grip on the edge of a sheet that brings a closed list back. */
+/** A handle at the edge of the page content that opens a closed sidebar again. */
 export function SidebarEdgeButton(props: IconButtonProps & { side: "left" | "right"; label: string }) {
   const [own, rest] = splitProps(props, ["side", "label", "class"])
   return (

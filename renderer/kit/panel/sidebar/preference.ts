@@ -1,4 +1,5 @@
-// Local storage answers at once, so the sidebar's first frame has its stored size. It may also be denied or full.
+// Local storage is synchronous, so the sidebar has its stored size in the first frame. Access may be denied, or the
+// storage full.
 
 export function readPreference(key: string) {
   try {

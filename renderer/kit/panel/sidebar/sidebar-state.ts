@@ -1,4 +1,4 @@
-// Whether a sidebar is open. In a narrow window it lies over the page, and that opening is not remembered.
+// Whether a sidebar is open. In a narrow window it covers the page, and its state is not stored.
 
 import { createComputed, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
@@ -9,17 +9,20 @@ import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 type SidebarState = ReturnType<typeof createSidebarState>
 
 interface SidebarOptions {
-  /** Followed until the user has chosen. */
+  /** Applies until the user opens or closes the sidebar. */
   defaultOpen?: boolean
-  /** Something else needs its room. It closes for that time, unless the user opens it; her choice is not changed. */
+  /**
+   * Set while something else needs the room. The sidebar closes meanwhile, unless the user opens it; the stored choice
+   * stays.
+   */
   crowded?: boolean
-  /** The widest window in which the sidebar is modal. */
+  /** The largest window width at which the sidebar is modal. */
   mobileBreakpoint?: number
   storageKey?: string
-  /** When given, the caller holds the open state of a wide window. */
+  /** If given, the caller holds the open state for wide windows. */
   open?: boolean | undefined
   onOpenChange?: (open: boolean) => void
-  /** The key that toggles it together with Ctrl or Meta. */
+  /** Toggles the sidebar together with Ctrl or Meta. */
   keyboardShortcut?: string
 }
 

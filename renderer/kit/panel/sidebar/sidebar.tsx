@@ -13,7 +13,7 @@ interface SidebarProps extends Omit<ComponentProps<"div">, "ref"> {
   disabled?: boolean
   panelClass?: string
   overlayClass?: string
-  /** Shows at the window's edge while the sidebar is closed. */
+  /** Shown at the window's edge while the sidebar is closed. */
   edge?: JSX.Element
   rail?: JSX.Element
 }
@@ -23,12 +23,12 @@ export function Sidebar(props: SidebarProps) {
   const sidebar = useSidebar()
   let root!: HTMLDivElement
 
-  // The button that was pressed has just gone out of sight, so its counterpart takes the focus.
+  // The pressed button has just been hidden, so its counterpart gets the focus.
   function focusTrigger() {
     const place = sidebar.open() ? "sidebar-header" : "sidebar-edge"
     root.querySelector<HTMLElement>(`[data-slot="${place}"] [data-sidebar="trigger"]`)?.focus({ preventScroll: true })
   }
-  // It also opens and closes with the window's width, and then the focus stays where it is, or nowhere.
+  // The sidebar also opens and closes when the window is resized. Then the focus is elsewhere, and must stay there.
   const hasFocus = () => root.contains(document.activeElement)
   createEffect(on(sidebar.open, () => queueMicrotask(() => hasFocus() && focusTrigger()), { defer: true }))
 
@@ -80,11 +80,11 @@ export const SidebarFooter = (props: ComponentProps<"div">) => <div data-slot="s
 
 interface SidebarTriggerProps extends Omit<IconButtonProps, "onClick"> {
   label: string
-  /** The id of what it opens. */
+  /** The id of the element that it opens. */
   controls?: string
-  /** Draws it as a grip on that edge. */
+  /** Renders the trigger as a handle on that edge. */
   edge?: "left" | "right"
-  /** Preventing the event's default leaves the sidebar as it is. */
+  /** Calling `preventDefault()` keeps the sidebar as it is. */
   onClick?: (event: MouseEvent) => void
 }
 

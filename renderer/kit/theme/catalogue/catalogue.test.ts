@@ -23,7 +23,7 @@ const needs: [minimum: number, inks: string[], grounds: string[]][] = [
   [3, ["v2-icon-icon-base", "v2-icon-icon-muted", "v2-icon-icon-accent", "v2-border-border-focus"], surfaces]
 ]
 
-test.for(themes)("$id is readable in light and dark", (theme) => {
+test.for(themes)("the theme $id has enough contrast in light and dark", (theme) => {
   const faults = (["light", "dark"] as const).flatMap((mode) => {
     const color = paint(themeRule(`#${mode}`, theme, mode), mode)
     return needs.flatMap(([minimum, inks, grounds]) =>
@@ -36,7 +36,7 @@ test.for(themes)("$id is readable in light and dark", (theme) => {
   expect(faults).toEqual([])
 })
 
-test("the style sheet holds the default theme", async () => {
+test("the style sheet matches the default theme", async () => {
   const sheet = [
     "/* Written from catalogue/default.ts, so that a page has its colours before any script has run. */",
     themeRule(":root", defaultTheme, "light"),
@@ -45,7 +45,7 @@ test("the style sheet holds the default theme", async () => {
   await expect(`${sheet.join("\n")}\n`).toMatchFileSnapshot("../default.css")
 })
 
-/** The colours of tokens as the browser resolves them, references and mixtures included. */
+/** Returns a function for a token's colour as the browser resolves it, including references and mixtures. */
 function paint(rule: string, id: string) {
   const probe = Object.assign(document.createElement("style"), { id, textContent: rule })
   document.body.append(probe)

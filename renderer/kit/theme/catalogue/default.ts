@@ -1,4 +1,5 @@
-// Paper and ink. ../default.css is written from this file by `npm test -- --project browser kit/theme --update`.
+// The default theme, "Paper and Ink". `npm test -- --project browser kit/theme --update` writes ../default.css from
+// this file.
 
 import type { ThemeFile } from "#renderer/kit/theme/theme.ts"
 

@@ -4,7 +4,7 @@ export const DEFAULT_THEME = "mq-2"
 
 export type ThemeID = keyof typeof names extends `theme.name.${infer ID}` ? ID : never
 
-/** A theme is in the catalogue by having a name; the types then ask for its colours. */
+/** A name makes a theme part of the catalogue. The types then require its colours too. */
 export const themeIDs = Object.keys(names).map((key) => key.slice("theme.name.".length))
 
 export const isKnownTheme = (id: string): id is ThemeID => themeIDs.includes(id)

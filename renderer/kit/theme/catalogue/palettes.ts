@@ -1,4 +1,4 @@
-// The themes beside the default one: each is a paper, a colour of ink, and how dark its night is.
+// The other themes. Each is defined by a paper colour, an accent colour, and the lightness of its dark scheme.
 
 import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
 import type { ThemeID } from "#renderer/kit/theme/catalogue/ids.ts"
@@ -31,7 +31,7 @@ export function paletteTheme(id: keyof typeof recipes): ThemeFile {
   }
 }
 
-/** In OKLCH. */
+/** Hue and chroma in OKLCH. */
 type Tint = [hue: number, chroma: number]
 
 const recipes: Record<Exclude<ThemeID, "mq-2">, { paper: Tint; accent: Tint; night: number }> = {

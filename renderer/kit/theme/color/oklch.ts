@@ -1,4 +1,4 @@
-// Colours as hex text, as sRGB fractions and in OKLCH, where equal steps look equal.
+// Converts colours between hex text, sRGB fractions and OKLCH, where equal steps look equally large.
 
 interface Rgb {
   r: number
@@ -12,7 +12,7 @@ interface Oklch {
   h: number
 }
 
-/** Alpha is dropped, and what is no colour reads as black. */
+/** Ignores alpha, and returns black for text that is no colour. */
 export function hexToRgb(hex: string): Rgb {
   const digits = hex.replace("#", "")
   const full = digits.length === 3 || digits.length === 4 ? digits.replace(/./g, "$&$&") : digits
@@ -39,7 +39,7 @@ function rgbToOklch(r: number, g: number, b: number): Oklch {
   )
 }
 
-/** Not clamped: a channel outside 0 to 1 tells that a screen can't show the colour. */
+/** The channels aren't clamped: one outside 0 to 1 means that a screen can't show the colour. */
 function oklchToRgb(color: Oklch): Rgb {
   const [a, b] = axes(color)
   const long = (color.l + 0.3963377774 * a + 0.2158037573 * b) ** 3
@@ -52,7 +52,7 @@ function oklchToRgb(color: Oklch): Rgb {
   }
 }
 
-/** Keeps lightness and hue, and gives up chroma by tenths until a screen can show the colour. */
+/** Keeps lightness and hue, and reduces chroma by tenths until a screen can show the colour. */
 export function fitOklch(color: Oklch): Oklch {
   const base = { l: clamp(color.l, 0, 1), c: Math.max(0, color.c), h: hue(color.h) }
   for (let step = 0; step <= 24; step++) {
@@ -62,13 +62,13 @@ export function fitOklch(color: Oklch): Oklch {
   return { ...base, c: 0 }
 }
 
-/** `l` and `h` are added, `c` multiplies. */
+/** Adds `l` and `h`, and multiplies by `c`. */
 export function shift(hex: string, by: Partial<Oklch>) {
   const { l, c, h } = hexToOklch(hex)
   return oklchToHex({ l: l + (by.l ?? 0), c: c * (by.c ?? 1), h: h + (by.h ?? 0) })
 }
 
-/** In a straight line: around the hue circle, warm paper and blue ink would meet in green. */
+/** Mixes along a straight line. Around the hue circle, a warm paper colour and a blue ink would give green. */
 export function mixColors(from: string, to: string, amount: number) {
   const [start, end] = [hexToOklch(from), hexToOklch(to)]
   const [[startA, startB], [endA, endB]] = [axes(start), axes(end)]
@@ -77,14 +77,14 @@ export function mixColors(from: string, to: string, amount: number) {
   )
 }
 
-/** As a browser lays a see-through colour over another. */
+/** Returns the colour that a browser shows for a translucent colour on top of another. */
 export function blend(top: string, bottom: string, opacity: number) {
   const [over, under] = [hexToRgb(top), hexToRgb(bottom)]
   const channel = (name: keyof Rgb) => between(under[name], over[name], opacity)
   return rgbToHex({ r: channel("r"), g: channel("g"), b: channel("b") })
 }
 
-/** By WCAG 2, from 1 to 21. */
+/** Returns the WCAG 2 contrast ratio, from 1 to 21. */
 export function contrastRatio(foreground: string, background: string) {
   const [first, second] = [luminance(foreground), luminance(background)]
   return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05)
@@ -93,7 +93,7 @@ export function contrastRatio(foreground: string, background: string) {
 export const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 export const hue = (degrees: number) => ((degrees % 360) + 360) % 360
 
-// With room for rounding, or a colour at the very edge would come back from OKLCH a tenth paler.
+// Tolerates rounding errors, or a colour at the limit would lose a tenth of its chroma.
 const isShowable = (channel: number) => channel >= -1e-5 && channel <= 1 + 1e-5
 const srgbToLinear = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
 const linearToSrgb = (value: number) => (value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055)
@@ -108,7 +108,7 @@ function rgbToHex({ r, g, b }: Rgb) {
   return `#${bytes.map((byte) => byte.toString(16).padStart(2, "0")).join("")}`
 }
 
-// WCAG 2 bends its curve at 0.03928, not 0.04045; no channel of eight bits lies between the two.
+// WCAG 2 has its threshold at 0.03928 instead of 0.04045, but no 8-bit channel value lies between the two.
 function luminance(hex: string) {
   const { r, g, b } = hexToRgb(hex)
   return 0.2126 * srgbToLinear(r) + 0.7152 * srgbToLinear(g) + 0.0722 * srgbToLinear(b)

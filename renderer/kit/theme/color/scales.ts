@@ -1,4 +1,5 @@
-// Twelve colours from one. A scale runs from the background to the ink; a ramp from light to dark in both schemes.
+// Derives twelve colours from one. A scale runs from the background to the ink, a hue ramp from light to dark in both
+// schemes.
 
 import { blend, clamp, hexToOklch, mixColors, oklchToHex } from "#renderer/kit/theme/color/oklch.ts"
 
@@ -35,7 +36,7 @@ export function generateNeutralScale(seed: string, isDark: boolean, ink?: string
   return twelve((step) => oklchToHex({ l: lightness[step], c: Math.min(c, isDark ? 0.068 : 0.04), h }))
 }
 
-/** Opaque colours that look like the ink laid over the background. */
+/** Opaque colours that look like translucent ink on the background. */
 export function generateNeutralAlphaScale(neutral: Scale, isDark: boolean): Scale {
   const opacities: Twelve<number> = isDark
     ? [0.038, 0.066, 0.1, 0.142, 0.19, 0.252, 0.334, 0.446, 0.58, 0.718, 0.854, 0.985]
@@ -63,7 +64,7 @@ export function generateV2HueScale(seed: string, isDark: boolean): Scale {
   return twelve((step) => oklchToHex({ l: lightness[step], c: c * chroma[step] * (isDark ? 1 : 1.05), h }))
 }
 
-/** The greys of the default theme, tinted from the neutral colour at the paper's end to the ink at the other. */
+/** The greys of the default theme, tinted with the neutral colour at the light end and with the ink at the other. */
 export function generateV2NeutralScale(neutral: string, ink: string, isDark: boolean): Scale {
   const lightness: Twelve<number> = isDark
     ? [0.964, 0.921, 0.86, 0.785, 0.722, 0.62, 0.423, 0.352, 0.3, 0.264, 0.235, 0.19]
@@ -71,7 +72,7 @@ export function generateV2NeutralScale(neutral: string, ink: string, isDark: boo
   const inkShare: Twelve<number> = isDark
     ? [1, 1, 0.9, 0.8, 0.6, 0.4, 0, 0, 0, 0, 0, 0]
     : [0, 0, 0, 0, 0, 0.4, 0.6, 0.8, 0.9, 1, 1, 1]
-  // The surfaces follow the neutral colour's lightness, as far as text stays readable on them.
+  // The surfaces follow the lightness of the neutral colour, within limits that keep text readable.
   const paper = hexToOklch(neutral).l
   const offset = isDark ? clamp(paper - 0.235, -0.06, 0.04) : clamp(paper - 0.955, -0.02, 0.01)
   return twelve((step) => {

@@ -1,4 +1,4 @@
-// The tokens without a prefix. Most are another name for a "v2-" token, so that one thing looks one way everywhere.
+// The tokens without a prefix. Most are aliases of a "v2-" token, so that related things look the same everywhere.
 
 import { hexToOklch, hue } from "#renderer/kit/theme/color/oklch.ts"
 import { generateNeutralAlphaScale, generateNeutralScale, generateScale } from "#renderer/kit/theme/color/scales.ts"
@@ -12,7 +12,7 @@ export function resolveThemeVariant(variant: ThemeVariant, isDark: boolean): Tok
   const line = (token: string) => `0 0 0 1px ${ref(token)}`
   const aliases = Object.entries(otherNames).flatMap(([token, names]) => names.map((name) => [name, ref(token)]))
   return {
-    // A terminal paints these two on a canvas, so they are colours and not references.
+    // A terminal paints these two on a canvas, so they must be colours instead of references.
     "background-stronger": neutral[0],
     "text-stronger": neutral[11],
     "surface-weak": alpha[1],
@@ -37,7 +37,7 @@ export function resolveThemeVariant(variant: ThemeVariant, isDark: boolean): Tok
   }
 }
 
-/** Whether a changed file, in the warning's colour, could be told from a deleted one. */
+/** Whether a changed file, in the warning colour, can be distinguished from a deleted one. */
 function warningStandsApart(colors: ThemeColors) {
   const turn = hue(hexToOklch(colors.diffDelete ?? colors.error).h - hexToOklch(colors.warning).h)
   return Math.min(turn, 360 - turn) >= 48

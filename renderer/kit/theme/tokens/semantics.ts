@@ -1,4 +1,4 @@
-// What each role is painted with, as [light, dark].
+// The colour of each role, as [light, dark].
 
 import { ref, type Tokens } from "#renderer/kit/theme/theme.ts"
 
@@ -11,7 +11,7 @@ type Table = Record<string, readonly [light: string, dark: string]>
 
 const veil = (token: string, percent: number) => `color-mix(in srgb, ${ref(token)} ${percent}%, transparent)`
 
-/** Solid, because a see-through blue turns grey on a warm desk. */
+/** Opaque, because a translucent blue turns grey on a warm background. */
 const wash = (token: string, percent: number) =>
   `color-mix(in srgb, ${ref(token)} ${percent}%, ${ref("v2-background-bg-base")})`
 
@@ -69,7 +69,7 @@ const elevations: Table = {
   ]
 }
 
-/** A kind of document is known by its colour, so no theme changes it. */
+/** The colour identifies the type of a document, so no theme changes it. */
 const kinds: Table = {
   "qv-kind-word": ["#24599e", "#8fb8f0"],
   "qv-kind-sheet": ["#1d7043", "#7cc99a"],

@@ -13,7 +13,7 @@ test("a variant has a palette or seeds", () => {
   expect(() => resolveThemeVariant({ palette, seeds }, false)).toThrow("cannot define both")
 })
 
-test.for([{ palette }, { seeds }])("every reference leads to a token", (variant) => {
+test.for([{ palette }, { seeds }])("every reference in the tokens has a definition", (variant) => {
   for (const isDark of [false, true]) {
     const tokens = { ...resolveThemeVariant(variant, isDark), ...resolveThemeVariantV2(variant, isDark) }
     const wanted = new Set(
@@ -29,7 +29,7 @@ test.for([
   [40, 80, true],
   [10, 350, true],
   [40, 345, false]
-] as const)("with warnings at %d° and deletions at %d°, a changed file needs its own colour: %s", ([a, b, own]) => {
+] as const)("with warnings at %d° and deletions at %d°, changed files have the warning colour: %s", ([a, b, own]) => {
   const color = (h: number) => oklchToHex({ l: 0.6, c: 0.1, h })
   const tokens = resolveThemeVariant({ palette: { ...palette, warning: color(a), diffDelete: color(b) } }, false)
   expect(tokens["icon-diff-modified-base"] === "#FF8C00").toBe(own)
@@ -41,7 +41,7 @@ test("an accent that is nearly white still gives a ramp from light to dark", () 
   expect(lightness).toEqual([0.99, 0.72, 0.22].map((value) => expect.closeTo(value, 2)))
 })
 
-test("overrides have the last word", () => {
+test("overrides take precedence over derived tokens", () => {
   const tokens = resolveThemeVariantV2(
     { palette, overrides: { "text-weak": "#123" }, v2Overrides: { "v2-grey-300": "#abc" } },
     true
@@ -49,7 +49,7 @@ test("overrides have the last word", () => {
   expect(tokens).toMatchObject({ "v2-text-text-muted": "#123", "v2-grey-300": "#abc" })
 })
 
-test("the grey of an icon is the nearest that can be seen", () => {
+test("the grey of an icon is the nearest one that is visible on its background", () => {
   const greys = { "v2-grey-100": "#fff", "v2-grey-300": "#ddd", "v2-grey-400": "#333", "v2-grey-500": "#ddd" }
   expect(pickGrey(greys, "#000", 7, 400)).toBe(300)
   expect(pickGrey(greys, "#888", 7, 900)).toBe(900)

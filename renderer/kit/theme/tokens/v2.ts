@@ -1,4 +1,4 @@
-// The "v2-" tokens: ramps of colour, the roles that refer to them, and text and icons that are readable on those.
+// The "v2-" tokens: colour ramps, the roles that refer to them, and readable colours for text and icons.
 
 import { blend, contrastRatio, hexToOklch, shift } from "#renderer/kit/theme/color/oklch.ts"
 import { generateV2HueScale, generateV2NeutralScale, type Scale } from "#renderer/kit/theme/color/scales.ts"
@@ -15,7 +15,7 @@ export function resolveThemeVariantV2(variant: ThemeVariant, isDark: boolean): T
   }
 }
 
-/** The step nearest to `target` that has enough contrast; `target` itself where none has. */
+/** Returns the step nearest to `target` that has enough contrast, or `target` if none has. */
 export function pickGrey(primitives: Tokens, background: string, minContrast: number, target: number) {
   const readable = GREY_STEPS.filter((step) => {
     const grey = greyHex(primitives, step)

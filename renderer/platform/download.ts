@@ -8,6 +8,6 @@ export function downloadAddress(address: string, filename: string) {
 export function downloadBlob(blob: Blob, filename: string) {
   const address = URL.createObjectURL(blob)
   downloadAddress(address, filename)
-  // The download reads the address only after the click has returned.
+  // The download reads the URL only after the click has returned.
   setTimeout(() => URL.revokeObjectURL(address), RELEASE_AFTER_MS)
 }

@@ -1,4 +1,4 @@
-/** For `catch`, where a failure counts as no answer. */
+/** An error handler for `catch`, which logs the failure and returns null. */
 export const failed = (attempt: string) => (error: unknown) => {
   console.warn(`Could not ${attempt}`, error)
   return null

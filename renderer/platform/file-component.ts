@@ -1,9 +1,9 @@
-// How a view shows a file or a diff without importing the viewer, which is large: the application installs it.
+// Shows a file or a diff without importing the viewer, which is large. The application provides it.
 
 import { type Component, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
-/** The viewer adds its options to this type. */
+/** The viewer extends this type with its options. */
 export interface FileComponentProps {
   mode: "text" | "diff"
 }

@@ -1,6 +1,6 @@
 export function showSystemNotification(title: string, description: string | undefined, onClick: () => unknown) {
   try {
-    // The application plays the sound that the user has chosen.
+    // Silent, because the application plays the sound that the user has chosen.
     const notification = new Notification(title, { body: description ?? "", silent: true, ...pageIcon() })
     notification.addEventListener("click", async () => {
       await onClick()

@@ -11,29 +11,28 @@ export const { provider: PlatformProvider, use: usePlatform } = createSimpleCont
   init: (props: { value: Platform }) => untrack(() => props.value)
 })
 
-/** The page's view of what it runs in. What a plain browser can't do is absent there. */
+/** What the page's environment offers. Abilities that a plain browser lacks are undefined there. */
 export interface Platform extends Partial<DesktopAbilities> {
   platform: "desktop" | "web"
   os: OperatingSystem | undefined
   version: string
-  /** Without a name, the default store. */
+  /** Returns the default store if no name is given. */
   storage(name?: string): NamedStore
   draftStore: DraftStore
   fetch: typeof fetch
-  /** For the event stream of a server. Absent where `fetch` may hold any number of connections. */
+  /** Fetches a server's event stream. Undefined if `fetch` can keep any number of connections open. */
   fetchEvents?(request: Request): Promise<Response>
   openExternal(url: string): void
   /** Shows nothing while the window has the focus. Never rejects. */
   notify(title: string, description?: string, onClick?: () => void): Promise<void>
   restart(): Promise<void>
-  /** Loads the page again. */
   reload(): void
   /** The key of the server to start with. */
   getDefaultServer(): Promise<string | null>
   setDefaultServer(key: string | null): Promise<void>
 }
 
-/** The members of the bridge that the platform offers under the same name. */
+/** The members of the bridge that the platform offers under the same names. */
 type PassedOn =
   | "quorvel"
   | "fetchCustomProviderModels"
@@ -54,17 +53,20 @@ type PassedOn =
 
 export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   windowID: string
-  /** The desktop manages the servers, so the settings don't offer to. */
+  /** The desktop manages the servers, so the settings don't offer to add or remove any. */
   managedSettings: boolean
-  /** The provider of a model gateway: pickers list it first and offer no other to connect. Absent without one. */
+  /**
+   * The provider of a model gateway. Model pickers list it first, and offer to connect no other. Undefined without a
+   * gateway.
+   */
   modelPickerProvider: string
   aboutSettings: Component
-  /** On Windows only. Its state is at hand in `useWslServers`. */
+  /** Only on Windows. `useWslServers` has the current state. */
   wslServers: DesktopApi["wslServers"]
   updater: Pick<DesktopApi["updater"], "check" | "install"> & { installOnQuit: boolean; state: Accessor<UpdaterState> }
-  /** Null when cancelled; a list when `multiple`. */
+  /** Resolves to null if cancelled, and to a list if `multiple` is set. */
   openDirectoryPickerDialog(options?: { title?: string; multiple?: boolean }): Promise<string | string[] | null>
-  /** The picked files can be read until `onFiles` has ended. */
+  /** The picked files can be read until the promise of `onFiles` has settled. */
   openAttachmentPickerDialog(
     options: AttachmentPickerOptions,
     onFiles: (files: PickedFile[]) => Promise<unknown>
@@ -72,30 +74,36 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   saveFilePickerDialog(options?: { title?: string; defaultPath?: string }): Promise<string | null>
   openLocalFile(url: string): void
   readClipboardImage(): Promise<File | null>
-  /** 1 is 100 %. */
+  /** 1 means 100 %. */
   webviewZoom: Accessor<number>
   windowFullscreen: Accessor<boolean>
-  /** The page reaches the top of the window, and the system draws the window buttons over it. */
+  /** The page extends to the top of the window, and the system draws the window buttons over it. */
   frameless: boolean
   smartApproval: SmartApproval
-  /** The writing, chat and review products can be shown. Absent with local services, as they are the cloud's. */
+  /**
+   * The writing, chat and review products are available. Undefined with local services, because they belong to the
+   * cloud.
+   */
   webProducts: true
-  /** The account's balance and bookings. Absent with local services, which charge nothing. */
+  /** The account's balance and bookings. Undefined with local services, which charge nothing. */
   coins: Pick<QuorvelApi, "usage" | "billingHistory">
-  /** What a session has cost. Absent without a model gateway. */
+  /** The cost of a session. Undefined without a model gateway. */
   billing: Pick<QuorvelApi, "sessionBilling" | "subscribeAccount">
-  /** The price rows of the built-in provider, for the built-in server. */
+  /** The prices of the built-in provider's models, for the built-in server. */
   modelPrices(): Promise<unknown>
-  /** Offers a prompt to a running roundtable. Without an answer, or with false, it is the agent's. */
+  /**
+   * Offers a prompt to a running roundtable. If this returns undefined, or resolves to false, the prompt goes to the
+   * agent.
+   */
   submitConversationInput(input: ConversationInput): Promise<boolean> | undefined
-  /** Answers the function that removes it. */
+  /** Returns a function that removes the recorder. */
   registerConversationRecorder(recorder: ConversationRecorder): () => void
 }
 
 export interface SmartApproval {
   /**
-   * Replies to the agent server itself, or leaves the request to the user. False when the request was not looked at,
-   * as the desktop has smart approval off for its session.
+   * Replies to the agent server directly, or leaves the request to the user. Resolves to false if it has ignored the
+   * request, because smart approval is off for the session.
    */
   review(sessionID: string, directory: string, requestID: string): Promise<boolean>
   setMode(sessionID: string, directory: string, enabled: boolean): Promise<unknown>

@@ -1,20 +1,23 @@
-// The keys under which state is kept apart by server and by session.
+// Keys that separate stored state by server and by session.
 
 import { isRecord } from "#common/json.ts"
 
-/** No path, address or id holds this character. */
+/** Paths, URLs and ids never contain this character. */
 const SEPARATOR = "\0"
 
-/** Whose state this is: "local" for the built-in server, else the server's key. */
+/** The owner of the state: "local" for the built-in server, otherwise the server's key. */
 export type ServerScope = string
 export const ServerScope = {
   local: "local",
-  /** `canonicalLocalKey` names a server that stands in for the built-in one, as the page's own does in a browser. */
+  /**
+   * `canonicalLocalKey` is the key of a server that replaces the built-in one, such as the page's own server in a
+   * browser.
+   */
   fromServerKey: (key: string, canonicalLocalKey?: string): ServerScope =>
     key === canonicalLocalKey ? ServerScope.local : key
 }
 
-/** A directory's slug, followed by "/" and the session's id where there is a session. */
+/** A directory's slug, followed by "/" and the session's id if there is a session. */
 export type SessionRouteKey = string
 export const SessionRouteKey = {
   fromRoute: (slug: string | undefined, sessionID?: string): SessionRouteKey =>
@@ -25,7 +28,7 @@ export const SessionRouteKey = {
 export type SessionStateKey = string
 export const SessionStateKey = {
   from: (scope: ServerScope, route: SessionRouteKey): SessionStateKey => ScopedKey.from(scope, route),
-  /** An older key, which is a route alone, belongs to the local server. */
+  /** Older keys contain only the route, and belong to the local server. */
   parse(key: SessionStateKey) {
     const at = key.indexOf(SEPARATOR)
     const route: SessionRouteKey = key.slice(at + 1)
@@ -36,11 +39,11 @@ export const SessionStateKey = {
 
 export const ScopedKey = {
   from: (scope: ServerScope, ...parts: string[]) => [scope, ...parts].join(SEPARATOR),
-  /** What all keys begin with that have these parts and more. */
+  /** The common prefix of all keys that have these parts and at least one more. */
   prefix: (scope: ServerScope, ...parts: string[]) => ScopedKey.from(scope, ...parts, "")
 }
 
-/** Gives the entries of older route keys to the local server, unless it has an entry of its own for that route. */
+/** Assigns entries with older keys to the local server, unless it already has an entry for that route. */
 export function migrateLegacySessionStateKeys(value: unknown) {
   if (!isRecord(value)) return value
   const entries = Object.entries(value)

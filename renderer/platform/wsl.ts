@@ -1,4 +1,4 @@
-// The main process's view of the agent servers inside Linux distributions, on Windows.
+// The state of the agent servers inside Linux distributions, on Windows.
 
 import { skipToken, useQuery, useQueryClient } from "@tanstack/solid-query"
 import { onCleanup } from "solid-js"
@@ -6,7 +6,7 @@ import type { WslServersState } from "#common/bridge/wsl.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
-/** `useWslServers().data` is the latest state. It is absent, and nothing is loading, where there is no WSL. */
+/** `useWslServers().data` is the latest state. Without WSL it is undefined, and nothing is loading. */
 export const { provider: WslServersProvider, use: useWslServers } = createSimpleContext({
   name: "WslServers",
   init: createWslServers
@@ -17,7 +17,7 @@ const QUERY_KEY = ["platform", "wslServers"]
 function createWslServers() {
   const { wslServers } = usePlatform()
   const queries = useQueryClient()
-  // What is pushed cancels the first question, whose answer may be older.
+  // A pushed state cancels the first query, whose result may be older.
   const stop = wslServers?.subscribe(({ state }) => {
     void queries.cancelQueries({ queryKey: QUERY_KEY })
     queries.setQueryData<WslServersState>(QUERY_KEY, state)

@@ -1,4 +1,4 @@
-// Drafts and their images in IndexedDB.
+// Stores drafts and their images in IndexedDB.
 
 import { applyDraftChange } from "#common/draft-change.ts"
 import { parseJson } from "#common/json.ts"
@@ -12,10 +12,13 @@ interface StoredBlob {
   stored: number
 }
 
-/** Another tab may hold a younger blob that it has not yet named in a record. */
+/**
+ * How long a blob without a record is kept. Another tab may have stored it, and not yet written the record that refers
+ * to it.
+ */
 const UNNAMED_BLOB_MS = 24 * 60 * 60 * 1000
 
-/** A closing page's transaction may never run, so its last texts wait for the next page in `handOver`. */
+/** The transactions of a closing page may never run, so it leaves its last texts in `handOver` for the next page. */
 export function createDraftDatabase(handOver: NamedStore, name = "kestrune.drafts"): DraftDriver {
   const channel = new BroadcastChannel(name)
   let opening: Promise<IDBDatabase> | undefined
@@ -34,7 +37,7 @@ export function createDraftDatabase(handOver: NamedStore, name = "kestrune.draft
   ) {
     const transaction = (await connect()).transaction(table, mode)
     const request = ask(transaction.objectStore(table))
-    // Without this a page that is closing takes the write with it.
+    // Without this call, a page that is closing would lose the write.
     transaction.commit()
     await completion(transaction)
     return request.result
@@ -62,7 +65,7 @@ export function createDraftDatabase(handOver: NamedStore, name = "kestrune.draft
     return text
   }
 
-  /** A closing page's last text comes by way of `handOver`, which then also tells of its removal. */
+  /** The last text of a closing page arrives through `handOver`, which later also reports its removal. */
   function subscribe(key: string, listener: (text: string | null) => void) {
     const stopHandedOver = handOver.subscribe(key, (text) => text !== null && listener(text))
     const hear = ({ data }: MessageEvent<{ key: string; text: string }>) => data.key === key && listener(data.text)
@@ -75,7 +78,7 @@ export function createDraftDatabase(handOver: NamedStore, name = "kestrune.draft
 
   return {
     subscribe,
-    // A closing page can't wait to hear what another one has written.
+    // A closing page can't wait for the text that another page has written.
     change: async (key, given) => {
       if (!isLeaving()) return change(key, given)
       await handOver.setItem(key, given.next)
@@ -90,7 +93,7 @@ export function createDraftDatabase(handOver: NamedStore, name = "kestrune.draft
     getBlob: async (id) =>
       (await run<StoredBlob | undefined>("blob", "readonly", (store) => store.get(id)))?.blob ?? null,
     async putBlob(given) {
-      // A picked file is only a reference to the disk, where it may change.
+      // A picked file only refers to the disk, where its content may change.
       const bytes = await given.arrayBuffer()
       const [id, blob] = [await identify(bytes), new Blob([bytes], { type: given.type })]
       await run("blob", "readwrite", (store) => store.put({ blob, stored: Date.now() } satisfies StoredBlob, id))
@@ -116,7 +119,7 @@ async function open(name: string, onClose: () => void) {
   return database
 }
 
-/** Deletes the blobs that no record names. */
+/** Deletes old blobs that no record refers to. */
 function sweep(database: IDBDatabase) {
   const transaction = database.transaction(["document", "blob"], "readwrite")
   const documents: IDBRequest<string[]> = transaction.objectStore("document").getAll()
@@ -139,7 +142,10 @@ const completion = (transaction: IDBTransaction) =>
     transaction.onabort = () => reject(transaction.error)
   })
 
-/** A page that is served without encryption from another computer has no digests, and stores equal images twice. */
+/**
+ * Pages that were loaded over plain HTTP from another computer have no digests. Their ids are random, so equal images
+ * are stored twice.
+ */
 async function identify(bytes: ArrayBuffer) {
   const id = isSecureContext
     ? new Uint8Array(await crypto.subtle.digest("SHA-256", bytes))

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
 
-// Chromium has room for 5 Mi characters. The session's storage is as large, and other tests don't use it.
+// Chromium's storage holds 5 Mi characters. Session storage is as large as local storage, and other tests don't use it.
 const million = (count: number) => "x".repeat(count * 1_000_000)
 const names = () =>
   Object.keys(sessionStorage)
@@ -18,19 +18,19 @@ beforeEach(() => {
 })
 afterEach(() => names().forEach((name) => sessionStorage.removeItem(name)))
 
-test("a full storage gives up the largest of our own items", async () => {
+test("a full storage evicts the largest of our own items", async () => {
   await open().setItem("k", million(1))
   expect(names()).toEqual(["foreign", "kestrune.a:small", `${GLOBAL_STORAGE}:k`])
 })
 
-test("a text that can't fit costs nothing that was stored, and lives on in memory", async () => {
+test("a text that is too large evicts nothing, and is kept in memory", async () => {
   const [store, before] = [open(), names()]
   await store.setItem("k", million(4))
   expect([names(), sessionStorage.getItem(`${GLOBAL_STORAGE}:k`)]).toEqual([before, "before"])
   expect((await store.getItem("k"))?.length).toBe(4_000_000)
 })
 
-test("where storage is forbidden the page still reads what it wrote", async () => {
+test("if storage is denied, the page still reads what it has written", async () => {
   const store = createLocalStores(() => {
     throw new DOMException("Denied", "SecurityError")
   })()

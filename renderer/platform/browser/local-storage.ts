@@ -1,4 +1,4 @@
-// Named stores in the browser's local storage, which may be full or forbidden.
+// Named stores in the browser's local storage, which may be full or denied.
 
 import { applyStoreChange } from "#common/store-change.ts"
 import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/store-name.ts"
@@ -8,13 +8,13 @@ import { storesByName } from "#renderer/platform/storage/named-store.ts"
 
 const CACHE_MAX_BYTES = 8 * 1024 * 1024
 
-/** `open` is called at each use, because merely naming `localStorage` throws where it is forbidden. */
+/** `open` is called for each access, because merely reading `localStorage` throws if it is denied. */
 export function createLocalStores(open = () => localStorage) {
   const cache = createCache()
 
   return storesByName((name) => {
     const itemName = (key: string) => (name === DEFAULT_STORAGE ? key : `${name}:${key}`)
-    /** After a failure this store lives in the cache until the page is loaded again. */
+    /** After a failure, this store is kept in the cache until the page is reloaded. */
     let memoryOnly = false
 
     function attempt<T>(operation: "read" | "write", use: (storage: Storage) => T) {
@@ -31,7 +31,7 @@ export function createLocalStores(open = () => localStorage) {
 
     function read(key: string) {
       const text = attempt("read", (storage) => storage.getItem(itemName(key)))
-      // Other tabs take only our prefixed items to make room. Any other that is gone was removed.
+      // Other tabs evict items with our prefix, which stay in the cache. Any other item that is missing was removed.
       if (text === null && !itemName(key).startsWith(STORE_PREFIX)) cache.delete(itemName(key))
       if (typeof text !== "string") return cache.get(itemName(key))
       cache.set(itemName(key), text)
@@ -56,7 +56,7 @@ export function createLocalStores(open = () => localStorage) {
       changeItem: (key, change) => inTurn(itemName(key), () => write(key, applyStoreChange(read(key), change))),
       async removeItem(key) {
         remove(key)
-        // Again after a change that is waiting for its turn.
+        // Removes the item again after a change that is still waiting for its turn.
         await inTurn(itemName(key), () => remove(key))
       },
       async clear() {
@@ -67,7 +67,7 @@ export function createLocalStores(open = () => localStorage) {
         const changed = (event: StorageEvent) => {
           if (memoryOnly || event.key !== itemName(key)) return
           cache.delete(event.key)
-          // The event's own value may be older than a write of this page.
+          // The event's value may be older than a write by this page.
           listener(read(key))
         }
         window.addEventListener("storage", changed)
@@ -78,8 +78,8 @@ export function createLocalStores(open = () => localStorage) {
 }
 
 /**
- * Makes room by removing our own items, the largest first, and answers their names. When that doesn't help they are
- * all put back, and the failure is thrown.
+ * Makes room by evicting our own items, the largest first, and returns their names. If that doesn't help, it restores
+ * them all and throws the error.
  */
 function writeEvicting(storage: Storage, name: string, text: string) {
   const tryWrite = () => {
@@ -117,7 +117,7 @@ function isQuotaFailure(error: unknown) {
   return /quota/i.test(`${"name" in error ? error.name : ""} ${message}`)
 }
 
-/** Texts in the order of their last use, the oldest dropped when all together are too large. */
+/** A cache that drops the texts that were used least recently when it gets too large. */
 function createCache() {
   const texts = new Map<string, string>()
   const bytesOf = (text = "") => text.length * 2

@@ -23,13 +23,13 @@ export function createBrowserPlatform(): Platform {
     fetch: (input, init) => fetch(input, init),
     fetchEvents,
     openExternal(url) {
-      // Links come from model text, and "javascript:" would run with the rights of this page.
+      // Links come from model output, and a "javascript:" URL would run with the rights of this page.
       if (/^(https?|mailto):$/.test(URL.parse(url)?.protocol ?? "")) window.open(url, "_blank", "noopener,noreferrer")
       else console.warn("Refused to open a link that is no web or mail address")
     },
     async notify(title, description, onClick) {
       if (!("Notification" in window)) return
-      // Asked also while the page has the focus: only then will the user see the question.
+      // Asks for permission even while the page has the focus, because only then does the user see the question.
       const asking = Notification.permission === "default" && Notification.requestPermission()
       if (document.hasFocus() || ((await asking) || Notification.permission) !== "granted") return
       showSystemNotification(title, description, () => {

@@ -1,6 +1,6 @@
-// Browsers keep this function from pages that came over plain HTTP from another computer.
+// Browsers don't offer this function to pages that were loaded over plain HTTP from another computer.
 
-/** As RFC 9562 has it: random digits, but for the version and the upper bits of the variant. */
+/** A UUID of version 4 (RFC 9562): all digits are random, except for the version and the upper bits of the variant. */
 crypto.randomUUID ??= () =>
   "10000000-1000-4000-8000-100000000000".replace(/[018]/g, (digit) => {
     const [byte = 0] = crypto.getRandomValues(new Uint8Array(1))

@@ -1,20 +1,21 @@
-// Reads the event streams of the agent servers for all tabs: one connection for each server, whose bytes it passes on.
+// A shared worker that reads the event streams of the agent servers for all tabs. It forwards the bytes of one
+// connection per server.
 
 export interface StreamRequest {
   readonly url: string
   readonly headers: [string, string][]
 }
 
-/** Bytes, and last the reason why there are no more. */
+/** Bytes of the stream and, as the last message, the reason why it has ended. */
 export type StreamMessage = Uint8Array<ArrayBuffer> | string
 
-/** Why a tab reads no further. Nobody else is to join a stream that has fallen silent. */
+/** Why a tab stops reading. No other tab should join a stream that has become silent. */
 export type StreamEnd = "left" | "silent"
 
 interface Stream {
   readonly readers: Set<MessagePort>
   readonly connection: AbortController
-  /** The first event. It tells that the connection stands, so every reader begins with it, whenever it comes. */
+  /** The first event. It confirms the connection, so every reader gets it first, even one that joins later. */
   opening: string
 }
 
@@ -32,7 +33,8 @@ function join(port: MessagePort, request: StreamRequest) {
   const key = JSON.stringify(request)
   const stream = streams.get(key) ?? open(key, request)
   stream.readers.add(port)
-  // The next bytes may lie within an event. What is left of it has no name of a field, and is passed over.
+  // The next bytes may start in the middle of an event. Parsers ignore the rest of that event, because it has no field
+  // name.
   if (stream.opening) send(port, new TextEncoder().encode(stream.opening))
 
   return (end: StreamEnd) => {

@@ -2,11 +2,11 @@ import { expect, test } from "vitest"
 import { fetchEvents } from "#renderer/platform/browser/shared-events.ts"
 import { startServer } from "#renderer/test/server.ts"
 
-test("all tabs read a server's events over one connection, from the first event on, and leave a silent one", async () => {
+test("all tabs share one connection for a server's events, start with its first event, and abandon it when it is silent", async () => {
   const server = await startServer()
   const streams = async () => (await server.relay.requests()).filter(({ url }) => url === "/global/event")
 
-  /** A reader of its own, as each tab has one. */
+  /** Opens a separate reader, as each tab does. */
   async function open() {
     const reader = (await fetchEvents(new Request(`${server.connection.http.url}/global/event`))).body!.getReader()
     const decoder = new TextDecoder()

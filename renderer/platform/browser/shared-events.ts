@@ -1,11 +1,11 @@
-// Browsers allow all tabs together six connections to a server, so the tabs share the one for its events.
+// Browsers allow six connections per server for all tabs together, so the tabs share one for its events.
 
 import type { StreamMessage, StreamRequest, StreamEnd } from "#renderer/platform/browser/shared-events-worker.ts"
 
-/** Chrome on Android has no shared workers, and where storage is forbidden, so are they. */
+/** Chrome on Android has no shared workers, and browsers that deny storage deny them too. */
 let canShare = true
 
-/** For an event stream, which never ends by itself. Cancelling the answer's body says that it has fallen silent. */
+/** Fetches an event stream, which never ends by itself. Cancel the response body when the stream has become silent. */
 export async function fetchEvents(request: Request) {
   const worker = canShare && openWorker()
   return worker ? new Response(read(worker, request)) : fetch(request)
@@ -45,7 +45,7 @@ function read(worker: SharedWorker, { url, headers }: Request) {
         canShare = false
         fail("The browser refused a shared worker")
       }
-      // Nobody tells the worker that a tab has gone. One that comes back out of the browser's cache connects again.
+      // The worker isn't notified when a tab closes. A tab that is restored from the back/forward cache connects again.
       window.addEventListener("pagehide", () => fail("The page was left"), { signal: page.signal })
       port.postMessage({ url, headers: [...headers] } satisfies StreamRequest)
     },

@@ -1,12 +1,12 @@
-// Writing to storage that several tabs share, from a tab that may be closed at any moment.
+// Coordinates writes to storage that several tabs share, from tabs that may be closed at any moment.
 
-/** A tab sees what another one wrote to local storage only after a moment, whatever lock they share. */
+/** Writes to local storage reach other tabs only after a moment, even if the tabs share a lock. */
 const PROPAGATION_MS = 50
 
 const waiting = new Set<() => void>()
 let leaving = false
 
-/** From "pagehide" on, only what is done at once gets done. */
+/** True from "pagehide" on, when only synchronous work is still completed. */
 export const isLeaving = () => leaving
 
 window.addEventListener("pageshow", () => (leaving = false))
@@ -17,7 +17,10 @@ function leave() {
   for (const run of waiting) run()
 }
 
-/** Runs `step` while no other tab runs one of that name; at once where there are no locks or no time. */
+/**
+ * Runs `step` while no other tab runs one with this name. Runs it at once if there are no locks, or the page is
+ * closing.
+ */
 export function inTurn<T>(name: string, step: () => T) {
   return new Promise<T>((resolve, reject) => {
     function run() {
@@ -34,7 +37,7 @@ export function inTurn<T>(name: string, step: () => T) {
       run()
       return new Promise((release) => setTimeout(release, PROPAGATION_MS))
     })
-    // Where storage is forbidden, so are locks.
+    // Browsers that deny storage also deny locks.
     turn.catch(run)
   })
 }

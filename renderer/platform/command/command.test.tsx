@@ -55,7 +55,7 @@ async function setUp() {
   return { ...value, container, ran, createCommand, press }
 }
 
-test("of two commands with one id the enabled one registered last runs, whichever was read again", async () => {
+test("of two commands with one id, the last registered one that is enabled runs, even if the other one was updated later", async () => {
   const { command, ran, createCommand, press } = await setUp()
   const [barOff, setBarOff] = createSignal(true)
   const [pageOff, setPageOff] = createSignal(false)
@@ -73,7 +73,7 @@ test("of two commands with one id the enabled one registered last runs, whicheve
   expect(command.options).toMatchObject([{ title: "bar", disabled: true }])
 })
 
-test("the user's shortcut replaces the default, and is known when the command is gone", async () => {
+test("the user's shortcut replaces the default, and is still known after the command was removed", async () => {
   const { command, settings, ran, createCommand, press } = await setUp()
   const remove = createCommand("close", "mod+w")
   settings.keybinds.set("tab.close", "alt+x")
@@ -85,7 +85,7 @@ test("the user's shortcut replaces the default, and is known when the command is
   expect([command.keybind("tab.close"), command.catalog.length, command.options]).toEqual(["Ctrl+W", 1, []])
 })
 
-test("keys of an input method, of typing, of a dialog and of a recording are left alone", async () => {
+test("shortcuts ignore keys of an input method, of typing, in a dialog, and during the recording of a new shortcut", async () => {
   const { command, container, ran, createCommand, press } = await setUp()
   createCommand("close", "mod+w,x")
   const field = container.appendChild(document.createElement("input"))
@@ -101,7 +101,7 @@ test("keys of an input method, of typing, of a dialog and of a recording are lef
   expect(ran).toEqual(["close"])
 })
 
-test("an open select of a dialog's lets no shortcut through to the page behind", async () => {
+test("an open select in a dialog doesn't let shortcuts through to the page behind", async () => {
   const [open, setOpen] = createSignal(true)
   const close = vi.fn()
   await mount(() => {

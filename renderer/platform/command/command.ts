@@ -11,14 +11,14 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 
 type CommandSource = "slash" | "palette" | "keybind"
 
-/** What is known of a command also while nobody has it registered. */
+/** The part of a command that stays known while the command isn't registered. */
 interface CommandDescription {
   id: string
   title: string
   category?: string | undefined
   description?: string | undefined
   keybind?: string | undefined
-  /** The word under which the prompt offers it. */
+  /** The word that runs the command in the message box, after a slash. */
   slash?: string | undefined
   /** Not listed in the palette or the shortcut settings. */
   hidden?: boolean | undefined
@@ -27,7 +27,7 @@ interface CommandDescription {
 export interface CommandOption extends CommandDescription {
   disabled?: boolean | undefined
   onSelect?: (source?: CommandSource) => unknown
-  /** Previews the effect while the palette stands on it, and answers how to undo that. */
+  /** Previews the effect while the palette highlights the command. Can return a function that undoes it. */
   onHighlight?: () => (() => void) | void
 }
 
@@ -66,7 +66,10 @@ function createCommands() {
   const effectiveKeybind = (id: string, option = byID().get(id)) =>
     settings.keybinds.get(id) ?? (option ?? known().get(id))?.keybind ?? defaultKeybind(option)
 
-  /** The list is read again when what it reads changes, keeps its place, and goes away with its owner. */
+  /**
+   * Registers a list of commands until the calling owner is disposed. The list is updated in place when its signals
+   * change.
+   */
   function register(...given: [list: CommandList] | [group: string, list: CommandList]) {
     addList(createMemo(given.length === 1 ? given[0] : given[1]))
   }
@@ -84,11 +87,11 @@ function createCommands() {
 
   return {
     register,
-    /** One for each id: of several the enabled one that was registered last. */
+    /** One command per id: of several, the enabled one that was registered last. */
     get options() {
       return options()
     },
-    /** Every command that has been registered so far, in this page or an earlier one. */
+    /** Every command that was registered so far, on this page or an earlier one. */
     get catalog() {
       const all = new Map<string, CommandDescription>(remembered().map((command) => [command.id, command]))
       for (const [id, command] of known()) if (!command.hidden || !all.has(id)) all.set(id, command)
@@ -97,7 +100,7 @@ function createCommands() {
     trigger: (id: string, source?: CommandSource) => untrack(() => void run(byID().get(id), source)),
     keybind: (id: string) => formatKeybind(effectiveKeybind(id), t),
     keybindParts: (id: string) => formatKeybindParts(effectiveKeybind(id), t),
-    /** Off while a new shortcut is being recorded. */
+    /** Shortcuts are off while a new one is being recorded. */
     keybinds: (enabled: boolean) => void (handlingKeys = enabled)
   }
 }
@@ -117,14 +120,17 @@ async function run(option: CommandOption | undefined, source: CommandSource | un
 
 const OPEN_DIALOG = '[data-dialog-layer] [role="dialog"][data-expanded]'
 
-/** Keys that belong to an input method, to a control that has used them, to an open dialog or to typing. */
+/**
+ * Whether a key belongs to an input method, a control that has handled it, an open dialog, or text that is being typed.
+ */
 function isSpokenFor(event: KeyboardEvent) {
   if (event.defaultPrevented || isComposing(event)) return true
   // Windows reports AltGr, which types characters, as Ctrl and Alt.
   if (event.ctrlKey && event.getModifierState?.("AltGraph")) return true
   const [target] = event.composedPath()
   if (!(target instanceof HTMLElement)) return false
-  // What lies behind a dialog is out of reach, also from a menu or select of the dialog's, which stands apart from it.
+  // Shortcuts must not reach the page behind a dialog, even from the dialog's menus and selects, which are rendered
+  // outside it.
   if (target.closest("[data-dialog-layer]") || document.querySelector(OPEN_DIALOG)) return true
   const typing = target.isContentEditable || target.matches("input, textarea, select")
   return typing && !event.ctrlKey && !event.metaKey && !event.altKey && !/^F\d+$/.test(event.key)

@@ -1,4 +1,4 @@
-// Keybind texts such as "mod+t,mod+n": how they are read, matched and shown.
+// Parses, matches and formats keybind texts such as "mod+t,mod+n".
 
 import type { TextKey, Translator } from "#renderer/kit/language/texts.ts"
 import { isMac } from "#renderer/platform/os.ts"
@@ -7,7 +7,7 @@ type Modifier = (typeof MODIFIERS)[number]["name"]
 type Keybind = { key: string } & Record<Modifier, boolean>
 type KeyPress = Pick<KeyboardEvent, "key"> & Partial<Pick<KeyboardEvent, "code" | `${Modifier}Key`>>
 
-/** In the order in which they are shown. */
+/** In the order in which they are displayed. */
 const MODIFIERS = [
   { name: "ctrl", spellings: ["ctrl", "control"], symbol: "⌃" },
   { name: "alt", spellings: ["alt", "option"], symbol: "⌥" },
@@ -38,7 +38,9 @@ export function matchKeybind(keybinds: readonly Keybind[], event: KeyPress) {
   )
 }
 
-/** The keybind text that this key press will match. Nothing for a modifier alone, or a key without a name. */
+/**
+ * Returns the keybind text that this key press matches, or undefined for a modifier alone and for keys without a name.
+ */
 export function recordKeybind(event: KeyPress) {
   const key = keyNames(event).at(-1)
   if (!key || UNBINDABLE_KEY.test(key)) return undefined
@@ -52,7 +54,7 @@ function displayKeybindParts(keybind: Keybind, t: Translator["t"]) {
   return keybind.key ? [...parts, displayKey(keybind.key.toLowerCase(), t)] : parts
 }
 
-/** Of a text with several bindings the first is shown. */
+/** Formats only the first of several keybinds. */
 export function formatKeybindParts(text: string | undefined, t: Translator["t"]) {
   const [first] = parseKeybind(text)
   return first ? displayKeybindParts(first, t) : []
@@ -63,7 +65,7 @@ export const formatKeybind = (text: string | undefined, t: Translator["t"]) =>
 
 const UNBINDABLE_KEY = /^(shift|control|alt|altgraph|meta|os|super|hyper|fn|\w+lock|dead|unidentified)$/
 
-/** The keys that can't stand in a keybind text as themselves. */
+/** Keys that can't be written as themselves in a keybind text. */
 const KEY_NAMES: Record<string, string> = { ",": "comma", "+": "plus", " ": "space" }
 
 // prettier-ignore
@@ -72,9 +74,12 @@ const PUNCTUATION_CODES: Record<string, string> = {
   Semicolon: ";", Quote: "'", Comma: ",", Period: ".", Slash: "/"
 }
 
-/** The names that the pressed key goes by: what it types and, where no keybind would say that, what is printed on it. */
+/**
+ * Returns the names of the pressed key: the character it types and, if no keybind would contain that, the one printed
+ * on it.
+ */
 function keyNames(event: KeyPress) {
-  // The browser's autofill sends "keydown" without a key.
+  // The browser's autofill sends "keydown" events without a key.
   const typed = event.key?.toLowerCase()
   if (!typed) return []
   const foreign = typed === "dead" || /[^ -~]/.test(typed)

@@ -16,8 +16,8 @@ interface Remembered {
 }
 
 /**
- * The listed commands of earlier runs of this version. A conversation's commands are registered only once one has been
- * shown, and until then the shortcut settings would give their keys away.
+ * Returns the commands that earlier runs of this version have listed. Those of a conversation are registered only when
+ * one is opened, and until then the shortcut settings would offer their keys as free.
  */
 export function useRememberedCommands(registered: Accessor<readonly Command[]>) {
   const { version } = usePlatform()

@@ -1,4 +1,4 @@
-// Picking, opening and pasting files of this computer.
+// Picks, opens and pastes files of this computer.
 
 import type { DesktopApi } from "#common/bridge.ts"
 import { failed } from "#renderer/platform/failed.ts"

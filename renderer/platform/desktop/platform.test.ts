@@ -12,7 +12,7 @@ afterEach(() => {
 
 const broken = () => Promise.reject(new Error("broken"))
 
-/** Every member that is not given answers nothing. */
+/** Members that aren't given only record their calls. */
 async function setUp(members: Partial<DesktopApi> = {}, system = "Windows") {
   vi.spyOn(navigator, "userAgent", "get").mockReturnValue(system)
   const calls: unknown[][] = []
@@ -37,7 +37,7 @@ async function setUp(members: Partial<DesktopApi> = {}, system = "Windows") {
   }
 }
 
-test("quick zoom keys add up, with the system's own modifier only", async () => {
+test("quick presses of the zoom keys add up, but only with the system's own modifier", async () => {
   const { platform, zooms } = await setUp({}, "Macintosh")
   window.dispatchEvent(new KeyboardEvent("keydown", { key: "-", ctrlKey: true }))
   for (const key of "+=0-----") window.dispatchEvent(new KeyboardEvent("keydown", { key, metaKey: true }))
@@ -45,7 +45,7 @@ test("quick zoom keys add up, with the system's own modifier only", async () => 
   await expect.poll(() => platform.webviewZoom?.()).toBe(0.4)
 })
 
-test("a pinch zooms once it is switched on and has left its dead zone, anew after each pause", async () => {
+test("pinching zooms only when enabled and beyond a dead zone, which applies again after each pause", async () => {
   const { platform, zooms } = await setUp()
   const pinch = (...deltas: number[]) =>
     deltas.forEach((deltaY) => window.dispatchEvent(new WheelEvent("wheel", { deltaY, ctrlKey: true })))
@@ -58,7 +58,7 @@ test("a pinch zooms once it is switched on and has left its dead zone, anew afte
   expect(zooms()).toEqual([1.05, 1.1, 1])
 })
 
-test("picked files keep their paths, and are released also when one can't be read", async () => {
+test("picked files keep their paths, and are released even if one can't be read", async () => {
   const { platform, calls } = await setUp({
     openFilePicker: async () => ({
       token: "t",
@@ -74,7 +74,7 @@ test("picked files keep their paths, and are released also when one can't be rea
   expect([paths, calls]).toEqual([["/p/论文.pdf"], [["releasePickedFiles", "t"]]])
 })
 
-test("restarting and opening go on when a step before them fails", async () => {
+test("restarting and opening continue if an earlier step fails", async () => {
   const { platform, calls } = await setUp({ killSidecar: broken, resolveAppPath: broken, getDefaultServerUrl: broken })
   await platform.restart()
   await platform.openPath?.("C:\\论文", "editor")
@@ -84,7 +84,7 @@ test("restarting and opening go on when a step before them fails", async () => {
   ])
 })
 
-test("only a window without the focus notifies, and a click brings it forward", async () => {
+test("only a window without the focus shows notifications, and clicking one focuses the window", async () => {
   const shown: EventTarget[] = []
   vi.stubGlobal(
     "Notification",

@@ -1,4 +1,4 @@
-// The platform of a desktop window, over the bridge to the main process.
+// The platform of a desktop window. It talks to the main process through the bridge.
 
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
@@ -16,12 +16,12 @@ import { version } from "../../../package.json"
 
 declare global {
   interface Window {
-    /** Absent in a plain browser. */
+    /** Undefined in a plain browser. */
     api?: DesktopApi
   }
 }
 
-/** Also makes the page zoom by keys and pinch, for as long as its owner lives. */
+/** Also lets keys and pinches zoom the page until the reactive owner is disposed. */
 export function createPlatform(api: DesktopApi, windowState: { id: string; frameless: boolean }): Platform {
   const life = new AbortController()
   if (getOwner()) onCleanup(() => life.abort())

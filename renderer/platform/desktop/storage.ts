@@ -1,4 +1,4 @@
-// The main process's stores, as the page sees them.
+// The page's access to the stores of the main process.
 
 import type { DesktopApi } from "#common/bridge.ts"
 import { DRAFT_STORAGE } from "#common/store-name.ts"

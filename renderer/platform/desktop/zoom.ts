@@ -1,19 +1,19 @@
-// Zooming the window by keys and by trackpad pinch. The main process applies the factor and remembers it.
+// Zooms the window by keys and by pinching on a trackpad. The main process applies and stores the factor.
 
 import { createSignal, untrack } from "solid-js"
 import { type DesktopApi, ZOOM } from "#common/bridge.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { isMac } from "#renderer/platform/os.ts"
 
-/** Each `threshold` pixels of wheel delta move the zoom by one `step`. */
+/** Every `threshold` pixels of wheel delta change the zoom by one `step`. */
 const PINCH = { threshold: 20, step: 0.1, endDelayMs: 160 }
-/** By `deltaMode`: pixels, lines, pages. */
+/** Indexed by `deltaMode`: pixels, lines, pages. */
 const PIXELS_PER_DELTA = [1, 16, 400]
 
 /** Listens to the page until `signal` aborts. */
 export function createZoom(api: DesktopApi, signal: AbortSignal) {
   const [factor, setFactor] = createSignal(1)
-  // Runs ahead of `factor`, so that quick presses add up.
+  // Set before `factor`, so that quick presses add up.
   let requested = 1
   let requests = 0
   let gesture: { active: boolean; startZoom: number; totalDelta: number; timeout?: number } | undefined
@@ -59,13 +59,13 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
   }
 
   function updateWheelPinch(event: WheelEvent) {
-    // A pinch arrives as a wheel event with Ctrl held. A viewer that zooms by itself has used it.
+    // Browsers report a pinch as a wheel event with Ctrl held. A viewer with a zoom of its own has already handled it.
     if (!event.ctrlKey || event.defaultPrevented) return
     event.preventDefault()
     gesture ??= { active: false, startZoom: requested, totalDelta: 0 }
     clearTimeout(gesture.timeout)
     gesture.timeout = window.setTimeout(() => (gesture = undefined), PINCH.endDelayMs)
-    // One notch of a mouse wheel is worth a hundred pixels or more, which would be a leap.
+    // One notch of a mouse wheel counts a hundred pixels or more, which would zoom too far.
     const delta = event.deltaY * (PIXELS_PER_DELTA[event.deltaMode] ?? 1)
     gesture.totalDelta += Math.max(-PINCH.threshold, Math.min(PINCH.threshold, delta))
     if (gesture.active) void zoomTo(gesture.startZoom - (gesture.totalDelta / PINCH.threshold) * PINCH.step)
@@ -73,7 +73,10 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
       Object.assign(gesture, { active: true, startZoom: requested, totalDelta: 0 })
   }
 
-  /** Only while it is on: a listener that may cancel the wheel makes all scrolling wait for the page's thread. */
+  /**
+   * Listens only while enabled: with a listener that may cancel wheel events, all scrolling waits for the page's main
+   * thread.
+   */
   function followPinch(enabled: boolean) {
     if (enabled) window.addEventListener("wheel", updateWheelPinch, { passive: false, signal })
     else window.removeEventListener("wheel", updateWheelPinch)

@@ -32,9 +32,9 @@ test.each([
     "ConfigInvalidError\nConfig file at kestrune.json is invalid\n↳ Expected a text agent.model"
   ],
   ["a value that is no JSON", [twice, twice], '[\n  {\n    "id": "1"\n  },\n  "[Circular]"\n]']
-])("writes %s", (_, caught, text) => expect(formatErrorChain(caught, t)).toBe(text))
+])("formats %s", (_, caught, text) => expect(formatErrorChain(caught, t)).toBe(text))
 
-test("ends at an error that is its own cause", () => {
+test("stops at an error that is its own cause", () => {
   const loop = error("loop")
   loop.cause = loop
   expect(formatErrorChain(loop, t)).toBe("Error: loop")

@@ -1,4 +1,4 @@
-// Any caught value as text for the error page: named server errors as sentences, other errors with all their causes.
+// Formats any caught value for the error page: named server errors as sentences, other errors with all their causes.
 
 import { isRecord } from "#common/json.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
@@ -11,7 +11,7 @@ interface NamedError {
 }
 
 const CHAIN_SEPARATOR = `${"─".repeat(40)}\n`
-/** A cause may lead back to its own error. */
+/** A chain of causes may be circular. */
 const MAX_DEPTH = 20
 
 export function formatErrorChain(error: unknown, t: Translate, depth = 0, parentMessage?: string): string {
@@ -85,7 +85,7 @@ function formatInitError({ name, data }: NamedError, t: Translate) {
   }
 }
 
-/** Bears big integers and objects that stand in several places. */
+/** Supports big integers, and objects that occur several times. */
 function safeJson(value: unknown, circular: string) {
   const seen = new WeakSet<object>()
   function plain(_key: string, member: unknown) {

@@ -6,7 +6,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import "./error-page.css"
 
-/** Fills its place with a failure that the page can't get over, and writes it into the log. */
+/** Shows a failure that the page can't recover from, and logs it. */
 export function ErrorPage(props: { error: unknown }) {
   const [platform, { t }] = [usePlatform(), useLanguage()]
   const details = () => formatErrorChain(props.error, t)

@@ -1,4 +1,4 @@
-// How the composer lets the workbench take a prompt meant for a roundtable, and write notes into its conversation.
+// Lets the workbench take over a prompt that is meant for a roundtable, and write notes into the conversation.
 
 import type { ConversationInput, ConversationRecorder } from "#renderer/platform/event/session.ts"
 import { sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
@@ -10,7 +10,7 @@ export function submitConversationInput(input: ConversationInput) {
   return handled ? Promise.resolve(handled) : undefined
 }
 
-/** Answers the function that removes it, unless another has replaced it by then. */
+/** Returns a function that removes the recorder, unless it was replaced meanwhile. */
 export function registerConversationRecorder(recorder: ConversationRecorder) {
   registered = recorder
   sendEvent("quorvel:conversation-recorder", recorder)

@@ -1,4 +1,4 @@
-// What the panels beside a conversation hand to its composer.
+// What the panels beside a conversation can insert into its message box.
 
 import type { WritingSelectionRequest } from "#common/bridge/tabs.ts"
 
@@ -11,7 +11,7 @@ export interface LatexQuotedSelection {
   startLine: number
   endLine: number
   text: string
-  /** What stands on either side of it. */
+  /** The text around the selection. */
   context: string
   projectID: string
   projectTitle: string
@@ -40,6 +40,6 @@ export interface LatexCompileFixRequest {
   message?: string | undefined
   log?: string | undefined
   errors?: readonly { message: string }[] | undefined
-  /** Whether this failure is still the project's latest. */
+  /** Whether this is still the project's latest failure. */
   isCurrent: () => boolean
 }

@@ -1,14 +1,17 @@
-// What the pages tell the workbench about the conversation on screen.
+// What the conversation's page tells the workbench about the conversation that is shown.
 
 export interface ShownConversation {
-  /** Nothing for a draft. */
+  /** Undefined for a draft. */
   id: string | undefined
   directory: string | undefined
   draftID?: string | undefined
   serverURL?: string | undefined
 }
 
-/** Work that must be done for a new session before its first prompt. A rejection keeps the draft a draft. */
+/**
+ * Work that must be done for a new session before its first prompt. If it rejects, the draft isn't turned into a
+ * session.
+ */
 export type Preparation = (sessionID: string, directory: string) => Promise<unknown>
 
 export interface PreparationScope {
@@ -24,21 +27,21 @@ export interface CreatedSession {
   draftID?: string | undefined
 }
 
-/** What a session's tools have done to files. */
+/** Which files a session's tools have changed. */
 export interface SessionFileActivity {
-  /** The same for two reports about one session of one account, server and directory. */
+  /** Identifies the session together with its account, server and directory. */
   key: string
   /** "partial" while older messages remain to be loaded. */
   history: "loading" | "partial" | "complete"
-  /** When the oldest loaded message was written. The report tells all that is true of the time since. */
+  /** When the oldest loaded message was written. The report is complete from then on. */
   since: number
-  /** Each path as its tool reported it, with the tool's end time. */
+  /** The paths as the tools reported them, with the time at which each tool ended. */
   written: { path: string; time: number }[]
-  /** When a shell command or a subagent ran, which may have written any file. */
+  /** When shell commands and subagents ran. They may have written any file. */
   runs: { start: number; end: number }[]
 }
 
-/** Writes a note into a conversation with its status, and rewrites it with each later status. */
+/** Writes a note with its status into a conversation, and updates it when called again. */
 export type ConversationRecord = (status: string) => Promise<void>
 
 export interface ConversationRecorder {

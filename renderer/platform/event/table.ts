@@ -1,4 +1,4 @@
-// The window events through which the conversation and the workbench around it speak: each name with its detail.
+// The window events between the conversation and the workbench around it, by name, with the type of their detail.
 
 import type { PermissionRequest } from "#common/permission.ts"
 import type {
@@ -18,23 +18,23 @@ import type {
 } from "#renderer/platform/event/session.ts"
 import type { ScholarOpenEvent, ToolModule, ToolProgressEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
 
-/** Events that want no answer. */
+/** Events without a reply. */
 export interface WindowEvents {
-  // A draft becomes a session by these three, in this order.
+  // These three are sent in this order when a draft becomes a session.
   "quorvel:session-prepare": PreparationScope & { register(preparation: Preparation): void }
   "quorvel:session-created": CreatedSession
   "quorvel:session-changed": ShownConversation
-  /** The page that is shown answers at once with "quorvel:session-changed". */
+  /** The visible page replies synchronously with "quorvel:session-changed". */
   "quorvel:session-scope-request": void
-  /** Nothing while no session is shown. */
+  /** Undefined while no session is shown. */
   "quorvel:session-files": SessionFileActivity | undefined
-  /** The page that is shown answers at once with "quorvel:session-files". */
+  /** The visible page replies synchronously with "quorvel:session-files". */
   "quorvel:session-files-request": void
 
   "quorvel:tool-progress": ToolProgressEvent
   "quorvel:tool-result": ToolResultEvent
   "quorvel:scholar-open": ScholarOpenEvent
-  /** A command of the agent's browser tool waits for a window to claim it. */
+  /** A command of the agent's browser tool is waiting for a window to claim it. */
   "quorvel:browser-request": { id: string; sessionID?: string | undefined }
   "quorvel:open-project": { module: ToolModule; id: string }
   /** Work on a module has ended, such as a compilation. */
@@ -44,7 +44,7 @@ export interface WindowEvents {
   /** The list of visited documents has changed. */
   "quorvel:documents-recents": void
 
-  /** A command in a terminal has written its last for now, and may have changed files. */
+  /** A command in a terminal has stopped writing output, and may have changed files. */
   "quorvel:terminal-rest": void
 
   "quorvel:conversation-recorder": ConversationRecorder
@@ -57,7 +57,7 @@ export interface WindowEvents {
   "quorvel:approval-updated": PermissionRequest | { sessionID: string } | undefined
 }
 
-/** Events that one receiver takes, by setting `handled` in the detail. */
+/** Events that a single receiver handles, by setting `handled` in the detail. */
 export interface WindowRequests {
   "quorvel:conversation-input": { input: ConversationInput }
   "quorvel:scholar-interject": { text: string }
@@ -68,6 +68,9 @@ export interface WindowRequests {
 }
 
 export interface Handled {
-  /** False leaves the request to another receiver. A promise tells how it went; its rejection is for the user to read. */
+  /**
+   * False leaves the request to another receiver. A promise reports the outcome, and the user sees the error if it
+   * rejects.
+   */
   handled?: boolean | Promise<boolean> | undefined
 }

@@ -1,4 +1,4 @@
-// What the cards of the app's own tools tell the workbench.
+// What the cards of the application's own tools tell the workbench.
 
 import type { WorkspaceModule } from "#common/bridge/tabs.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -9,7 +9,7 @@ export type ToolModule = WorkspaceModule | "knowledge" | "question"
 
 export interface ToolEvent {
   sessionID?: string | undefined
-  /** One for each call. */
+  /** Unique for each tool call. */
   operationID?: string | undefined
   module: ToolModule
   title: string
@@ -52,12 +52,12 @@ export interface RenamedFile {
 export interface ToolSummary {
   fields: readonly { label: string; value: string }[]
   items: readonly string[]
-  /** Of all items, when `items` holds only some. */
+  /** The number of all items, if `items` contains only some of them. */
   total?: number | undefined
   note?: string | undefined
 }
 
-/** What the agent's search of the knowledge bases has found. What is unknown is the empty text. */
+/** What the agent has found in the knowledge bases. Unknown fields are empty strings. */
 export interface KnowledgeResults {
   query: string
   items: readonly KnowledgePassage[]
@@ -80,6 +80,6 @@ export interface ScholarOpenEvent {
   operationID?: string | undefined
   title?: string | undefined
   topic?: string | undefined
-  /** The state of a roundtable, as its tool reported it. */
+  /** The state of a roundtable, as reported by its tool. */
   preview?: JsonRecord | undefined
 }

@@ -1,4 +1,4 @@
-// Sending and hearing the events of the table. Listeners run before the sender's call returns.
+// Sends and receives the window events of table.ts. Listeners run synchronously, before the sending call returns.
 
 import { getOwner, onCleanup, untrack } from "solid-js"
 import type { Handled, WindowEvents, WindowRequests } from "#renderer/platform/event/table.ts"
@@ -12,18 +12,20 @@ export function sendEvent<Name extends keyof WindowEvents>(
   dispatch(name, detail)
 }
 
-/** Lasts as long as the reactive owner, if there is one. Answers the function that ends it sooner. */
+/** Listens until the reactive owner is disposed, if there is one. Returns a function that stops it earlier. */
 export const listenTo = <Name extends keyof WindowEvents>(name: Name, hear: (detail: WindowEvents[Name]) => unknown) =>
   listen(name, hear)
 
-/** Answers what the receiver made of the request, or nothing when there was none. */
+/** Returns what the receiver has set as `handled`, or undefined if there was no receiver. */
 export function sendRequest<Name extends keyof WindowRequests>(name: Name, request: WindowRequests[Name]) {
   const detail: WindowRequests[Name] & Handled = { ...request }
   dispatch(name, detail)
   return detail.handled
 }
 
-/** `answer` sees only requests that nobody has taken, and leaves one to others by returning nothing or false. */
+/**
+ * `answer` gets only requests that aren't handled yet. It leaves a request to others by returning undefined or false.
+ */
 export const answerRequests = <Name extends keyof WindowRequests>(
   name: Name,
   answer: (request: WindowRequests[Name]) => Handled["handled"]
@@ -32,11 +34,11 @@ export const answerRequests = <Name extends keyof WindowRequests>(
     if (!detail.handled) detail.handled = answer(detail) ?? detail.handled
   })
 
-/** Untracked, or an effect that sends would depend on whatever the listeners read. */
+/** Untracked, or an effect that sends an event would depend on every signal that the listeners read. */
 const dispatch = (name: string, detail: unknown) => untrack(() => dispatchEvent(new CustomEvent(name, { detail })))
 
 function listen<Detail>(name: string, hear: (detail: Detail) => unknown) {
-  // An event that was sent without a detail has null there.
+  // The detail is null if the event was sent without one.
   const listener = (event: Event) => event instanceof CustomEvent && hear(event.detail ?? undefined)
   const stop = () => removeEventListener(name, listener)
   addEventListener(name, listener)

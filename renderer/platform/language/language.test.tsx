@@ -15,21 +15,23 @@ test.each([
   [["pt-PT"], "br"],
   [["sw", "not a tag", "br", "pa-IN", "zh-CN"], "zh"],
   [[], "en"]
-])("the system languages %j are taken for %s", (tags, code) => expect(detectDesktopNativeLocale(tags)).toBe(code))
+])("the system languages %j select the native locale %s", (tags, code) =>
+  expect(detectDesktopNativeLocale(tags)).toBe(code)
+)
 
 test.each([
   ["desktop", {}, "zh"],
   ["web", {}, "en"],
   ["desktop", { "default.dat:language.v1": '{"locale":"zht"}' }, "zht"],
   ["web", { "kestrune.global.dat:language": '{"locale":"zh-TW"}' }, "zh"]
-] as const)("on an English system a %s page with %j starts in %s", async (platform, items, locale) => {
+] as const)("with an English system, a %s page with %j stored starts in %s", async (platform, items, locale) => {
   const languages = vi.spyOn(navigator, "languages", "get").mockReturnValue(["en-US"])
   onTestFinished(() => languages.mockRestore())
   const disk = { ...createDisk(), items: new Map<string, string>(Object.entries(items)) }
   expect(await loadInitialLocale(createTestPlatform({ platform }, disk))).toBe(locale)
 })
 
-test("a choice is stored and reaches the other window, its kit and the native menus", async () => {
+test("a chosen language is stored, and reaches the other window, its controls and the native menus", async () => {
   const disk = createDisk()
   const bundles: DesktopNativeBundle[] = []
   const Label = () => <>{useI18n().t("common.cancel")}</>

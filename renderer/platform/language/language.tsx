@@ -23,16 +23,16 @@ declare module "#renderer/kit/language/texts.ts" {
 type Direction = "ltr" | "rtl"
 
 interface LanguageProps {
-  /** From `loadInitialLocale`. Without it the children wait for the texts. */
+  /** The result of `loadInitialLocale`. Without it, the children are rendered after the texts have loaded. */
   locale?: Locale
-  /** Gets the texts of the native menus and dialogs, once for each language that has been loaded. */
+  /** Called with the texts of the native menus and dialogs whenever a language has been loaded. */
   onNativeTranslations?: (bundle: DesktopNativeBundle) => void
 }
 
 const Context = createSimpleContext({ name: "Language", init: createLanguage, gate: false })
 export const useLanguage = Context.use
 
-/** Gives the language to the pages and to the kit. */
+/** Provides the language to the pages and to the kit. */
 export const LanguageProvider = (props: ParentProps<LanguageProps>) => (
   <Context.provider {...props}>
     <KitLanguage>{props.children}</KitLanguage>
@@ -55,7 +55,7 @@ function createLanguage(props: LanguageProps) {
   const locale = createMemo(() => normalizeLocale(stored.locale))
   const intl = () => INTL[locale()]
   const [direction, setDirection] = createSignal<Direction>("ltr")
-  // The texts of the previous language stay until the next are there.
+  // The previous language stays until the texts of the next one have loaded.
   const [dictionary, setDictionary] = createSignal(loadedDictionary(initial))
 
   createEffect(() => {
@@ -64,7 +64,8 @@ function createLanguage(props: LanguageProps) {
       (loaded) =>
         untrack(() => {
           if (wanted !== locale()) return
-          // First, for what the pages ask of the main process as soon as they speak the language.
+          // Called first, because pages may open native menus and dialogs as soon as they are rendered in this
+          // language.
           props.onNativeTranslations?.(createDesktopNativeBundle(wanted, (key) => loaded[key]))
           setDictionary(loaded)
         }),
@@ -88,7 +89,7 @@ function createLanguage(props: LanguageProps) {
     locale,
     intl,
     direction,
-    /** The headless components take their direction from a language tag. */
+    /** The headless components derive the layout's direction from a language tag. */
     layoutLocale: () => (direction() === "rtl" ? "ar" : intl()),
     locales: LOCALES,
     label: (locale: Locale) => LOCALE_LABELS[locale],

@@ -1,4 +1,4 @@
-// Which language the pages speak, and how that is decided at the start.
+// The available languages, and which of them is used at the start.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import { DESKTOP_NATIVE_ENGLISH, DESKTOP_NATIVE_LOCALES, type DesktopNativeLocale } from "#common/native/bundle.ts"
@@ -7,7 +7,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { readStored } from "#renderer/platform/storage/read.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 
-/** In the order in which they are offered. */
+/** In the order of the language menu. */
 export const LOCALES = ["zh", "zht", "en"] as const satisfies Locale[]
 export const INTL = { zh: "zh-Hans", zht: "zh-Hant", en: "en" } as const
 export const LOCALE_LABELS = { zh: "简体中文", zht: "繁體中文", en: "English" } as const
@@ -22,7 +22,7 @@ export const detectLocale = () =>
     detectDesktopNativeLocale(navigator.languages.length > 0 ? navigator.languages : [navigator.language])
   )
 
-/** The first of the system's languages that has a native locale of the same language and script. */
+/** Returns the first of the system's languages that has a native locale with the same language and script. */
 export function detectDesktopNativeLocale(tags: readonly string[]): DesktopNativeLocale {
   for (const tag of tags) {
     const wanted = writtenLanguage(tag)
@@ -33,7 +33,7 @@ export function detectDesktopNativeLocale(tags: readonly string[]): DesktopNativ
   return "en"
 }
 
-/** The codes that are not their own language tag. */
+/** Locale codes that differ from their language tag. */
 const NATIVE_TAGS: Partial<Record<DesktopNativeLocale, string>> = { ...INTL, no: "nb", br: "pt", pa: "pa-Arab" }
 
 function writtenLanguage(tag: string) {
@@ -45,7 +45,7 @@ function writtenLanguage(tag: string) {
   }
 }
 
-/** Decides the language and loads its texts, so that the first frame is in it. */
+/** Chooses the language and loads its texts, so that the first frame already uses it. */
 export async function loadInitialLocale(platform: Platform) {
   const text = await readStored(LANGUAGE_TARGET, platform).catch((error) => {
     console.warn("Could not read the chosen language", error)

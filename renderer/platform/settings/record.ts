@@ -16,14 +16,14 @@ export const DEFAULT_SETTINGS = {
     showTerminal: true,
     mobileTitlebarPosition: "top" as "top" | "bottom",
     agentVisibilityInitialized: false,
-    /** The installation is older than the workbench layout. */
+    /** Set if the installation is older than the workbench layout. */
     oldLayoutEligible: false,
     newInterfaceNoticeDismissed: false,
     tabsToastPending: false
   },
-  /** The empty text stands for the font that we ship. */
+  /** An empty string means the font that we ship. */
   appearance: { font: "", uiFont: "", terminalFont: "" },
-  /** By command id; "none" where the user has cleared the shortcut. */
+  /** By command id. "none" means that the user has removed the shortcut. */
   keybinds: {} as Record<string, string>,
   notifications: { agent: true, permissions: true, errors: true },
   sounds: {

@@ -1,4 +1,4 @@
-// Opens the settings dialog from anywhere. The dialog stands far above this folder, so it is handed in.
+// Opens the settings dialog from anywhere. The dialog belongs to a higher layer, so the application provides it.
 
 import { useParams } from "@solidjs/router"
 import { type Component, onMount } from "solid-js"
@@ -21,13 +21,16 @@ const Slot = createSimpleContext({
   name: "SettingsDialog",
   init: (props: { load: () => Promise<{ DialogSettings: Component<SettingsDialogProps> }> }) => ({
     load: () => props.load(),
-    /** The design has been switched, and the next layout owes the user her dialog. */
+    /** Set when the user has switched the design. The next layout then opens the dialog again. */
     reopens: false
   })
 })
 export const SettingsDialogProvider = Slot.provider
 
-/** The opener; nothing while no dialog has been handed in, so that no control is drawn for it. */
+/**
+ * Returns a function that opens the dialog, or undefined if the application provides none, so that no button is shown
+ * for it.
+ */
 export function useSettingsDialog(defaultTab?: SettingsTab) {
   const slot = Slot.useOptional()
   if (!slot) return undefined
@@ -67,7 +70,7 @@ export function useSettingsCommand() {
   return open
 }
 
-/** The window changes once no dialog is open any more: one that stayed would work on the contexts of the old pages. */
+/** Switches the design and closes all dialogs. A dialog that stayed open would use the contexts of the old pages. */
 export function useDesignSwitch() {
   const [slot, dialog, { general }] = [Slot.useOptional(), useDialog(), useSettings()]
   return (newLayoutDesigns: boolean) => {

@@ -9,7 +9,7 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { compareVersions, shouldEnableNewLayout } from "#renderer/platform/settings/version.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 
-test("settings survive a restart, and agent visibility is decided only once", async () => {
+test("settings survive a restart, and the visibility of agents is decided only once", async () => {
   const disk = createDisk()
   const start = () => mountValue(useSettings, { platform: createTestPlatform({}, disk) })
   const first = await start()
@@ -34,7 +34,7 @@ test.each([
   [" v1.10.0", "1.2.9", 8],
   ["1.2.3-beta+1", "V1.2.3", 0],
   ["1.2", "1.2.0", undefined]
-])("%s against %s is %s", (a, b, order) => expect(compareVersions(a, b)).toBe(order))
+])("%s compared with %s gives %s", (a, b, order) => expect(compareVersions(a, b)).toBe(order))
 
 test.each([
   [undefined, "2.0.1", true],
@@ -42,18 +42,18 @@ test.each([
   ["2.0.1", "2.1.0", false],
   ["1.0.0", "2.0.0", false],
   ["dev", "2.1.0", false]
-])("from %s to %s the new layout is switched on: %s", (previous, current, on) =>
+])("an update from %s to %s enables the new layout: %s", (previous, current, on) =>
   expect(shouldEnableNewLayout(previous, current, "2.0.0")).toBe(on)
 )
 
 const useCommands = () => ({ open: useSettingsCommand(), command: useCommand() })
 
-test("without a dialog there is no settings command", async () => {
+test("without a settings dialog there is no settings command", async () => {
   const { value } = await mountValue(useCommands)
   expect([value.open, value.command.options]).toEqual([undefined, []])
 })
 
-test("the settings key, pressed twice while the dialog loads, shows it once", async () => {
+test("pressing the settings shortcut twice while the dialog loads shows it once", async () => {
   const loaded = Promise.withResolvers<void>()
   const DialogSettings = vi.fn(() => <p>设置</p>)
   const load = vi.fn(() => loaded.promise.then(() => ({ DialogSettings })))

@@ -13,9 +13,9 @@ export const { provider: SettingsProvider, use: useSettings } = createSimpleCont
 })
 
 interface SettingsProps {
-  /** The application has one. Without it the workbench layout can't be switched off. */
+  /** Set by the application. Without it, the workbench layout can't be switched off. */
   classicLayout?: boolean
-  /** Another design builds every page anew, and has to wait while this is true. */
+  /** While this is true, a change of the design is postponed, because it renders every page anew. */
   keepsDesign?: boolean
 }
 
@@ -36,7 +36,7 @@ function createSettings(props: SettingsProps) {
   applyFont("--font-family-sans", () => sansFontFamily(current.appearance.uiFont))
   applyFont("--font-family-mono", () => monoFontFamily(current.appearance.font))
 
-  /** A getter under each field's name, and a setter under "set" and that name. */
+  /** Creates a getter with each field's name, and a setter with "set" before it. */
   function fields<Section extends keyof SettingsRecord>(section: Section) {
     const members = Object.keys(DEFAULT_SETTINGS[section]).flatMap((field) => [
       [field, () => Reflect.get(current[section], field)],
@@ -68,7 +68,9 @@ function createSettings(props: SettingsProps) {
       dismissNewInterfaceNotice: () => general.setNewInterfaceNoticeDismissed(true),
       shouldDisplayTabsToast: general.tabsToastPending,
       dismissTabsToast: () => general.setTabsToastPending(false),
-      /** A user who has worked with custom agents keeps seeing them; a new user starts without. Decided once. */
+      /**
+       * Decides once whether custom agents are shown: yes for a user who may have worked with them, no for a new one.
+       */
       initializeAgentVisibility(existingInstallation: boolean) {
         const previous = launchState()?.previous
         const upgraded = previous !== undefined && previous !== version

@@ -1,14 +1,17 @@
-/** The last version whose layout was the classic one unless the user chose otherwise. */
+/** Up to this version, the classic layout was the default. */
 const NEW_LAYOUT_CUTOFF = "0.0.0"
 
-/** The sign tells the order; nothing when either is no version. A pre-release or build suffix doesn't count. */
+/**
+ * Returns a negative, zero or positive number, or undefined if either isn't a version. Ignores pre-release and build
+ * suffixes.
+ */
 export function compareVersions(a: string, b: string) {
   const [left, right] = [numbersOf(a), numbersOf(b)]
   if (!left || !right) return undefined
   return left.map((number, index) => number - (right[index] ?? 0)).find((difference) => difference !== 0) ?? 0
 }
 
-/** True at the one launch that first runs a version after the cut-off. */
+/** True only at the first launch of a version after the cut-off. */
 export function shouldEnableNewLayout(previous?: string, current?: string, cutoff = NEW_LAYOUT_CUTOFF) {
   if (!current || !((compareVersions(current, cutoff) ?? 0) > 0)) return false
   return !previous || (compareVersions(previous, cutoff) ?? 1) <= 0

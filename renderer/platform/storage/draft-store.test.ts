@@ -29,7 +29,7 @@ function setUp(name: string = crypto.randomUUID()) {
 }
 
 test.each([{ dataUrl: IMAGE }, { blob: { id: IMAGE, url: IMAGE } }])(
-  "an image leaves its record once, and comes back readable (%#)",
+  "an image is moved out of its record once, and can be read again (%#)",
   async (image) => {
     const { name, driver, store } = setUp()
     const put = vi.spyOn(driver, "putBlob")
@@ -41,14 +41,14 @@ test.each([{ dataUrl: IMAGE }, { blob: { id: IMAGE, url: IMAGE } }])(
   }
 )
 
-test("a write that is slow because of its image gives way to a newer write or removal", async () => {
+test("a write that is delayed by its image doesn't overwrite a newer write or removal", async () => {
   const { store } = setUp()
   await Promise.all([store.setItem("k", prompt({ dataUrl: IMAGE })), store.setItem("k", "{}")])
   await Promise.all([store.setItem("gone", prompt({ dataUrl: IMAGE })), store.removeItem("gone")])
   expect([await store.getItem("k"), await store.getItem("gone")]).toEqual(["{}", null])
 })
 
-test("what a closing page writes is stored at once, and gives way to the next write", async () => {
+test("a closing page stores its text synchronously, and the next write replaces it", async () => {
   const { name, store } = setUp()
   window.dispatchEvent(new Event("pagehide"))
   void store.setItem("k", '"最后"')
@@ -60,7 +60,7 @@ test("what a closing page writes is stored at once, and gives way to the next wr
   expect([await next.getItem("k"), await otherTab.getItem("k")]).toEqual(['"之后"', '"之后"'])
 })
 
-test("so is what a closing page was already writing", async () => {
+test("a closing page also stores a change that was still waiting to be written", async () => {
   const { name, store } = setUp()
   const platform = createTestPlatform({ draftStore: store })
   const [, update, ready] = createRoot(() => persisted(draftPromptTarget("1"), { text: "" }, platform))
@@ -70,7 +70,7 @@ test("so is what a closing page was already writing", async () => {
   expect(sessionStorage.getItem(`${name}:${GLOBAL_STORAGE}:draft:1:prompt`)).toBe('{"text":"最后"}')
 })
 
-test("browser tabs join their changes and hear of each other's, and a closing one's last text counts", async () => {
+test("browser tabs merge their changes and are notified of them, and the last text of a closing tab is kept", async () => {
   const { name, store } = setUp()
   const [other, heard] = [setUp(name).store, vi.fn()]
   onTestFinished(other.subscribe("k", heard))
@@ -89,7 +89,7 @@ test("browser tabs join their changes and hear of each other's, and a closing on
   expect(await store.getItem("k")).toBe(textOf("之后"))
 })
 
-test("an address lives as long as somebody holds it", async () => {
+test("the URL of an image can be read as long as it is retained", async () => {
   const { store } = setUp()
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
@@ -102,7 +102,7 @@ test("an address lives as long as somebody holds it", async () => {
   expect(await readable(blob.url)).toBe(false)
 })
 
-test("a later start deletes the images that no record names; a prompt that lacks one is still read", async () => {
+test("a later start deletes images without a record, and a prompt whose image is missing can still be read", async () => {
   const { name, store } = setUp()
   const [kept, dropped] = [await store.putBlob(new Blob(["a"])), await store.putBlob(new Blob(["b"]))]
   await store.setItem("k", prompt({ blob: kept }))

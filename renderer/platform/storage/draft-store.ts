@@ -1,4 +1,4 @@
-// Stores prompts with their images taken out: a record holds only the ids of its blobs.
+// Stores prompts without their images: a record contains only the ids of its blobs.
 
 import { isRecord } from "#common/json.ts"
 import type { StoreChange } from "#common/store-change.ts"
@@ -7,12 +7,12 @@ import type { ItemStore } from "#renderer/platform/storage/named-store.ts"
 export interface DraftDriver {
   get(key: string): Promise<string | null>
   set(key: string, text: string): Promise<void>
-  /** Merges the change into what is stored, in one step, and answers the result. */
+  /** Merges the change into the stored record atomically, and returns the result. */
   change(key: string, change: StoreChange): Promise<string>
-  /** Tells what other windows make of the record by `change`, until the returned function is called. */
+  /** Notifies the listener when another window changes the record, until the returned function is called. */
   subscribe(key: string, listener: (text: string | null) => void): () => void
   remove(key: string): Promise<void>
-  /** Equal bytes get the same id. */
+  /** Returns the same id for equal bytes. */
   putBlob(blob: Blob): Promise<string>
   getBlob(id: string): Promise<Blob | null>
 }
@@ -22,18 +22,20 @@ interface BlobReference {
   url: string
 }
 
-/** A record is read without its blobs, which may take seconds: they have only their ids. */
+/**
+ * Records are read without the bytes of their blobs, which may take seconds. Until `openBlobs`, blobs have only an id.
+ */
 export interface DraftStore extends ItemStore {
-  /** Gives each blob in the value its address, in place. One whose bytes are gone gets an empty one. */
+  /** Sets the URL of each blob in the value, in place. It is empty if the bytes are missing. */
   openBlobs(value: unknown): Promise<void>
   putBlob(blob: Blob): Promise<BlobReference>
-  /** Stores the bytes behind an address of a data or object URL, as an image restored from a sent message has. */
+  /** Stores the content of a data or object URL, which images have that were restored from a sent message. */
   putAddress(address: string): Promise<BlobReference>
-  /** Keeps the addresses of all blobs in the value readable until the returned function is called. */
+  /** Keeps the URLs of all blobs in the value valid until the returned function is called. */
   retain(value: unknown): () => void
 }
 
-/** Time for an address to get from whoever asked for it to whoever retains it, or from one holder to the next. */
+/** How long a URL stays valid without a holder, such as between its creation and the call of `retain`. */
 const UNHELD_ADDRESS_MS = 60_000
 
 export function createDraftStore(driver: DraftDriver): DraftStore {
@@ -52,13 +54,13 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
     )
   }
 
-  /** Answers nothing when a newer write or a removal has taken this one's place. */
+  /** Resolves to undefined if a newer write or a removal has replaced this one. */
   async function write<Answer>(key: string, text: string, send: (record: string) => Promise<Answer>) {
     const own = {}
     newestWrite.set(key, own)
     const value: unknown = JSON.parse(text)
     const moves = takeOutImages(value)
-    // Without images to move the driver is called in this very task, which is all that a closing page has left.
+    // Without images, the driver is called synchronously, because a closing page has no time for more.
     if (moves.length > 0) await Promise.all(moves)
     if (newestWrite.get(key) !== own) return undefined
     newestWrite.delete(key)
@@ -78,7 +80,7 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
     })
   }
 
-  /** Every keystroke writes the whole prompt, with the same data address in it. */
+  /** Every keystroke writes the whole prompt with the same data URL, so each image is stored only once. */
   function moveOnce(address: string) {
     const known = moved.get(address)
     if (known) return known
@@ -114,7 +116,7 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
   }
 }
 
-/** One object URL for each blob, revoked when nobody has held it for a while. */
+/** Keeps one object URL per blob, and revokes it when it has had no holder for a while. */
 function createAddresses() {
   const entries = new Map<string, { url: string; holders: number; timer?: ReturnType<typeof setTimeout> }>()
 
@@ -152,11 +154,11 @@ function createAddresses() {
 
 type BlobHolder = { blob: { id: string; url?: string } }
 
-/** The record as it is stored: the addresses of its blobs last only as long as the page. */
+/** Serialises a record without the URLs of its blobs, which are valid only on this page. */
 export const draftText = (record: unknown) =>
   JSON.stringify(record, (name, member) => (name === "blob" && isRecord(member) ? { id: member["id"] } : member))
 
-/** The objects, at any depth, whose member `blob` has an id. */
+/** Returns the objects, at any depth, that have a member `blob` with an id. */
 export const blobHolders = (value: unknown) =>
   recordsIn(value).filter(
     (record): record is BlobHolder => isRecord(record["blob"]) && typeof record["blob"]["id"] === "string"
@@ -167,13 +169,13 @@ function recordsIn(value: unknown): Record<string, unknown>[] {
   return isRecord(value) ? [value, ...Object.values(value).flatMap(recordsIn)] : []
 }
 
-/** An address that leads to the bytes by itself; the id of a stored blob does not. */
+/** Whether the text is a URL that contains or refers to the bytes, and not the id of a stored blob. */
 export const isContentUrl = (address: string) => /^(?:data|blob):/.test(address)
 
 const blobAt = async (address: string) =>
   address.startsWith("blob:") ? (await fetch(address)).blob() : blobOfDataUrl(address)
 
-/** Decoded by hand: `fetch` would need "data:" in the page's content security policy. */
+/** Decoded without `fetch`, which would require "data:" in the page's content security policy. */
 export function blobOfDataUrl(address: string) {
   const [head, type = "", base64] = /^data:([^;,]*)[^,]*?(;base64)?,/.exec(address) ?? []
   if (!head) throw new Error("Not a data address")

@@ -3,20 +3,20 @@ import type { Platform } from "#renderer/platform/platform.ts"
 
 export interface StorageFailure {
   operation: "read" | "write"
-  /** Absent where another try can't help. */
+  /** Undefined if a retry can't help. */
   recovery?: Recovery
 }
 
 export interface Recovery {
   retry: () => void
-  /** Resolves when the operation has succeeded after all. */
+  /** Resolves when the operation has finally succeeded. */
   done: Promise<void>
 }
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000]
 const listeners = new Set<(failure: StorageFailure) => void>()
 
-/** Tells of state that could not be read or stored, once the automatic retries are over. */
+/** Reports state that could not be read or stored, after the automatic retries have failed. */
 export function onStorageFailure(listener: (failure: StorageFailure) => void) {
   listeners.add(listener)
   return () => void listeners.delete(listener)
@@ -24,21 +24,27 @@ export function onStorageFailure(listener: (failure: StorageFailure) => void) {
 
 export const reportStorageFailure = (failure: StorageFailure) => listeners.forEach((listener) => listener(failure))
 
-/** For `promise.catch`. A page that outlives its account's storage is about to be replaced, which is no fault. */
+/**
+ * Returns a handler for `catch`. It ignores the expiry of the account's storage, because the page is then about to be
+ * replaced.
+ */
 export const warnOfStorage = (failure: string) => (error: unknown) => {
   if (!isExpiry(error)) console.warn(failure, error)
 }
 
 const isExpiry = (error: unknown) => String(error).includes(STORAGE_EXPIRED)
 
-/** Repeats what has failed after 1, 2 and 4 s, and then reports it, once until it has succeeded again. */
+/**
+ * Retries a failed operation after 1, 2 and 4 s. Then reports the failure, once until the operation has succeeded
+ * again.
+ */
 export function createRetry(operation: StorageFailure["operation"], key: string, platform: Platform) {
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let recovered: PromiseWithResolvers<void> | undefined
 
   function failed(error: unknown, again: () => unknown) {
-    // The account has changed under this page, and only a new page is given access to the new one.
+    // The account has changed, and only a reloaded page gets access to the storage of the new one.
     if (operation === "write" && isExpiry(error)) return platform.reload()
     warnOfStorage(`Could not ${operation} the stored "${key}"`)(error)
     clearTimeout(timer)
@@ -51,7 +57,7 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
     failures++
 
     function retry() {
-      // One try, whose failure is reported again.
+      // Allows one attempt, and reports it if that fails too.
       failures = RETRY_DELAYS_MS.length
       again()
     }

@@ -1,11 +1,12 @@
-// Small values in local storage, for what can't wait for the desktop's stores: the first paint, or a closing page.
+// Small values in local storage that can't wait for the desktop's stores, such as for the first paint or in a closing
+// page.
 
 import { parseJson } from "#common/json.ts"
 
-/** Only what the storage has refused: anything else would hide the newer values of other windows. */
+/** Contains only values that the storage has refused. Any others would hide newer values from other windows. */
 const refused = new Map<string, string>()
 
-/** Nothing when the value is missing or unreadable. */
+/** Returns undefined if the value is missing or unreadable. */
 export function readLocal(key: string) {
   try {
     return parseJson(refused.get(key) ?? localStorage.getItem(key) ?? "")

@@ -3,7 +3,7 @@ import { DEFAULT_STORAGE } from "#common/store-name.ts"
 
 /** A store that all windows share. */
 export interface NamedStore extends ItemStore {
-  /** Removes all its items. */
+  /** Removes all items of this store. */
   clear(): Promise<void>
 }
 
@@ -11,13 +11,13 @@ export interface ItemStore {
   getItem(key: string): Promise<string | null>
   setItem(key: string, text: string): Promise<void>
   removeItem(key: string): Promise<void>
-  /** Merges the change into what is stored, in one step, and answers the result. */
+  /** Merges the change into the stored text atomically, and returns the result. */
   changeItem(key: string, change: StoreChange): Promise<string>
-  /** Tells what other windows store under the key, until the returned function is called. */
+  /** Notifies the listener when another window changes the item, until the returned function is called. */
   subscribe(key: string, listener: (text: string | null) => void): () => void
 }
 
-/** Makes each store once. */
+/** Creates each store only once. */
 export function storesByName(create: (name: string) => NamedStore) {
   const stores = new Map<string, NamedStore>()
   return (name = DEFAULT_STORAGE) => {

@@ -3,7 +3,7 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { onStorageFailure, type Recovery, type StorageFailure } from "#renderer/platform/storage/failure.ts"
 
-/** Tells the user for as long as state can't be read or stored. A full disk fails many stores, which share one notice. */
+/** Notifies the user while state can't be read or stored. A full disk affects many stores, which share one toast. */
 export function showStorageFailures(t: Translator["t"]) {
   const failing = { read: new Set<Recovery>(), write: new Set<Recovery>() }
   const toasts = { read: 0, write: 0 }

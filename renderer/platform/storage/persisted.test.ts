@@ -47,7 +47,7 @@ function openPrompt(platform = createTestPlatform({}, disk)) {
   return { state, ready, type, text: () => state.prompt[0]?.content }
 }
 
-/** The call takes effect after `before` ms and is answered `after` ms later. */
+/** Delays the call by `before` ms, and its result by another `after` ms. */
 const slowly =
   <Values extends unknown[], Answer>(
     call: (...values: Values) => Promise<Answer>,
@@ -69,21 +69,21 @@ describe("the first read", () => {
     ['{"view":{"width":null,"open":"yes"}}', DEFAULTS],
     ["null", DEFAULTS],
     ['{"list":[{"id"', DEFAULTS]
-  ])("completes %s with the defaults, and looks at no older key", async (text, expected) => {
+  ])("completes %s with the defaults, and ignores older keys", async (text, expected) => {
     disk.items.set(ITEM, text).set("default.dat:notes.v1", listOf("old"))
     const notes = openWindow().bind()
     await notes.ready.promise
     expect(notes.state).toEqual(expected)
   })
 
-  test("moves and migrates the first usable older value", async () => {
+  test("moves and migrates the first usable value of an older key", async () => {
     disk.items.set("default.dat:notes.v1", "{").set("default.dat:notes.v0", '["a"]')
     openWindow().bind({ ...TARGET, migrate: (old) => (Array.isArray(old) ? { list: old.map((id) => ({ id })) } : old) })
     await pass(0)
     expect([...disk.items]).toEqual([[ITEM, listOf("a")]])
   })
 
-  test("a directory has one store under its slug and every spelling of its path", () => {
+  test("a directory has the same store for its slug and for every spelling of its path", () => {
     const stores = ["C:/论文", "c:\\论文\\", base64Encode("C:\\论文")].map(
       (path) => Persist.serverWorkspace("local", path, "x").storage
     )
@@ -92,7 +92,7 @@ describe("the first read", () => {
   })
 
   test.each(["is slow", "fails once"])(
-    "that %s loses neither what was stored nor what happened meanwhile",
+    "that %s loses neither the stored value nor earlier changes",
     async (trouble) => {
       disk.items.set(ITEM, listOf("a", "b", "c"))
       const { store, bind } = openWindow()
@@ -112,7 +112,7 @@ describe("the first read", () => {
     }
   )
 
-  test("of a prompt keeps both it and what was typed meanwhile", async () => {
+  test("of a prompt keeps both the stored text and what was typed meanwhile", async () => {
     disk.drafts.set(`${GLOBAL_STORAGE}:draft:1:prompt`, promptOf("写好的", { model: "m" }))
     const draft = openPrompt()
     draft.type("刚敲的")
@@ -121,7 +121,7 @@ describe("the first read", () => {
     expect([draft.text(), JSON.parse([...disk.drafts.values()].join())]).toEqual(["刚敲的", JSON.parse(expected)])
   })
 
-  test("of a prompt doesn't wait for its pictures, which may be slow or fail at first", async () => {
+  test("of a prompt doesn't wait for its images, which may be slow or fail at first", async () => {
     const platform = createTestPlatform({}, disk)
     const blob = await platform.draftStore.putBlob(new Blob(["图"]))
     const prompt = [{ content: "看图" }, { content: "", blob: { id: blob.id } }]
@@ -139,7 +139,7 @@ describe("the first read", () => {
 })
 
 describe("writes", () => {
-  test("are joined, and sent at once when the page or the binding goes", async () => {
+  test("are batched, and sent at once when the page or the reactive owner goes away", async () => {
     const { store, bind } = openWindow()
     const write = vi.spyOn(store, "changeItem")
     const notes = bind()
@@ -159,7 +159,7 @@ describe("writes", () => {
     expect(disk.items.get(ITEM)).toBe(listOf(..."abcdef"))
   })
 
-  test("that are under way answer the next binding", async () => {
+  test("that are still running are visible to the next reader in the page", async () => {
     const { store, bind } = openWindow()
     store.changeItem = slowly(store.changeItem, () => 1000)
     const first = bind()
@@ -171,7 +171,7 @@ describe("writes", () => {
     expect([second.ready(), second.ids()]).toEqual([true, ["a"]])
   })
 
-  test("to a full disk are repeated, then reported with a way to try again, until they succeed", async () => {
+  test("to a full disk are repeated, then reported with a retry button, until they succeed", async () => {
     const { platform, store, bind } = openWindow()
     await mount(() => null, { platform })
     onTestFinished(() => toasts().forEach((toast) => dismissToast(toast.id)))
@@ -190,7 +190,7 @@ describe("writes", () => {
     expect([disk.items.get(ITEM), toasts()]).toEqual([listOf("a"), []])
   })
 
-  test("after a change of account load the page again", async () => {
+  test("that fail because the account has changed reload the page", async () => {
     const reload = vi.fn()
     const { store, bind } = openWindow({ reload })
     vi.spyOn(store, "changeItem").mockRejectedValue(
@@ -201,7 +201,7 @@ describe("writes", () => {
     expect(reload).toHaveBeenCalledOnce()
   })
 
-  test("that are waiting don't bring back a removed draft", async () => {
+  test("that are still waiting don't restore a removed draft", async () => {
     const { platform, bind } = openWindow()
     const draft = bind(draftPromptTarget("1"))
     draft.add("a")
@@ -233,7 +233,7 @@ describe("several windows", () => {
     expect(x.ids()).toEqual(shown)
   })
 
-  test.each([1, 5, 7])("agree in the end, with late answers and failed writes (seed %i)", async (seed) => {
+  test.each([1, 5, 7])("converge in spite of late replies and failed writes (seed %i)", async (seed) => {
     const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
     const windows = [1, 2, 3].map(() => {
       const { store, bind } = openWindow()
@@ -267,7 +267,7 @@ describe("several windows", () => {
     for (const page of windows) expect(page.ids()).toEqual(stored)
   })
 
-  test("show one unsent text: what is sent from one is gone from all, and a text that gives way is kept", async () => {
+  test("share one unsent text: once sent it disappears from all, and a text that was overwritten is kept", async () => {
     const [left, right] = [openPrompt(), openPrompt()]
     await pass(0)
     left.type("长长的一段")
@@ -284,7 +284,7 @@ describe("several windows", () => {
     expect([left.text(), left.state.displaced?.[0]?.[0]?.content].sort()).toEqual(["右", "左"])
   })
 
-  test("add to one history in turn", async () => {
+  test("add to a shared history without losing entries", async () => {
     vi.useRealTimers()
     const target = Persist.prompt(TARGET)
     const [x, y] = [openWindow(), openWindow()]

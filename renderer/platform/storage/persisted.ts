@@ -7,15 +7,15 @@ import { discard, placesOf } from "#renderer/platform/storage/read.ts"
 import { createStoredState, type StoredState } from "#renderer/platform/storage/stored-state.ts"
 import { Persist, type PersistTarget, resolveTarget } from "#renderer/platform/storage/target.ts"
 
-/** True once the first read has ended. After a failed one the state goes on with its defaults. */
+/** True once the first read has ended. If it fails, the state keeps its defaults. */
 export type Ready = Accessor<boolean> & { promise: Promise<void> }
 export type Persisted<T> = readonly [...State<T>, ready: Ready]
 
 /**
- * `createState` that survives a restart. All who ask for one target in a page share one state.
+ * A `createState` that survives a restart. All callers with the same target share one state in a page.
  *
- * A change made before the stored value is there shows at once and is run again on that value, so it must work from
- * its draft alone: `draft.list.push(item)`, not `draft.list = [...listReadEarlier, item]`.
+ * Changes made before the stored value is loaded show at once, and are then repeated on that value. So a change must
+ * depend only on its draft: `draft.list.push(item)`, not `draft.list = [...listReadEarlier, item]`.
  */
 export function persisted<T extends object>(
   target: PersistTarget | string,
@@ -28,14 +28,17 @@ export function persisted<T extends object>(
   return [stored.state, stored.update, stored.ready]
 }
 
-/** Deletes the value with its waiting write; a state that is in use returns to its defaults. Legacy keys stay. */
+/**
+ * Deletes the value and any waiting write. A state that is in use returns to its defaults. Values under legacy keys
+ * stay.
+ */
 export function removePersisted(target: PersistTarget, platform: Platform = usePlatform()) {
   const resolved = resolveTarget(target, platform)
   statesOf(platform).get(addressOf(resolved))?.forget()
   for (const place of placesOf(resolved, platform)) void discard(place)
 }
 
-/** Deletes all that is stored for one session: its unsent and waiting prompts, and its whole store. */
+/** Deletes everything that is stored for a session: its unsent and queued prompts, and its whole store. */
 export function removeSessionStore(scope: ServerScope, directory: string, sessionID: string, platform: Platform) {
   const targetOf = (key: string) => Persist.serverSession(scope, directory, sessionID, key)
   for (const key of ["prompt", "followups"]) removePersisted(Persist.prompt(targetOf(key)), platform)
@@ -45,7 +48,7 @@ export function removeSessionStore(scope: ServerScope, directory: string, sessio
     platform.storage(name).clear().catch(failed("delete what was stored for a session"))
 }
 
-/** For a target that all windows change: reads, changes and writes it while no other window does. */
+/** For a target that all windows change: reads, changes and writes it while holding a lock. */
 export async function updateUnderLock<T extends object>(
   target: PersistTarget,
   defaults: T,
@@ -56,16 +59,16 @@ export async function updateUnderLock<T extends object>(
   const stored = openState(resolved, defaults, platform)
   const release = stored.hold()
   const step = () => stored.updateStored(change)
-  // A page that is served without encryption from another computer has no locks.
+  // Locks need a secure context, which a page loaded over plain HTTP from another computer is not.
   await (isSecureContext ? navigator.locks.request(`store:${addressOf(resolved)}`, step) : step()).finally(release)
 }
 
-/** Sends all waiting writes now. Resolves when they have been stored or have failed. */
+/** Sends all waiting writes now. Resolves when they have succeeded or failed. */
 export async function flushPersisted(platform: Platform) {
   await Promise.all([...statesOf(platform).values()].map((stored) => stored.flush()))
 }
 
-/** For a page that is going, and can't wait for a write that is under way. */
+/** For a closing page, which can't wait for a running write. */
 export function flushPersistedAtOnce(platform: Platform) {
   for (const stored of statesOf(platform).values()) stored.flushAtOnce()
 }
@@ -74,7 +77,7 @@ function openState<T extends object>(target: PersistTarget, defaults: T, platfor
   const [states, address] = [statesOf(platform), addressOf(target)]
   const known = states.get(address) as StoredState<T> | undefined
   if (known) return known
-  // It stays listed until its last write has landed, so that whoever asks next doesn't read an older text.
+  // The state stays in the map until its last write has finished, so that the next caller doesn't read an older text.
   const stored: StoredState<T> = createStoredState(target, defaults, platform, (inUse) => {
     if (inUse && !states.has(address)) states.set(address, stored)
     if (!inUse && states.get(address) === stored) states.delete(address)
@@ -92,7 +95,7 @@ function statesOf(platform: Platform) {
   if (known) return known
   const states: States = new Map()
   statesByPlatform.set(platform, states)
-  // By "pagehide" the page may have been replaced, and the main process no longer hears it.
+  // By "pagehide" the page may have been replaced, and the main process no longer receives its messages.
   window.addEventListener("beforeunload", () => flushPersistedAtOnce(platform))
   window.addEventListener("pagehide", () => flushPersistedAtOnce(platform))
   return states

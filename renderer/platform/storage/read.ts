@@ -1,4 +1,4 @@
-// Finds a target's stored value, wherever an earlier version has left it.
+// Finds the stored value of a target, including places where earlier versions have stored it.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
@@ -10,7 +10,7 @@ interface Place {
   key: string
 }
 
-/** The place where a resolved target lives, then the stores that may still hold its key. */
+/** Returns the place of a resolved target, followed by the stores that may still have its key. */
 export function placesOf(target: PersistTarget, platform: Platform): [current: Place, ...older: Place[]] {
   const named = (name?: string) => ({ store: platform.storage(name), key: target.key })
   const older = (target.legacyStorageNames ?? []).map(named)
@@ -22,7 +22,7 @@ export function placesOf(target: PersistTarget, platform: Platform): [current: P
   ]
 }
 
-/** The stored JSON text. One from an older place is moved to the current one. Rejects when a store can't be read. */
+/** Returns the stored JSON text, and moves it here if it is in an older place. Rejects if a store can't be read. */
 export async function readStored(target: PersistTarget, platform: Platform) {
   const [current, ...older] = placesOf(target, platform)
   const legacy = (target.legacy ?? []).map((key) => ({ store: platform.storage(), key }))
@@ -34,7 +34,7 @@ export async function readStored(target: PersistTarget, platform: Platform) {
     if (found === null || !isUsable(found, place)) continue
     await current.store.setItem(current.key, found)
     await discard(place)
-    // The draft store has taken the images out of it.
+    // Reads it again, because the draft store has moved the images out of it.
     return (await current.store.getItem(current.key)) ?? found
   }
   return null
@@ -43,14 +43,17 @@ export async function readStored(target: PersistTarget, platform: Platform) {
 export const discard = (place: Place) =>
   place.store.removeItem(place.key).catch((error) => console.warn(`Could not remove the stored "${place.key}"`, error))
 
-/** The state that a stored text stands for: migrated, and completed with the defaults. */
+/** Parses and migrates a stored text, and completes it with the defaults. */
 export function normalize<T extends object>(defaults: T, text: string | null, migrate?: PersistTarget["migrate"]) {
   const stored = text === null ? undefined : parseJson(text)
   const value = stored !== undefined && migrate ? migrate(stored) : stored
   return withDefaults(structuredClone(defaults), value) as T
 }
 
-/** A value of another kind than its default would crash the page at every start. Where null is the default, any goes. */
+/**
+ * Replaces values whose type differs from the default, which would crash the page at every start. If the default is
+ * null, any value is accepted.
+ */
 function withDefaults(defaults: unknown, value: unknown): unknown {
   if (value === undefined) return defaults
   if (Array.isArray(defaults)) return Array.isArray(value) ? value : defaults

@@ -1,4 +1,4 @@
-// One state in step with its stored text: the first read, joined writes, and what other windows store.
+// Keeps a state in sync with its stored text: the first read, batched writes, and changes by other windows.
 
 import { batch, createSignal } from "solid-js"
 import { unwrap } from "solid-js/store"
@@ -17,7 +17,7 @@ type Change<T> = (draft: T) => void
 
 const JOIN_WRITES_MS = 100
 
-/** `onUse` hears whether the state is still held by somebody or has something left to read or write. */
+/** `onUse` is called with whether the state still has holders, or something left to read or write. */
 export function createStoredState<T extends object>(
   target: PersistTarget,
   given: T,
@@ -34,20 +34,20 @@ export function createStoredState<T extends object>(
   const currentText = () => textOfState(unwrap(state))
   const textOf = (stored: string | null) => stored ?? JSON.stringify(defaults)
 
-  /** The changes made before a read has succeeded. Nothing is written while this list exists. */
+  /** The changes made before the first successful read. Nothing is written while this list exists. */
   let early: Change<T>[] | undefined = []
   let typedEarly = false
-  /** The text that this page's unsaved changes are measured from; null while nothing is stored. */
+  /** The stored text that this page's unsaved changes are based on, or null if nothing is stored. */
   let base: string | null = null
   let unsaved = false
   let joining: ReturnType<typeof setTimeout> | undefined
-  /** One at a time, so that a write which fails can't be passed by one that builds on it. */
+  /** Only one write runs at a time, so that a later write can't overtake a failed one that it builds on. */
   let writing: { text: string; done: Promise<void> } | undefined
   let reading = false
   let opening = false
-  /** Another window has written while a read or write was under way, whose answer may be older. */
+  /** Another window has written during a read or write, whose result may therefore be outdated. */
   let overtaken = false
-  /** The answer to whatever began before a removal is void. */
+  /** Results of reads and writes that started before a removal are ignored. */
   let removals = 0
   let holders = 0
   let unsubscribe: (() => void) | undefined
@@ -70,7 +70,7 @@ export function createStoredState<T extends object>(
     record(apply)
   }
 
-  /** Changes what is stored right now, for a target of which other windows' writes are not told. */
+  /** Reads, changes and writes the stored value, for a target without notifications from other windows. */
   async function updateStored(apply: Change<T>) {
     await firstRead
     await flush()
@@ -87,7 +87,7 @@ export function createStoredState<T extends object>(
     change(apply)
   }
 
-  /** Resolves when the changes made so far have been stored, or that has failed. */
+  /** Resolves when the changes made so far have been stored, or storing them has failed. */
   async function flush() {
     clearTimeout(joining)
     joining = undefined
@@ -98,16 +98,16 @@ export function createStoredState<T extends object>(
     await writing?.done
   }
 
-  /** A closing page can't wait for the answer to the write before. */
+  /** For a closing page, which can't wait for the result of the previous write. */
   function flushAtOnce() {
     const text = currentText()
-    // In a browser a draft's write may still stand behind another tab's, and would go with the page.
+    // In a browser, a draft's write may still be waiting for another tab, and would be lost with the page.
     const isUnsure = target.draft && writing?.text === text
     if (!writing || !(unsaved || isUnsure)) return void flush()
     send(writing.text, text).catch((error) => console.warn(`The last "${target.key}" was not stored`, error))
   }
 
-  /** The stored value is being deleted. */
+  /** Resets the state when its stored value is being deleted. */
   function forget() {
     removals++
     early = undefined
@@ -144,7 +144,7 @@ export function createStoredState<T extends object>(
     unsaved ||= text !== null && JSON.stringify(value) !== text
     base = text
     early = undefined
-    // What the user has typed meanwhile was no change of the stored draft, and can't be run again on it.
+    // What the user has typed meanwhile didn't start from the stored draft, so it can't be repeated on it.
     if (typedEarly && text !== null) show(applyChange(text, { base: textOf(null), next: currentText() }))
     else if (!typedEarly)
       batch(() => {
@@ -162,7 +162,7 @@ export function createStoredState<T extends object>(
     }
   }
 
-  /** Unlike `overwrite` this changes no nested object, which an early change may be about to put in again. */
+  /** Unlike `overwrite`, this doesn't modify nested objects, which an early change may be about to insert again. */
   function replace(value: T) {
     change((draft) => {
       if (Array.isArray(draft)) draft.length = 0
@@ -174,7 +174,7 @@ export function createStoredState<T extends object>(
   function write() {
     const [before, text] = [removals, currentText()]
     unsaved = false
-    // Where nothing is stored, the defaults need not be either.
+    // Defaults needn't be stored if nothing is stored yet.
     if (text === textOf(base)) return
     const done = send(base, text)
       .then(
@@ -197,14 +197,14 @@ export function createStoredState<T extends object>(
     writing = { text, done }
   }
 
-  /** Answers the text that is stored afterwards. */
+  /** Returns the text that is stored afterwards. */
   async function send(from: string | null, next: string) {
     if (!target.draft || target.shared) return place.store.changeItem(place.key, { base: textOf(from), next })
     await place.store.setItem(place.key, next)
     return next
   }
 
-  /** Shows what is stored now, with this page's unsaved changes laid over it. */
+  /** Shows the stored text, merged with this page's unsaved changes. */
   function takeOver(stored: string | null) {
     if (writing) return void (overtaken = true)
     if (stored === base) return
@@ -219,12 +219,12 @@ export function createStoredState<T extends object>(
     const shown = unwrap(state)
     const known = new Map(blobHolders(shown).map(({ blob }) => [blob.id, blob]))
     for (const holder of blobHolders(value)) holder.blob = { ...(known.get(holder.blob.id) ?? holder.blob) }
-    // A prompt that has changed is a new list, by which an editor knows it.
+    // An editor recognises a changed prompt by its new list, so unchanged members keep their identity.
     const kept = Object.entries(shown).filter(([name, member]) => sameJSON(member, Reflect.get(value, name)))
     replace({ ...value, ...Object.fromEntries(kept) })
   }
 
-  /** Gives images their addresses. The text doesn't wait for them, as large ones take seconds. */
+  /** Loads the URLs of images. The text doesn't wait for them, because large images take seconds. */
   async function openImages() {
     const closed = blobHolders(unwrap(state)).flatMap(({ blob }) => (blob.url === undefined ? [{ blob }] : []))
     opening = closed.length > 0
@@ -245,7 +245,10 @@ export function createStoredState<T extends object>(
     }
   }
 
-  /** Runs after every step: catches up with other windows, and lets go of everything once the state is out of use. */
+  /**
+   * Runs after every step. Reads again if another window has written meanwhile, and releases everything once the state
+   * is unused.
+   */
   function settle() {
     if (overtaken && !reading && !writing && !early) void read()
     const inUse = holders > 0 || unsaved || reading || writing !== undefined

@@ -1,4 +1,4 @@
-// Where a piece of state is stored.
+// Where a state is stored.
 
 import { pathKey } from "#common/path-key.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
@@ -8,26 +8,26 @@ import type { ServerScope } from "#renderer/platform/scope.ts"
 
 export interface PersistTarget {
   key: string
-  /** The store's name; the default store without one. */
+  /** The name of the store. The default store if absent. */
   storage?: string
   /** Older keys in the default store, tried in order. */
   legacy?: readonly string[] | undefined
   /** Older stores that may hold the same key, tried in order. */
   legacyStorageNames?: readonly string[]
-  /** Is given every stored value before it is merged with the defaults, so it must leave a current one as it is. */
+  /** Receives every stored value before it is merged with the defaults, so it must return a current one unchanged. */
   migrate?: (stored: unknown) => unknown
-  /** Lives in the draft store, which can hold images. */
+  /** Uses the draft store, which can hold images. */
   draft?: boolean
-  /** A draft whose images are not read. Whoever shows one calls the draft store's `openBlobs`. */
+  /** The images of this draft aren't loaded. Code that shows one calls `openBlobs` of the draft store. */
   lazyBlobs?: boolean
-  /** One truth for the user: what other windows store is taken over at once. */
+  /** Changes by other windows are applied immediately. */
   shared?: boolean
   scope?: "window"
 }
 
 type Legacy = readonly string[]
 
-/** A directory may be given as its path or as its slug. */
+/** Directories can be given as a path or as a slug. */
 export const Persist = {
   global: (key: string, legacy?: Legacy): PersistTarget => ({ storage: GLOBAL_STORAGE, key, legacy }),
   window: (key: string, legacy?: Legacy): PersistTarget => ({ scope: "window", key, legacy }),
@@ -58,7 +58,7 @@ export const Persist = {
 export const draftPromptTarget = (draftID: string) =>
   Persist.shared(Persist.prompt(Persist.global(`draft:${draftID}:prompt`)))
 
-/** The unsent prompt of a session, or without one of its directory. */
+/** The unsent prompt of a session, or of its directory if no session is given. */
 export const sessionPromptTarget = (scope: ServerScope, directory: string, id?: string, legacy?: Legacy) =>
   Persist.shared(Persist.prompt(Persist.serverScoped(scope, directory, id, "prompt", legacy)))
 
@@ -69,7 +69,7 @@ export function resolveTarget(target: PersistTarget | string, platform: Platform
   return { ...target, storage: id ? storeName("window", id) : GLOBAL_STORAGE }
 }
 
-/** The store of the normalised path, and those that other spellings of the path would have. */
+/** The store of the normalised path, and the stores that other spellings of the path would have. */
 function directoryStores(directory: string, name: (path: string) => string) {
   const given = /[/\\:]/.test(directory) ? directory : (decode64(directory) ?? directory)
   const path = pathKey(given)

@@ -1,4 +1,4 @@
-// Turns what is pasted, dropped or picked into parts of the prompt.
+// Turns pasted, dropped and picked files and texts into parts of the prompt.
 
 import { createSignal, onCleanup } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
@@ -14,27 +14,27 @@ import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 export type DragKind = "image" | "@mention"
 
 interface AttachmentsInput {
-  /** The prompt that is shown now. A file that is slow to read still lands in it. */
+  /** Returns the prompt that is currently shown. A file that is slow to read is still added to it. */
   capture: () => PromptState
-  /** Puts the part at the caret. */
+  /** Inserts the part at the caret. */
   addPart: (part: InlinePart) => void
-  /** Where the picker opens. */
+  /** The directory in which the file picker opens. */
   directory: () => string
-  /** The same file may be attached more than once. */
+  /** Allows attaching the same file more than once. */
   allowRepeats: boolean
   setDraggingType: (kind: DragKind | undefined) => void
 }
 
-/** What the app's own file trees put in front of the path that is dragged. */
+/** The application's file trees put this before a dragged path. */
 const PATH_PREFIX = "file:"
 
-/** Smaller files are there at once. */
+/** Smaller files are read instantly, without a loader. */
 const SLOW_FILE_BYTES = 5_000_000
 
-/** Word processors and slides write a vertical tab where a line ends within its paragraph. */
+/** Word processors and slides use a vertical tab for a line break within a paragraph. */
 const LINE_ENDS = /\r\n?|[\v\u2028\u2029]/g
 
-// What is still being read outlasts its composer: each tab that is shown gets a new one.
+// Module state, because reading a file can outlast its message box: each tab gets a new one when it is shown.
 const [reading, setReading] = createSignal<readonly { name: string; target: PromptState }[]>([])
 const pending = new Map<PromptState, Promise<void>>()
 
@@ -42,7 +42,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
   const isShown = (target: PromptState) => heirOf(target) === input.capture()
 
-  /** Files keep the order in which they were given. Warns once, however many are not supported. */
+  /** Adds the files in the given order. Shows one warning, however many of them are unsupported. */
   function addAttachments(files: readonly (PickedFile | undefined)[], target = input.capture(), fromClipboard = false) {
     const ends = files.map((file) => file && file.size > SLOW_FILE_BYTES && showReading(file.name, target))
     async function addAll() {
@@ -62,14 +62,14 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     return adding
   }
 
-  /** Names the file in the composer until the answered function is called. */
+  /** Shows the file's name above the message box until the returned function is called. */
   function showReading(name: string, target: PromptState) {
     const entry = { name, target }
     setReading((all) => [...all, entry])
     return () => setReading((all) => all.filter((other) => other !== entry))
   }
 
-  /** False when the file's type is not supported. */
+  /** Resolves to false if the file's type is not supported. */
   async function add(given: PickedFile, pastedInto: PromptState, fromClipboard: boolean) {
     if (!(await fitsIntoPrompt(heirOf(pastedInto).current(), given.size))) throw new Error(t("prompt.error.tooLarge"))
     const file = await given.read()
@@ -80,7 +80,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     const target = heirOf(pastedInto)
     const sourcePath = platform.getPathForFile?.(file) || undefined
     const part: ImagePart = { type: "image", id: crypto.randomUUID(), filename: file.name, sourcePath, mime, blob }
-    // Each picture from the system clipboard gets a new name.
+    // Each image from the system clipboard gets a new name.
     const isSame = (other: ImagePart) =>
       other.blob.id === blob.id &&
       other.sourcePath === sourcePath &&
@@ -102,7 +102,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     event.preventDefault()
     event.stopPropagation()
     const text = clipboardData.getData("text/plain")
-    // Word processors and spreadsheets add a picture of the text that was copied.
+    // Word processors and spreadsheets also copy an image of the text.
     const isRichText = text.trim() !== "" && clipboardData.types.includes("text/rtf")
     if (clipboardData.files.length > 0 && !isRichText) return addAttachments(filesOf(clipboardData))
     if (text) return input.addPart(textPart(text.replace(LINE_ENDS, "\n")))
@@ -111,7 +111,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     if (image) await addAttachments([inMemory(image)], target, true)
   }
 
-  /** The whole window takes drops, for as long as the reactive owner lives. */
+  /** Accepts drops anywhere in the window until the reactive owner is disposed. */
   function listenForDrops() {
     const listening = new AbortController()
     onCleanup(() => listening.abort())
@@ -127,7 +127,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     })
     listen("dragleave", (event) => event.relatedTarget ?? input.setDraggingType(undefined))
     listen("drop", handleDrop)
-    // Another panel may take the drop, and keep it from the document.
+    // Another panel may handle the drop and stop its propagation.
     const endDrag = () => input.setDraggingType(undefined)
     document.addEventListener("drop", endDrag, { signal: listening.signal, capture: true })
   }
@@ -135,7 +135,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
   function handleDrop(event: DragEvent) {
     if (dialog.active || !event.dataTransfer) return
     event.preventDefault()
-    // A file manager may send its files and their "file:" addresses together.
+    // A file manager may provide both the files and their "file:" URLs.
     if (event.dataTransfer.files.length > 0) return void addAttachments(filesOf(event.dataTransfer))
     const text = event.dataTransfer.getData("text/plain")
     const path = text.startsWith(PATH_PREFIX) && text.slice(PATH_PREFIX.length)
@@ -153,7 +153,10 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
       .catch((error: unknown) => report(t("common.requestFailed"), error))
   }
 
-  /** The files of the shown prompt that are still being read, if any: it must not leave without them. */
+  /**
+   * Resolves when the files of the shown prompt are read, or returns undefined if there are none. The prompt must not
+   * be sent without them.
+   */
   function pendingHere() {
     const adding = [...pending].flatMap(([target, adding]) => (isShown(target) ? adding : []))
     return adding.length > 0 ? Promise.all(adding) : undefined
@@ -164,14 +167,14 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     listenForDrops,
     pick,
     pending: pendingHere,
-    /** The names of those that take a while. */
+    /** The names of large files that are still being read. */
     reading: () => reading().flatMap(({ name, target }) => (isShown(target) ? name : []))
   }
 }
 
 const inMemory = (file: File): PickedFile => ({ name: file.name, size: file.size, read: async () => file })
 
-/** With nothing in place of a folder, which comes as a file that can't be read. */
+/** Returns undefined for each folder, which would be a file that can't be read. */
 const filesOf = ({ items }: DataTransfer) =>
   [...items]
     .filter(({ kind }) => kind === "file")

@@ -1,4 +1,4 @@
-// The cards of an attached file and of a comment, in the composer and in a sent message.
+// The cards of an attached file and of a comment, in the message box and in a sent message.
 
 import { createSignal, onCleanup, onMount, type ParentProps } from "solid-js"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
@@ -28,7 +28,7 @@ interface Lines {
 
 interface CommentCardProps extends CardProps, Lines {
   comment: string
-  /** Shows `title`, or else the comment, while the comment is cut off. */
+  /** While the comment is truncated, a tooltip shows `title`, or else the comment. */
   tooltip?: boolean | undefined
   title?: string | undefined
 }
@@ -63,7 +63,7 @@ export function AttachmentCardV2(props: AttachmentCardProps) {
 export function CommentCardV2(props: CommentCardProps) {
   const [isCut, setCut] = createSignal(false)
 
-  // The tooltip draws its child anew when it is switched on, so each title element is watched by itself.
+  // The tooltip renders its child again when it is switched on, so each title element is observed separately.
   function watch(title: HTMLElement) {
     const measure = () => title.isConnected && setCut(title.scrollWidth > title.clientWidth)
     const observer = new ResizeObserver(() => requestAnimationFrame(measure))

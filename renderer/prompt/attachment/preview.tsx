@@ -14,7 +14,7 @@ export function useImagePreview() {
   }
 }
 
-/** One picture over the whole window. Show it through the dialog stack. */
+/** Shows one image over the whole window. Open it through the dialog stack. */
 export function ImagePreview(props: { src: string; alt?: string | undefined }) {
   const { t } = useI18n()
   const name = () => props.alt || t("ui.imagePreview.alt")

@@ -1,4 +1,4 @@
-// What travels with a prompt besides its text, shown above that text.
+// The attachments and comments that are sent with a prompt, shown above its text.
 
 import { For, type ParentProps, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -25,14 +25,14 @@ export function PromptInputV2Attachments(props: {
   comments?: readonly PromptContextItem[]
   activeCommentID?: string | undefined
   removeLabel: string
-  /** Squares on several rows, with their names below, in place of one row of cards. */
+  /** Shows squares in several rows, with their names below, instead of one row of cards. */
   tiles?: boolean
   onAttachmentClick: (attachment: ImagePart) => void
   onAttachmentRemove: (id: string) => void
   onCommentClick?: (key: string) => void
   onCommentRemove?: (key: string) => void
 }) {
-  // Every keystroke copies the prompt's parts, so the rows follow ids: a picture must not load again.
+  // Every keystroke copies the prompt's parts. Keyed by id, so that images don't load again.
   const ids = () => props.attachments.map(({ id }) => id)
   const comments = () => props.comments ?? []
   const reading = () => props.reading ?? []
@@ -101,11 +101,11 @@ function Reading(props: { name: string; tile: boolean | undefined }) {
   )
 }
 
-/** Files and line ranges that are sent along. */
+/** Files and line ranges that are sent with the prompt. */
 export function PromptContextItems(props: {
   items: readonly PromptContextItem[]
   remove: (key: string) => void
-  /** For items with a comment. Without it they are no buttons. */
+  /** Called for items with a comment. Without it, they aren't buttons. */
   openComment?: (key: string) => void
   active?: (item: PromptContextItem) => boolean
 }) {

@@ -5,7 +5,7 @@ import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { mount } from "#renderer/test/platform.tsx"
 
-/** A JPEG whose left half is red, which a camera has marked as lying on its side. */
+/** Creates a JPEG whose left half is red, with an EXIF mark for a camera that was held sideways. */
 async function photo(width: number, height: number) {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext("2d")!
@@ -36,7 +36,7 @@ function show(id: string, src: string) {
 const shown = (image: HTMLImageElement) =>
   vi.waitFor(() => expect(getComputedStyle(image).visibility).toBe("visible"), 20_000)
 
-test("a very large picture is painted only as a small copy, which is made once", async () => {
+test("a very large image is painted only as a small copy, which is created once", async () => {
   const src = await photo(8000, 4000)
   const image = show("large", src)
   expect(getComputedStyle(image).visibility).toBe("hidden")
@@ -51,7 +51,7 @@ test("a very large picture is painted only as a small copy, which is made once",
   expect(show("large", src).src).toBe(copy)
 })
 
-test("the full view paints a very large picture as a copy of the window's size, and still has all of it", async () => {
+test("the full view paints a very large image as a copy of the window's size, but keeps the original for saving", async () => {
   const src = await photo(8000, 4000)
   const Opener = () => void useDialog().show(() => <ImagePreview src={src} alt="地图" />)
   await mount(Opener, { wrapper: DialogProvider })
@@ -64,7 +64,7 @@ test("the full view paints a very large picture as a copy of the window's size, 
   expect(copy.naturalHeight).toBe(Math.max(innerWidth, innerHeight) * devicePixelRatio)
 })
 
-test("other pictures are shown as they are", async () => {
+test("other images are shown unchanged", async () => {
   const src = await photo(400, 300)
   const image = show("small", src)
   await shown(image)

@@ -5,16 +5,16 @@ import { shrinkPicture } from "#renderer/review/artifact/worker/jobs.ts"
 import type { LargePicture } from "#renderer/review/artifact/worker/picture.ts"
 import "./thumbnail.css"
 
-/** Of a copy: enough on a dense screen, which shows the middle of a longish picture. */
+/** The shorter side of a copy, in pixels. It is enough for the cropped thumbnail on a high-resolution screen. */
 const SHORTER_SIDE = 256
 
-/** Small copies by the ids of their attachments. */
+/** The small copies by attachment id. */
 const copies = new Map<string, string>()
 let lastCopy: Promise<string | undefined> = Promise.resolve(undefined)
 
 /**
- * The picture in an attachment's button. A very large one is replaced by a small copy before it is ever painted: whatever
- * `decoding` says, the main thread waits with its next frame until the browser has decoded the whole picture.
+ * The image in an attachment's button. A very large one is replaced by a small copy before it is first painted:
+ * whatever `decoding` says, the main thread delays its next frame until the browser has decoded the whole image.
  */
 export function Thumbnail(props: { id: string; src: string; alt: string; draggable?: boolean }) {
   const [copy, setCopy] = createSignal(untrack(() => copies.get(props.id)))
@@ -42,7 +42,10 @@ export function Thumbnail(props: { id: string; src: string; alt: string; draggab
   )
 }
 
-/** One at a time, as each takes hundreds of megabytes. A message that was sent gets a second address, to try again with. */
+/**
+ * Copies are made one at a time, because each takes hundreds of megabytes. After a failure, the sent message tries
+ * again with a URL of its own.
+ */
 function copyOnce(id: string, picture: LargePicture) {
   const making = lastCopy.then(async () => {
     const copy = copies.get(id) ?? (await shrinkPicture(picture, new AbortController().signal))

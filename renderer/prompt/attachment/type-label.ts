@@ -1,6 +1,6 @@
 import { getFilename } from "#renderer/kit/path.ts"
 
-/** Only where the name is not the extension in capitals. */
+/** Only for extensions whose name isn't just the extension in capitals. */
 const LANGUAGE_NAMES = new Map(
   Object.entries({
     bib: "BibTeX",
@@ -30,7 +30,7 @@ const LANGUAGE_NAMES = new Map(
   })
 )
 
-/** The short type on a file's card. */
+/** Returns the short file type for an attachment's card. */
 export function typeLabel(filename: string, mime: string, fallback: string) {
   if (mime === "application/pdf") return "PDF"
   const extension = /.\.([^.]+)$/.exec(getFilename(filename))?.[1]?.toLowerCase()

@@ -13,7 +13,7 @@ test.for<[string, string, number[], string | undefined]>([
   ["empty", "", [], "text/plain"],
   ["some controls", "", withControls(30), "text/plain"],
   ["more controls", "", withControls(31), undefined]
-])("%s declared as %j", async ([name, type, bytes, mime]) => {
+])("the type of %s, declared as %j", async ([name, type, bytes, mime]) => {
   expect(await attachmentMime(new File([new Uint8Array(bytes)], name, { type }))).toBe(mime)
 })
 
@@ -24,7 +24,7 @@ test.for<[string, number[], string, "big5"?]>([
   ["UTF-16", [0xff, 0xfe, 0x60, 0x4f], "你"],
   ["Latin-1", [0x63, 0x61, 0x66, 0xe9, 0x20], "café "],
   ["cut UTF-8", [...new TextEncoder().encode("你好".repeat(6)), 0xe4], `${"你好".repeat(6)}\ufffd`]
-])("text in %s reaches the model readable", async ([, bytes, text, chinese]) => {
+])("text in %s is converted to readable UTF-8", async ([, bytes, text, chinese]) => {
   expect(await (await asUtf8(new Blob([new Uint8Array(bytes)]), chinese)).text()).toBe(text)
 })
 
@@ -33,6 +33,6 @@ test.for([
   ["论文/v1.2/.gitignore", "text/plain", "文件"],
   ["引言.TEX", "text/plain", "LaTeX"],
   ["数据.csv", "text/plain", "CSV"]
-] as const)("the card of %s", ([name, mime, label]) => {
+] as const)("the type on the card of %s", ([name, mime, label]) => {
   expect(typeLabel(name, mime, "文件")).toBe(label)
 })

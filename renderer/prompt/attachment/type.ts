@@ -1,4 +1,4 @@
-// Which files can be attached, and under which type they reach the model.
+// Which files can be attached, and with which type they are sent to the model.
 
 const imageMimes = new Set(["image/png", "image/jpeg", "image/gif", "image/webp"])
 
@@ -20,7 +20,7 @@ const textMimes = new Set(
 const SAMPLE_BYTES = 4096
 const MAX_CONTROL_SHARE = 0.3
 
-/** A picture type, "application/pdf" or "text/plain". Nothing for a file that is none of these. */
+/** Returns an image type, "application/pdf" or "text/plain", or undefined for an unsupported file. */
 export async function attachmentMime(file: File) {
   const declared = file.type.replace(/;.*/s, "").trim().toLowerCase()
   if (imageMimes.has(declared) || declared === "application/pdf") return declared
@@ -30,7 +30,10 @@ export async function attachmentMime(file: File) {
   return isText ? "text/plain" : undefined
 }
 
-/** The server reads text as UTF-8, while Chinese Windows programs write GB18030 or Big5, and spreadsheets UTF-16. */
+/**
+ * Converts a text file to UTF-8, which the server expects. Chinese Windows programs write GB18030 or Big5, and
+ * spreadsheets UTF-16.
+ */
 export async function asUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "gb18030") {
   const bytes = new Uint8Array(await file.arrayBuffer())
   if (decode(bytes, "utf-8") !== undefined) return file
@@ -49,12 +52,12 @@ function decode(bytes: Uint8Array, encoding: string) {
   try {
     return new TextDecoder(encoding, { fatal: true }).decode(bytes)
   } catch {
-    // Failing is how the decoder says that the bytes are not in its encoding.
+    // The decoder throws if the bytes are not in its encoding.
     return undefined
   }
 }
 
-/** Either UTF-8 with a few broken characters, as in a log that was cut, or a Western code page. */
+/** Decodes either UTF-8 with a few broken characters, such as a truncated log, or a Western code page. */
 function decodeLeniently(bytes: Uint8Array) {
   const text = new TextDecoder().decode(bytes)
   const [broken, wide] = [text.match(/\uFFFD/g)?.length ?? 0, text.match(/\P{ASCII}/gu)?.length ?? 0]

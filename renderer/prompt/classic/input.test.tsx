@@ -8,7 +8,7 @@ vi.setConfig({ testTimeout: 60_000 })
 
 const options = () => page.getByRole("option").elements()
 
-test("the lists show ten files as paths, and say where a command comes from", async () => {
+test("the lists show ten files as paths, and the origin of commands", async () => {
   const chapters = Array.from({ length: 12 }, (_, index) => [`章节/第${index + 1}章.md`, "文"])
   const skill = "---\nname: polish\ndescription: 润色\n---\n"
   const files = { ...Object.fromEntries(chapters), ".kestrune/skill/polish/SKILL.md": skill }
@@ -28,7 +28,7 @@ test("the lists show ten files as paths, and say where a command comes from", as
   await expect.element(page.getByText("技能", { exact: true })).toBeVisible()
 })
 
-test("a comment is a chip that opens it, and the same file can be attached twice", async () => {
+test("a comment is shown as a chip that opens it, and the same file can be attached twice", async () => {
   let comments!: ReturnType<typeof useComments>
   const Probe = () => void (comments = useComments())
   const { prompt, paste, editor } = await openEditor({ classic: true, beside: Probe })
@@ -47,7 +47,7 @@ test("a comment is a chip that opens it, and the same file can be attached twice
   await expect.poll(() => page.getByText("笔记.txt").elements().length).toBe(2)
 })
 
-test("who comes back to a conversation finds its own comments, not those of the other one", async () => {
+test("returning to a conversation shows its own comments, not those of the other one", async () => {
   let comments!: ReturnType<typeof useComments>
   const Probe = () => void (comments = useComments())
   const { server, location, prompt, show } = await openEditor({ classic: true, beside: Probe })

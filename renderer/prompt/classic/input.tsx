@@ -1,4 +1,4 @@
-// The composer of the classic design: another dress for the same editor.
+// The message box of the classic design. It uses the same editor.
 
 import { Show } from "solid-js"
 import { Dynamic } from "solid-js/web"

@@ -1,16 +1,16 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { PromptMode } from "#renderer/prompt/state/parts.ts"
 
-/** Short enough to read in passing. One is chosen for each editor. */
+/** Short example prompts. One is chosen for each editor. */
 export const examples = ["polish", "outline", "check"] as const
 
 export function promptPlaceholder(
   { t }: Pick<Translator, "t">,
   written: {
     mode: PromptMode
-    /** How many comments go with the prompt. */
+    /** The number of comments that are sent with the prompt. */
     comments: number
-    /** Nothing once the conversation has begun, when the user knows what it is about. */
+    /** Undefined once the conversation has begun. */
     example: (typeof examples)[number] | undefined
   }
 ) {

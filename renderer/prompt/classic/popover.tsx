@@ -6,7 +6,7 @@ import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion
 import { PromptInputV2SuggestionIcon } from "#renderer/prompt/editor/view/popover.tsx"
 import "./popover.css"
 
-/** A row of the "@" and "/" lists. Files read as paths, and commands say where they come from. */
+/** A row of the "@" and "/" lists. Files are shown as paths, and commands with their origin. */
 export function PromptPopoverRow(props: { item: PromptInputV2Suggestion }) {
   const { t } = useLanguage()
   return (

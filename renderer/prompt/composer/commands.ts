@@ -5,7 +5,7 @@ import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 
-/** The commands of a page that shows a composer. The model is the session's own choice unless given. */
+/** Registers the commands of a page with a message box. `model` defaults to the session's own choice. */
 export function useComposerCommands(input: { model?: ModelSelection | undefined } = {}) {
   const [command, local, dialogs, { t }] = [useCommand(), useLocal(), useModelDialogs(), useLanguage()]
   const model = input.model ?? local.model

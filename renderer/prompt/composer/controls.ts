@@ -1,4 +1,4 @@
-// The composer's choices, apart from the editor that draws them.
+// The choices around the message box, without the editor that renders them.
 
 import { useQuery } from "@tanstack/solid-query"
 import { type Accessor, createEffect, createMemo, on } from "solid-js"
@@ -20,9 +20,9 @@ export type PromptInputControls = ReturnType<ReturnType<typeof createPromptInput
 
 export function createPromptInputController(input: {
   sessionKey: Accessor<string>
-  /** Nothing for a draft. */
+  /** Undefined for a draft. */
   sessionID: Accessor<string | undefined>
-  /** The session's own choice unless given. */
+  /** Defaults to the session's own choice. */
   model?: ModelSelection | undefined
 }) {
   const [sdk, sync, server, local, layout] = [useSDK(), useSync(), useServerSync(), useLocal(), useLayout()]
@@ -34,7 +34,7 @@ export function createPromptInputController(input: {
   const providers = useProviders(() => sdk().directory)
   const [tabs, view] = [layout.tabs(input.sessionKey), layout.view(input.sessionKey)]
 
-  // Another window may have sent since.
+  // Another window may have sent a message since.
   createEffect(on(input.sessionKey, () => isDraft() && void sdk().lastSentModel.refresh()))
 
   const modelLoading = () =>
@@ -88,7 +88,7 @@ function useModelPreview() {
   }
 }
 
-/** True until the query has answered or failed once. The stores do the fetching. */
+/** Returns true until the query has succeeded or failed once. Fetching is left to the stores. */
 function useLoading<Answer>(query: Accessor<Query<Answer>>) {
   const sdk = useServerSDK()
   const bundle = useServerBundle({ server: () => sdk().server })

@@ -1,22 +1,22 @@
-// The one way to an editor's focus and caret from outside it. Offsets are those of the prompt's text.
+// Access to an editor's focus and caret from outside. Offsets refer to the prompt's text.
 
 import { createEffect, createRoot } from "solid-js"
 import { createRegistry } from "#renderer/kit/registry.ts"
 
 export interface EditorHandle {
   element: HTMLElement
-  /** Does not scroll the page. */
+  /** Doesn't scroll the page. */
   focus(): void
-  /** Nothing while the selection lies outside the editor. */
+  /** Returns undefined while the selection is outside the editor. */
   caret(): number | undefined
   setCaret(offset: number): void
-  /** An input method is at work in it. Reactive. */
+  /** Whether an input method is composing text in it. Reactive. */
   composing?(): boolean
 }
 
 const [handles, add] = createRegistry<EditorHandle>()
 
-/** Lasts as long as the reactive owner. */
+/** Registers an editor until the reactive owner is disposed. */
 export const registerEditor = add
 
 /** The editor that the user can see. */
@@ -24,7 +24,7 @@ export const activeEditor = () => handles().findLast(isEditorShown)
 
 export const editorOf = (element: HTMLElement | undefined) => handles().find((handle) => handle.element === element)
 
-/** Taking the editor away now would drop the words that are being composed. */
+/** While this is true, removing the editor would lose the words that are being composed. */
 export const isEditorComposing = () => handles().some((handle) => handle.composing?.())
 
 export const untilComposed = () =>

@@ -1,6 +1,8 @@
 import { type Accessor, createComputed, onCleanup } from "solid-js"
 
-/** Tells an asynchronous step whether the user has left the session since it began. Returning doesn't count as staying. */
+/**
+ * Tells an asynchronous step whether the user has left the session since the step began, even if the user has returned.
+ */
 export function createSessionOwnership(sessionKey: Accessor<string>) {
   let held = sessionKey()
   let generation = 0

@@ -1,4 +1,4 @@
-// Ties the comments of a prompt to the line comments that they mirror in the review and the file views.
+// Connects the comments of a prompt with the line comments that the review and the file views show.
 
 import { batch } from "solid-js"
 import { snapshot } from "#renderer/kit/state.ts"
@@ -13,7 +13,7 @@ import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-/** A view that has only just been opened takes a few frames to hear of the comment that it is to show. */
+/** A view that was just opened needs a few frames before it can show the focused comment. */
 const FOCUS_REPEATS = 6
 
 export function usePromptComments(session: () => PromptInputControls["session"]) {
@@ -65,7 +65,7 @@ export function usePromptComments(session: () => PromptInputControls["session"])
     })
   }
 
-  /** The line comments leave with their prompt. Answers how they come back with it. */
+  /** Removes the line comments when their prompt is sent. Returns a function that restores them. */
   function take() {
     const own = comments.capture()
     const taken = own.all().map(snapshot)
@@ -77,7 +77,7 @@ export function usePromptComments(session: () => PromptInputControls["session"])
       })
   }
 
-  /** Shows the comment where it was written. */
+  /** Shows the comment in the place where it was written. */
   async function open({ path, commentID, commentOrigin }: PromptContextItem) {
     if (!commentID) return
     const { id, tabs, reviewPanel } = session()
@@ -99,7 +99,7 @@ export function usePromptComments(session: () => PromptInputControls["session"])
     }
   }
 
-  /** It is the one that was opened last. */
+  /** Only the comment that was opened last is active. */
   const isActive = ({ commentID }: PromptContextItem) => commentID !== undefined && comments.active()?.id === commentID
 
   return { capture, restore, remove, take, open, isActive }

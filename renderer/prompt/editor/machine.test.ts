@@ -34,7 +34,7 @@ test.for([
   expect(state).toEqual({ ...initialState, popover })
 })
 
-test("in the classic design a mention may begin within a word, and a command in front of what is written", () => {
+test('in the classic design, "@" works within a word, and "!" before existing text starts a shell command', () => {
   const run = (text: string, event: PromptInputV2Event, state = initialState) =>
     transitionPromptInputV2(state, event, typed(text), true)
   const [input, exclamation] = [
@@ -48,18 +48,18 @@ test("in the classic design a mention may begin within a word, and a command in 
   expect(run("l|s", exclamation).handled).toBe(false)
 })
 
-test("a command line opens no list", () => {
+test("shell mode opens no list", () => {
   const shell = { ...initialState, mode: "shell" } as const
   for (const text of ["/usr/bin/id", "cat @"])
     expect(transitionPromptInputV2(shell, { type: "input.changed" }, typed(text)).state).toEqual(shell)
 })
 
-test("a finished mention before the caret is no query", () => {
+test("a finished mention before the caret is not a query", () => {
   const record = { ...promptStore(), prompt: [pill], cursor: 5 }
   expect(transitionPromptInputV2(initialState, { type: "input.changed" }, record).state.popover.type).toBe("closed")
 })
 
-test("the active row wraps around, survives new results that hold it, and is what Tab selects", () => {
+test("the active row wraps around, stays active while new results contain it, and is chosen by Tab", () => {
   let state = initialState
   function run(event: PromptInputV2Event) {
     const result = transitionPromptInputV2(state, event, typed("@"))
@@ -85,7 +85,7 @@ test.for<[string, Prompt, number, (store: Store) => void, string, number]>([
   ["a mention for its query", [textPart("see @sr!")], 7, (store) => store.addMention(pill, 4), "see @a.md !", 10],
   ["a mention behind a mention", [pill], 5, (store) => store.addMention(pill), "@a.md@a.md ", 11],
   ["new text", [textPart("改 "), pill, textPart("!")], 1, (store) => store.setText("好"), "好@a.md", 1]
-])("putting in %s keeps offsets right and attachments last", ([, parts, cursor, change, text, caret]) => {
+])("inserting %s keeps offsets correct and attachments last", ([, parts, cursor, change, text, caret]) => {
   const prompt = createPromptStateValue(createState(promptStore()))
   prompt.set([...parts, image], cursor)
   change(createPromptInputV2Store(prompt))

@@ -1,4 +1,4 @@
-// The editor's mode and open list. A pure function decides how they change and what is to be done about it.
+// The editor's mode and open list. A pure function computes each next state, and the commands to run.
 
 import type { DragKind } from "#renderer/prompt/attachment/attachments.ts"
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
@@ -14,7 +14,7 @@ export interface PromptInputV2State {
   activeContextID: string | undefined
 }
 
-/** The query of "command-menu" stands in a field of its own, that of the others in the prompt. */
+/** The query of "command-menu" has a field of its own. The other queries are part of the prompt. */
 interface OpenList {
   type: "context" | "command-inline" | "command-menu"
   query: string
@@ -23,9 +23,9 @@ interface OpenList {
 
 interface KeyDown {
   type: "key.down"
-  /** In lower case. Never a key of an input method. */
+  /** The key in lower case. Keys of an input method are never reported. */
   key: string
-  /** Control without any other modifier. */
+  /** Ctrl without any other modifier. */
   ctrl: boolean
   ids: readonly string[]
 }
@@ -49,7 +49,7 @@ export type PromptInputV2Command =
 interface PromptInputV2Result {
   state: PromptInputV2State
   commands: readonly PromptInputV2Command[]
-  /** The key is used up. */
+  /** Whether the event was a key that has been handled. */
   handled: boolean
 }
 
@@ -63,7 +63,9 @@ export const initialState: PromptInputV2State = {
   activeContextID: undefined
 }
 
-/** In the classic design "@" also begins a mention within a word, and "!" a command in front of what is written. */
+/**
+ * In the classic design, "@" also starts a mention within a word, and "!" before existing text starts a shell command.
+ */
 export function transitionPromptInputV2(
   state: PromptInputV2State,
   event: PromptInputV2Event,
@@ -112,8 +114,9 @@ export const activeSuggestionID = ({ popover }: PromptInputV2State) =>
   popover.type === "closed" ? undefined : popover.activeID
 
 /**
- * The "@" and the letters before the caret. The "@" of a mail address or of a finished mention begins none, and one that
- * was not meant for the list lets go of Enter where the words end, which in Chinese is not at a space.
+ * Returns the "@" before the caret and the text behind it. Ignores the "@" of mail addresses and finished mentions. The
+ * query ends at Chinese punctuation as well as at spaces, so that Enter doesn't choose from the list after an "@" that
+ * was no mention.
  */
 export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false) {
   const before = textBeforeCaret(record)
@@ -130,7 +133,7 @@ export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false
 
 function inputChanged(state: PromptInputV2State, record: Readonly<PromptRecord>, classic: boolean) {
   const text = promptText(record.prompt)
-  // A command may well begin with "/" or hold an "@", and Enter must run it.
+  // Shell commands may start with "/" or contain "@", and Enter must run them.
   if (state.mode === "shell") return result({ ...state, popover: closed })
   if (text === "!") return result({ ...state, mode: "shell", popover: closed }, [{ type: "draft.setText", value: "" }])
   const mention = mentionQuery(record, classic)
@@ -176,7 +179,7 @@ const isMenu = ({ type }: PromptInputV2State["popover"]) => type === "command-me
 
 const textBeforeCaret = ({ prompt, cursor }: Readonly<PromptRecord>) => promptText(prompt).slice(0, cursor)
 
-/** Chinese has no spaces between words, so any of its characters and marks ends one. */
+/** Chinese has no spaces between words, so each of its characters and punctuation marks ends a word. */
 const endsAtWordBoundary = (text: string) => /(^|[\s\p{sc=Han}\u3000-\u303f\uff00-\uffef“”])$/u.test(text.slice(-2))
 
 const result = (

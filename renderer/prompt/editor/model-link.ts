@@ -5,7 +5,9 @@ import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 import { keyOfModel, sameModel } from "#renderer/state/model/key.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 
-/** Stores a choice that would otherwise end with the page in the prompt, and takes it up again from there. */
+/**
+ * Stores a model choice in the prompt, because it would otherwise be lost with the page, and restores it from there.
+ */
 export function useStoredModel(unsaved: Accessor<ModelSelection | undefined>) {
   const prompt = usePrompt()
   let restored: PromptSession | undefined

@@ -24,7 +24,7 @@ async function choose(entry: string) {
   await page.getByRole("menuitem", { name: entry, exact: false }).click()
 }
 
-test("text, a mention and a picture are sent in order, even when Enter follows the paste at once", async () => {
+test("text, a mention and an image are sent in order, even if Enter immediately follows the paste", async () => {
   const { server, editor, paste, sent, text } = await openEditor()
   await server.model.say("好")
   await userEvent.keyboard("看 @a{Tab}")
@@ -42,7 +42,7 @@ test("text, a mention and a picture are sent in order, even when Enter follows t
   expect([editor.element().textContent, cards()]).toEqual(["", 0])
 })
 
-test("after a click on a mention, typing goes on behind it", async () => {
+test("after a click on a mention, text is typed behind it", async () => {
   const { editor, text } = await openEditor()
   await userEvent.keyboard("看 @a{Tab}")
   await expect.poll(text).toBe("看 @docs/a.md ")
@@ -52,7 +52,7 @@ test("after a click on a mention, typing goes on behind it", async () => {
   expect(text()).toBe("看 @docs/a.md和 ")
 })
 
-test("pasted lines keep their breaks, a later mention lands behind them, and undo takes back one step each", async () => {
+test("pasted text keeps its line breaks, a later mention is inserted behind it, and each undo reverts one step", async () => {
   const { paste, prompt, text } = await openEditor()
   await userEvent.keyboard("x")
   paste("a\nb")
@@ -68,7 +68,7 @@ test("pasted lines keep their breaks, a later mention lands behind them, and und
   expect(text()).toBe("a\nb\nc @a")
 })
 
-test("a composition outlives Enter, a streaming reply and an upload; Escape then stops the reply", async () => {
+test("a composition survives Enter, a streaming reply and an upload; Escape then stops the reply", async () => {
   const { server, editor, paste, sent, sync, text } = await openEditor()
   await server.model.say(["一", { gate: "more" }, "二", { gate: "never" }], "好")
   await userEvent.keyboard("hi{Enter}")
@@ -94,7 +94,7 @@ test("a composition outlives Enter, a streaming reply and an upload; Escape then
   await expect.poll(async () => (await sent())[1]?.[0]).toMatchObject({ text: "你" })
 })
 
-test("files are attached once, in order, and a drop that also holds an unusable one says so", async () => {
+test("files are attached once and in order, and dropping an unsupported one shows a warning", async () => {
   const pick = async (_: unknown, onFiles: (files: PickedFile[]) => unknown) =>
     void onFiles([{ name: "scan.PDF", size: 4, read: async () => new File(["%PDF"], "scan.PDF") }])
   const { drop, paste, notices, prompt, text } = await openEditor({
@@ -122,7 +122,7 @@ test("files are attached once, in order, and a drop that also holds an unusable 
   expect([text(), cards()]).toEqual(["@图/一.png x", 2])
 })
 
-test("a file is named while it is read, the prompt waits for it, and one that no request can carry isn't read", async () => {
+test("a file is named while it is being read, the prompt waits for it, and a file that is too large isn't read", async () => {
   const [scan, readTooLarge] = [Promise.withResolvers<File>(), vi.fn()]
   const files = [
     { name: "扫描.pdf", size: 40_000_000, read: () => scan.promise },
@@ -141,7 +141,7 @@ test("a file is named while it is read, the prompt waits for it, and one that no
   expect(readTooLarge).not.toHaveBeenCalled()
 })
 
-test("the invitation to drop files goes also when another panel takes them", async () => {
+test("the invitation to drop files disappears even if another panel handles the drop", async () => {
   await openEditor()
   const panel = document.body.appendChild(document.createElement("aside"))
   onTestFinished(() => panel.remove())
@@ -155,7 +155,7 @@ test("the invitation to drop files goes also when another panel takes them", asy
   await expect.element(page.getByText(/松开即可添加/)).not.toBeInTheDocument()
 })
 
-test("a paragraph from a word processor is pasted as text, not as the picture that comes with it", async () => {
+test("a paragraph from a word processor is pasted as text, not as the image that is copied with it", async () => {
   const { editor, text } = await openEditor()
   const clipboardData = new DataTransfer()
   clipboardData.setData("text/plain", "研究方法\v一、样本")
@@ -165,7 +165,7 @@ test("a paragraph from a word processor is pasted as text, not as the picture th
   expect(text()).toBe("研究方法\n一、样本")
 })
 
-test("a file that is slow to store lands in the prompt that it was pasted into; a failure is told", async () => {
+test("a file that is slow to store is added to the prompt it was pasted into, and a failure is reported", async () => {
   const platform = createTestPlatform()
   const { server, paste, prompt, show, notices } = await openEditor({ platform })
   const [first, stored] = [prompt.capture(), Promise.withResolvers<{ id: string; url: string }>()]
@@ -180,7 +180,7 @@ test("a file that is slow to store lands in the prompt that it was pasted into; 
   expect([first.current().filter(isImage).length, cards()]).toEqual([1, 0])
 })
 
-test("a file that is still being stored when its draft becomes a conversation lands in the conversation", async () => {
+test("a file that is still being stored when its draft becomes a conversation is added to the conversation", async () => {
   const platform = createTestPlatform()
   const { server, editor, location, paste } = await openEditor({ platform, draft: true })
   await server.model.say("好")
@@ -195,7 +195,7 @@ test("a file that is still being stored when its draft becomes a conversation la
   await expect.poll(cards).toBe(1)
 })
 
-test("the first words of a conversation stay in sight until its own page shows them", async () => {
+test("the first message of a conversation stays visible until the conversation's page shows it", async () => {
   const created = Promise.withResolvers<void>()
   const holding = intercepting(/^POST \/session$/, (pass) => created.promise.then(pass))
   const platform = createTestPlatform({ fetch: holding })
@@ -209,7 +209,7 @@ test("the first words of a conversation stay in sight until its own page shows t
   await expect.element(page.getByText("写引言 两段")).not.toBeInTheDocument()
 })
 
-test("a command chosen from the menu goes in front of the text and its mentions; one with an action runs", async () => {
+test("a command from the menu is inserted before the text and its mentions, and a command with an action runs", async () => {
   const { drop, editor, text } = await openEditor()
   await userEvent.keyboard("/agent{Enter}")
   expect(text()).toBe("")
@@ -232,7 +232,7 @@ test("a command chosen from the menu goes in front of the text and its mentions;
   await expect.poll(text).toBe("/review fix @a.md @引言.tex ")
 })
 
-test("the arrow keys bring back sent prompts with their comments, and shell lines only in shell mode", async () => {
+test("the arrow keys recall sent prompts with their comments, and shell commands only in shell mode", async () => {
   const { server, prompt, text, sent } = await openEditor()
   await server.model.say("好")
   const selection = { startLine: 1, startChar: 0, endLine: 1, endChar: 0 }
@@ -252,7 +252,7 @@ test("the arrow keys bring back sent prompts with their comments, and shell line
   expect(text()).toBe("再改写")
 })
 
-test("an attachment and a comment outlive the arrow keys, also when a recalled prompt takes their place", async () => {
+test("an attachment and a comment survive the arrow keys, even after a recalled prompt has replaced them", async () => {
   const { server, prompt, text, paste, sent, notices } = await openEditor()
   await server.model.say("好", "好")
   await userEvent.keyboard("改写{Enter}")
@@ -281,7 +281,7 @@ test("an attachment and a comment outlive the arrow keys, also when a recalled p
   expect(cards()).toBe(3)
 })
 
-test("what a recalled prompt has taken the place of outlives a crash", async () => {
+test("text that a recalled prompt has replaced survives a crash", async () => {
   const { server, prompt, show, paste, sent, notices } = await openEditor()
   await server.model.say("好")
   await userEvent.keyboard("改写{Enter}")
@@ -303,7 +303,7 @@ test("what a recalled prompt has taken the place of outlives a crash", async () 
   await expect.poll(cards).toBe(1)
 })
 
-test("comments leave the files' views with their prompt, and come back with it when it is refused", async () => {
+test("line comments disappear from the files when their prompt is sent, and return if it is refused", async () => {
   const refusals = [Promise.withResolvers<Response>(), Promise.withResolvers<Response>()]
   const refusing = refusals.map(({ promise }) => promise)
   const refuse = () => refusals.shift()?.resolve(Response.json({ name: "X", data: { message: "no" } }, { status: 500 }))
@@ -338,7 +338,7 @@ test("comments leave the files' views with their prompt, and come back with it w
   expect(comments.all()).toEqual([])
 })
 
-test("a letter that is typed just as a refused prompt comes back stays where it was typed", async () => {
+test("a letter that is typed just as a refused prompt returns stays where it was typed", async () => {
   const refusal = Promise.withResolvers<Response>()
   const fetch = intercepting(/prompt_async$/, () => refusal.promise)
   const { text } = await openEditor({ platform: createTestPlatform({ fetch }) })
@@ -352,7 +352,7 @@ test("a letter that is typed just as a refused prompt comes back stays where it 
   expect(text()).toBe("改写一二")
 })
 
-test("while the page checks a send, a second Enter does nothing and typing cancels it", async () => {
+test("while the page checks a message, a second Enter does nothing, and typing cancels sending", async () => {
   const check = Promise.withResolvers<boolean>()
   const beforeSubmit = vi.fn(() => check.promise)
   const { server, sent, text } = await openEditor({ beforeSubmit })
@@ -365,7 +365,7 @@ test("while the page checks a send, a second Enter does nothing and typing cance
   await expect.poll(sent).toMatchObject([[{ text: "abc" }]])
 })
 
-test("the frame's dock hears that work goes on, and that it has ended when the composer leaves", async () => {
+test("immersive mode is told while the agent works, and that work has ended when the message box is removed", async () => {
   const [setWorking, enter] = [vi.fn(), vi.fn()]
   const mode = { available: () => true, enabled: () => false, enter }
   const immersive = { ...mode, setWorking, register: () => () => {} }

@@ -1,4 +1,4 @@
-// The editor's logic: it runs events through the state machine, and decides what each key does.
+// The editor's logic: it passes events to the state machine, and decides what each key does.
 
 import { batch, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
@@ -44,11 +44,11 @@ interface ControllerInput {
   directory: () => string
   sources: SuggestionSources
   history: Pick<PromptHistory, "entries" | "open">
-  /** Puts what was never sent into the history. */
+  /** Adds text that was never sent to the history. */
   keepTyped: (prompt: Prompt, comments: readonly PromptHistoryComment[]) => void
-  /** The comments that go into the history with a prompt, and come back with it. */
+  /** Captures the comments that the history stores with a prompt, and restores them with it. */
   comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
-  /** Follows the habits of the classic design. */
+  /** Behaves like the classic design. */
   classic: boolean
   working: () => boolean
   onSubmit: () => void
@@ -81,21 +81,22 @@ export function createPromptInputV2Controller(input: ControllerInput) {
   let own = prompt.capture()
   let browsing: Browsing | undefined
   let recalling: HistoryStep | undefined
-  /** What the last arrow key has left in the editor. */
+  /** The entry that the last arrow key has put into the editor. */
   let shown: PromptHistoryEntry | undefined
-  /** Tab or Enter came before the search had answered, and counts for its best row. */
+  /** Tab or Enter was pressed before the search had finished, and chooses its best result. */
   let isChoiceWaiting = false
 
   createEffect(
     on([prompt.capture, prompt.ready], ([next]) => {
-      // List and history position belong to the prompt that was shown.
+      // The list and the history position belong to the previous prompt.
       if (next !== own) reset(next)
-      // The program may have ended while a recalled prompt was shown.
+      // The application may have ended while a recalled prompt was shown.
       endBrowsing()
     })
   )
 
-  // Two windows have changed the text at the same time, or it was typed before the stored one could be read.
+  // Text is displaced if two windows have changed it at the same time, or if the user typed before the stored text was
+  // read.
   createEffect(() => {
     const displaced = prompt.ready() && prompt.store[0].displaced
     if (displaced) untrack(() => keepDisplaced(displaced))
@@ -120,7 +121,9 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     setView(initialState)
   }
 
-  /** The recalled prompt stays. The attachments and comments that it took the place of would be nowhere any more. */
+  /**
+   * Keeps the recalled prompt, and moves the one that it has replaced to the history, where it would otherwise be lost.
+   */
   function endBrowsing() {
     const replaced = normalizePromptHistoryEntry(own.store[0].replaced)
     browsing = undefined
@@ -136,7 +139,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
 
   const setReplaced = (entry: PromptHistoryEntry | undefined) => own.store[1]((draft) => (draft.replaced = entry))
 
-  /** True when the event was a key, and is used up. */
+  /** Returns true if the event was a key that has been handled. */
   function dispatch(event: PromptInputV2Event) {
     const before = untrack(state)
     const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0], input.classic)
@@ -181,7 +184,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     }
   }
 
-  /** Through the element where that is possible, because only then can the user undo it. */
+  /** Inserts through the editable element if possible, because only then can the user undo it. */
   function addPart(part: InlinePart, start?: number) {
     if (surface()?.insert(part.type === "text" ? [part] : [part, textPart(" ")], start)) return
     if (part.type === "text") store.addText(part.content)
@@ -223,7 +226,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     const selection = surface()?.selection()
     if (!selection || selection.start !== selection.end) return false
     const current = written()
-    // An attachment or a comment was added since, which the next entry would take the place of.
+    // An attachment or a comment was added since, and the next entry would replace it.
     if (browsing && shown && !isPromptEqual(shown, current)) endBrowsing()
     if (!canNavigateHistoryAtCursor(direction, promptText(prompt.current()), selection.end, !!browsing)) return false
     const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
@@ -241,7 +244,10 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       ? { prompt: withoutAttachments(prompt.current()), comments: [] }
       : { prompt: prompt.current(), comments: input.comments.capture() }
 
-  /** Attachments are read only now. Another step, typing or another session meanwhile wins over the entry. */
+  /**
+   * Attachments are only loaded now. If the user presses another arrow key, types or changes the session meanwhile, the
+   * entry is ignored.
+   */
   async function recall(step: HistoryStep) {
     const before = prompt.current()
     recalling = step
@@ -249,7 +255,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     if (recalling !== step || prompt.current() !== before) return
     const cursor = step.cursor === "start" ? 0 : promptLength(entry.prompt)
     batch(() => {
-      // Attachments and comments wait for the next prompt.
+      // Shell commands have no attachments and comments, so these stay for the next prompt.
       if (isShell()) return store.setInline(withoutAttachments(entry.prompt), cursor)
       input.comments.restore(entry.comments)
       prompt.set(entry.prompt, cursor)
@@ -258,7 +264,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     surface()?.setCaret(cursor)
   }
 
-  /** Lasts as long as the view that calls it. */
+  /** Lasts until the calling component is disposed. */
   function attach(element: HTMLElement) {
     const onCaretMove = () => state().popover.type === "context" && dispatch({ type: "input.changed" })
     const attached = createSurface(element, { prompt, onInput, onCaretMove })
@@ -277,7 +283,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     surface,
     onKeyDown,
     onPaste: (event: ClipboardEvent) => void attachments.handlePaste(event),
-    /** The prompt has been sent. */
+    /** Call this when the prompt has been sent. */
     endBrowsing,
     restoreFocus: () => surface()?.focus(),
     suggestions: list.rows,

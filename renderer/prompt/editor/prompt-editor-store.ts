@@ -1,4 +1,4 @@
-// The editor's changes to a prompt that don't go through the editable element.
+// Changes a prompt without going through the editable element.
 
 import {
   type InlinePart,
@@ -18,10 +18,10 @@ export function createPromptInputV2Store(prompt: PromptState) {
   return {
     cursor,
     attachments,
-    /** The attachments stay. */
+    /** Replaces everything except the attachments. */
     setInline,
     setCursor: (cursor: number) => prompt.store[1]((draft) => (draft.cursor = cursor)),
-    /** Mentions stay, behind the new text. */
+    /** Replaces the text. Mentions stay, behind the new text. */
     setText(content: string) {
       const mentions = prompt.current().filter((part) => part.type === "file" || part.type === "agent")
       setInline([textPart(content), ...mentions], content.length)
@@ -37,7 +37,7 @@ export function createPromptInputV2Store(prompt: PromptState) {
   }
 }
 
-/** A caret inside a mention counts as behind it. */
+/** If the caret is inside a mention, inserts behind the mention. */
 function insertText(prompt: Prompt, cursor: number, content: string) {
   const parts = withOffsets(prompt)
   const found = parts.findIndex((part) => isImage(part) || (part.type === "text" ? part.end : part.start) >= cursor)
@@ -48,7 +48,7 @@ function insertText(prompt: Prompt, cursor: number, content: string) {
   return withOffsets(parts.with(index, textPart(part.content.slice(0, at) + content + part.content.slice(at))))
 }
 
-/** Puts the mention and a space in place of a range, which must lie within one text part. */
+/** Replaces a range, which must lie within one text part, by the mention and a space. */
 function insertMention(prompt: Prompt, start: number, end: number, mention: InlinePart) {
   const parts = withOffsets(prompt)
   const index = parts.findIndex((part) => part.type === "text" && part.start <= start && end <= part.end)

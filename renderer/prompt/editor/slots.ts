@@ -1,4 +1,4 @@
-// What the frame around the pages adds to every composer. Without a frame none of it is drawn.
+// Controls that the frame around the pages adds to every message box. Without a frame, there are none.
 
 import {
   type Accessor,
@@ -13,12 +13,15 @@ import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-contro
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 interface ComposerSlots {
-  /** Stands before the send button. */
+  /** Shown before the send button. */
   quotaControl?: Component<{ controller: PromptInputV2Controller }>
-  /** These stand behind the model's controls. While a request of the agent's has the composer's place, the first is with it. */
+  /**
+   * These two are shown after the model's controls. While a permission request replaces the message box, it shows the
+   * first one.
+   */
   approvalControl?: Component
   knowledgeControl?: Component
-  /** Says why a request was left to the user. */
+  /** Explains why a request was left to the user. */
   approvalNote?: Component<{ requestID: string }>
 }
 
@@ -27,7 +30,7 @@ const Context = createContext<ComposerSlots>({})
 export const ComposerSlotsProvider = Context.Provider
 export const useComposerSlots = () => useContext(Context)
 
-/** Answers the `ref` of the element that the composer is to float over. */
+/** Returns the `ref` for the element over which the message box can float. */
 export function createImmersiveAnchor(module: string, id: Accessor<string | undefined>, active: Accessor<boolean>) {
   const sidebar = useShellSidebar()
   const [anchor, setAnchor] = createSignal<HTMLElement>()

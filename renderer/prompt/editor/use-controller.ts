@@ -1,4 +1,4 @@
-// The editor of a session or draft, joined to the page's prompt, choices, history and submission.
+// Connects the editor of a session or draft with the page's prompt, choices, history and sending.
 
 import { createMemo, createUniqueId, mergeProps } from "solid-js"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
@@ -22,15 +22,15 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 export type PromptInputV2Controller = ReturnType<typeof usePromptInputV2Controller>
 
-/** Read when needed: give what changes as getters. */
+/** Properties are read when needed, so pass changing values as getters. */
 export interface PromptInputV2Options extends ComposerOptions {
   controls: PromptInputControls
   ref?: ((element: HTMLElement) => void) | undefined
-  /** False cancels the send. */
+  /** Returning false cancels sending. */
   beforeSubmit?: (() => boolean | Promise<boolean>) | undefined
 }
 
-/** Both designs share it; `design` chooses the few habits in which they differ. */
+/** Used by both designs. `design` selects the few behaviours that differ. */
 export function usePromptInputV2Controller(props: PromptInputV2Options, design: "workbench" | "classic" = "workbench") {
   const [prompt, sdk, sync, local, { t }] = [usePrompt(), useSDK(), useSync(), useLocal(), useLanguage()]
   const command = useCommand()
@@ -69,7 +69,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
   )
   let isAdmitting = false
 
-  /** The next prompt may follow as soon as this one has left the editor, however long the server takes. */
+  /** The next prompt can be sent as soon as this one has left the editor, however long the server takes. */
   async function submit() {
     if (isAdmitting || stepOn()) return
     if (props.beforeSubmit || editor.pendingAttachments()) {
@@ -79,21 +79,24 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     await submission.handleSubmit()
   }
 
-  /** An undo puts the message back into the editor, and the next "/undo" or "/redo" is typed behind it. */
+  /**
+   * An undo puts the message back into the editor. If the user then types another "/undo" or "/redo" behind it, this
+   * runs it.
+   */
   function stepOn() {
     const { info, part } = sync().data
     const parts = part[info[props.controls.session.id ?? ""]?.revert?.messageID ?? ""]
     const [, message, step] = /^(.+?)\s*\/(undo|redo)\s*$/s.exec(promptText(prompt.current())) ?? []
     const returned = parts && extractPromptFromParts(parts, { directory: sdk().directory })
     if (!returned || message !== promptText(returned).trimEnd()) return false
-    // The first message stays: there is no other to take its place.
+    // The first message stays, because no earlier one can replace it.
     if (step === "undo") prompt.set(returned, promptLength(returned))
     else prompt.reset()
     command.trigger(`session.${step}`, "slash")
     return true
   }
 
-  /** False also when the user has gone on writing, or to another prompt, during the wait. */
+  /** Returns false also if the user has changed the text or the prompt while waiting. */
   async function admit() {
     const written = () => JSON.stringify(prompt.current().filter((part) => part.type !== "image"))
     const [state, before] = [prompt.capture(), written()]
@@ -131,7 +134,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     }
   ])
 
-  // A session saves its own choice, and a draft's already lies in its prompt.
+  // A session stores its own choice, and another selection than the default one already stores it in the prompt.
   useStoredModel(() => {
     const { session, model } = props.controls
     return !session.id && !model.loading && model.selection === local.model ? local.model : undefined
@@ -140,7 +143,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
   onWindowReturn(history.refresh)
 
   return mergeProps(editor, {
-    /** Of the list element, for the editor and the list's own field. */
+    /** The id of the list element, which the editor and the list's search field refer to. */
     listID: createUniqueId(),
     get agents() {
       return props.controls.agents

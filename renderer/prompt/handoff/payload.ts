@@ -1,4 +1,4 @@
-// A panel's request as prompt parts. Its material travels as a text file in a data address.
+// Converts a panel's request to prompt parts. Its material is sent as a text file in a data URL.
 
 import type {
   KnowledgeReference,
@@ -66,7 +66,7 @@ const knowledgeHint = (reference: KnowledgeReference) =>
     ? "用户引用了知识库中的这条检索结果。需要原文时，用知识库工具按上面的 identifier 和 collection 读取。"
     : "用户引用了知识库中的这份文档。需要原文时，用知识库工具按上面的 kb 和 doc 读取。"
 
-/** The same material has the same address, and is quoted once. */
+/** Equal material has the same URL, and is quoted only once. */
 function append(prompt: Prompt, pill: Pill, payload: string): Prompt {
   const separator = textPart(promptLength(prompt) > 0 ? " " : "", promptLength(prompt))
   const quoted = mention(pill, payload, separator.end)
@@ -91,5 +91,5 @@ function mention(pill: Pill, payload: string, start: number): FileMention {
   return { type: "file", ...pill, mime: "text/plain", url, start, end: start + pill.content.length }
 }
 
-/** Never inside a surrogate pair. */
+/** Shortens a text without splitting a surrogate pair. */
 const cut = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "")

@@ -33,7 +33,7 @@ function hand(type: string, request: object) {
 
 const payloadOf = async (prompt: Prompt) => (await fetch(prompt.find((part) => part.type === "file")!.url!)).text()
 
-test("the composer that is shown takes a quote, once", async () => {
+test("only the visible message box receives a quote, and inserts it once", async () => {
   const [hidden, shown] = [composer({ hidden: true }), composer()]
   const selection = { projectID: "p", path: "main.tex", startLine: 3, endLine: 4, text: "热岛效应" }
   expect(
@@ -52,7 +52,7 @@ test("the composer that is shown takes a quote, once", async () => {
   expect(shown.setCaret).toHaveBeenLastCalledWith(22)
 })
 
-test("a long title is shortened between characters in the pill, and stays whole in the payload", async () => {
+test("a long title is truncated between characters in the mention, and complete in the payload", async () => {
   const { prompt } = composer()
   const title = `城市\n\n${"𠮷".repeat(100)}`
   hand("quorvel:knowledge-reference", { reference: { title, library: "文献", kb: "k", doc: "d" } })

@@ -1,4 +1,4 @@
-// A composer's side of the hand-offs: quotes go into its prompt, requests are sent past it.
+// How a message box receives material from the panels: quotes are inserted into its prompt, requests are sent directly.
 
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { answerRequests } from "#renderer/platform/event/window.ts"
@@ -16,15 +16,15 @@ export interface HandoffComposer {
   prompt: Pick<PromptSession, "ready" | "current" | "mode" | "set">
   editor: () => EditorHandle | undefined
   session: () => string | undefined
-  /** A document may have the conversation's room. She is to see what becomes of her request. */
+  /** Shows the conversation, which a document may cover, so that the user sees the result of the request. */
   reveal: () => void
-  /** False refuses. */
+  /** Returning false refuses the request. */
   beforeSubmit: () => boolean | Promise<boolean>
-  /** Sends these parts and leaves the editor as it is. Answers whether they went. */
+  /** Sends these parts, and leaves the editor's text unchanged. Resolves to whether they were sent. */
   send: (prompt: Prompt) => Promise<boolean>
 }
 
-/** Answers the function that ends the listening. */
+/** Returns a function that stops listening. */
 export function registerHandoffs(composer: HandoffComposer) {
   let isStopped = false
   const sending = new Set<string>()
@@ -45,7 +45,7 @@ export function registerHandoffs(composer: HandoffComposer) {
     return true
   }
 
-  /** One request of a kind at a time. */
+  /** Sends only one request of a kind at a time. */
   function submit(
     kind: string,
     request: { sessionID: string | undefined; isCurrent?: () => boolean },

@@ -1,4 +1,4 @@
-// The list of sent prompts: what an entry is, and when one is added.
+// Defines the entries of the prompt history, and when one is added.
 
 import { isRecord } from "#common/json.ts"
 import { hasTexts, mendParts } from "#renderer/prompt/state/mend.ts"
@@ -23,7 +23,10 @@ export interface PromptHistoryComment {
   id: string
   path: string
   selection: SelectedLineRange
-  /** What the agent is told, where that differs: a comment on removed lines names those that stand there now. */
+  /**
+   * What the agent is told about the location, if it differs: a comment on removed lines refers to those that replaced
+   * them.
+   */
   told?: { selection?: FileSelection | undefined } | undefined
   anchor?: LineAnchor | undefined
   comment: string
@@ -34,7 +37,7 @@ export interface PromptHistoryComment {
 
 const MAX_HISTORY = 100
 
-/** Answers the very same list when the entry is blank or repeats the newest one. */
+/** Returns the same list if the entry is blank or repeats the newest one. */
 export function prependHistoryEntry(
   entries: readonly PromptHistoryEntry[],
   entry: PromptHistoryEntry,
@@ -47,10 +50,10 @@ export function prependHistoryEntry(
 export const isBlankEntry = ({ prompt, comments }: PromptHistoryEntry) =>
   !promptText(prompt).trim() && !prompt.some(isImage) && !comments.some(({ comment }) => comment.trim())
 
-/** A plain copy, also of what lies in a store. */
+/** Returns a plain copy, without store proxies. */
 export const cloneHistoryEntry = (entry: PromptHistoryEntry): PromptHistoryEntry => JSON.parse(JSON.stringify(entry))
 
-/** Older lists hold the parts alone. Nothing for what is no entry at all. */
+/** Entries of earlier versions contain only the parts. Returns undefined if the value is no entry. */
 export function normalizePromptHistoryEntry(stored: unknown): PromptHistoryEntry | undefined {
   const { prompt, comments } = isRecord(stored) ? stored : { prompt: stored, comments: [] }
   if (!Array.isArray(prompt)) return undefined

@@ -12,14 +12,14 @@ import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platf
 const entry = (text: string): PromptHistoryEntry => ({ prompt: [textPart(text)], comments: [] })
 const texts = (entries: readonly PromptHistoryEntry[]) => entries.map(({ prompt }) => promptText(prompt))
 
-test("blank prompts and direct repeats are left out, and the oldest falls off", () => {
+test("blank prompts and direct repeats aren't added, and the oldest entry is dropped", () => {
   const comment = { id: "c", path: "a.md", selection: { start: 1, end: 1 }, comment: "太长", time: 0 }
   const added = [...["零", "甲", "甲", " \n", "乙", "甲"].map(entry), { ...entry(""), comments: [comment] }]
   const list = added.reduce<readonly PromptHistoryEntry[]>((list, next) => prependHistoryEntry(list, next, 4), [])
   expect(texts(list)).toEqual(["", "甲", "乙", "甲"])
 })
 
-test("up stops at the oldest entry, and down ends at what was there before", () => {
+test("the up key stops at the oldest entry, and the down key ends at the original text", () => {
   let [browsing, current]: [Browsing | undefined, PromptHistoryEntry] = [undefined, entry("草稿")]
   const shown = (["up", "up", "up", "down", "down", "down"] as const).map((direction) => {
     const step = navigatePromptHistory({ direction, entries: [entry("新"), entry("旧")], browsing, current })
@@ -34,11 +34,11 @@ test.for([
   ["甲乙", 0, false, false],
   ["甲乙", 1, true, false],
   ["甲乙", 2, true, true]
-] as const)("up in %j at %i, browsing %s, recalls: %s", ([text, cursor, isBrowsing, allowed]) => {
+] as const)("in %j at %i, browsing %s, the up key recalls a prompt: %s", ([text, cursor, isBrowsing, allowed]) => {
   expect(canNavigateHistoryAtCursor("up", text, cursor, isBrowsing)).toBe(allowed)
 })
 
-test("two windows that add at once lose nothing of each other's", async () => {
+test("two windows that add entries at the same time lose none", async () => {
   const disk = createDisk()
   const open = async () =>
     (await mountValue(createPersistedPromptInputHistory, { platform: createTestPlatform({}, disk) })).value
@@ -48,7 +48,7 @@ test("two windows that add at once lose nothing of each other's", async () => {
   expect([texts(one.entries("normal")), texts(one.entries("shell"))]).toEqual([["乙", "甲"], ["ls"]])
 })
 
-test("an attachment is read when its entry is shown, not with the list", async () => {
+test("an attachment is loaded when its entry is shown, not with the list", async () => {
   const disk = createDisk()
   const [before, after] = [createTestPlatform({}, disk), createTestPlatform({}, disk)]
   const blob = await before.draftStore.putBlob(new Blob(["图"]))

@@ -5,7 +5,7 @@ import type { PromptHistoryComment } from "#renderer/prompt/history/entries.ts"
 import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
 import type { Prompt } from "#renderer/prompt/state/parts.ts"
 
-/** What was typed and never sent exists nowhere else: the arrow key brings it back. */
+/** Returns a function that adds unsent text to the history, from which the arrow keys recall it. */
 export function useKeepTyped() {
   const [history, { t }] = [createPersistedPromptInputHistory(), useLanguage()]
   return (prompt: Prompt, comments: readonly PromptHistoryComment[] = []) => {

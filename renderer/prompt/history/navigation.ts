@@ -1,29 +1,29 @@
-// Stepping through sent prompts with the arrow keys.
+// Moves through sent prompts with the arrow keys.
 
 import { cloneHistoryEntry, type PromptHistoryEntry } from "#renderer/prompt/history/entries.ts"
 
 type Direction = "up" | "down"
 
-/** Which entry an editor shows, and what it held before. */
+/** The entry that an editor shows, and the text that was there before. */
 export interface Browsing {
   index: number
   saved: PromptHistoryEntry
 }
 
 export interface HistoryStep {
-  /** Nothing once the user is back at her own prompt. */
+  /** Undefined once the user is back at the original text. */
   browsing: Browsing | undefined
   entry: PromptHistoryEntry
   cursor: "start" | "end"
 }
 
-/** Anywhere else the arrow key moves the caret. */
+/** In other positions, the arrow keys move the caret. */
 export function canNavigateHistoryAtCursor(direction: Direction, text: string, cursor: number, isBrowsing = false) {
   if (isBrowsing) return cursor <= 0 || cursor >= text.length
   return direction === "up" ? text === "" : cursor >= text.length
 }
 
-/** Nothing where there is no further entry in that direction. */
+/** Returns undefined if there is no further entry in that direction. */
 export function navigatePromptHistory(input: {
   direction: Direction
   entries: readonly PromptHistoryEntry[]

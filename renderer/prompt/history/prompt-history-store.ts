@@ -21,7 +21,7 @@ interface HistoryRecord {
 
 const histories = new WeakMap<Platform, PromptHistory>()
 
-/** Lives as long as the page: a new composer has its entries at once. */
+/** Kept as long as the page lives, so that a new message box has the entries at once. */
 export function createPersistedPromptInputHistory() {
   const platform = usePlatform()
   const history = histories.get(platform) ?? openHistory(platform)
@@ -38,7 +38,7 @@ function openHistory(platform: Platform) {
       const copy = cloneHistoryEntry(entry)
       return lists[mode].change((record) => (record.entries = prependHistoryEntry(record.entries, copy)))
     },
-    /** A copy whose attachments can be shown. The lists hold only their ids. */
+    /** Returns a copy with loaded attachments. The lists contain only their ids. */
     async open(entry: PromptHistoryEntry) {
       const copy = cloneHistoryEntry(entry)
       await platform.draftStore
@@ -46,7 +46,7 @@ function openHistory(platform: Platform) {
         .catch((error: unknown) => console.warn("Could not read an attachment", error))
       return copy
     },
-    /** Takes in what other windows have added. */
+    /** Loads entries that other windows have added. */
     refresh: () => Promise.all(Object.values(lists).map((list) => list.change(() => {})))
   }
 }

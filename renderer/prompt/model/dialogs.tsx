@@ -1,4 +1,4 @@
-// The dialogs that a composer leads to. The first screen needs none of them, so each is loaded when it is asked for.
+// The dialogs for choosing models. The first screen needs none of them, so each is loaded on demand.
 
 import type { JSX } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
@@ -15,7 +15,7 @@ export function useModelDialogs() {
   const ownership = createSessionOwnership(useSessionKey().sessionKey)
   const directory = () => sdk().directory
 
-  /** Shows nothing when the user has gone to another session while it loaded. */
+  /** Shows nothing if the user has changed the session while the dialog was loading. */
   async function show<Module>(loading: Promise<Module>, render: (module: Module) => JSX.Element, onClose?: () => void) {
     const owner = ownership.capture()
     try {
@@ -43,7 +43,7 @@ export function useModelDialogs() {
       onClose
     )
 
-  /** With no model to choose from, the way leads to a provider. */
+  /** If there are no models, shows the dialog for connecting a provider instead. */
   const select = (model: ModelSelection, onClose?: () => void) =>
     model.list().length === 0
       ? connect(onClose)

@@ -1,4 +1,4 @@
-// A model as both pickers show it.
+// A model's name, tags and price, as shown in both model pickers.
 
 import { For, Show } from "solid-js"
 import { Tag } from "#renderer/kit/display/chip.tsx"

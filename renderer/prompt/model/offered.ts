@@ -6,15 +6,15 @@ import type { ListedModel } from "#renderer/state/model/models.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
 
 export interface ModelPickerProps {
-  /** The session's own choice unless given. */
+  /** Defaults to the session's own choice. */
   model?: ModelSelection | undefined
-  /** Only this provider's models. */
+  /** If given, only this provider's models are offered. */
   provider?: string | undefined
 }
 
 export const modelKey = (model: ListedModel) => `${model.provider.id}:${model.id}`
 
-/** The models that the user has not hidden, and the choice of one. */
+/** The models that the user has not hidden, and a function to choose one. */
 export function useOfferedModels(props: ModelPickerProps) {
   const local = useLocal()
   const selection = () => props.model ?? local.model

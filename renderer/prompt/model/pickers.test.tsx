@@ -48,7 +48,7 @@ async function open() {
 
 const highlighted = () => document.querySelector("[role=option][data-highlighted]")?.textContent
 
-test("the popover is searched and worked with the keys, and a draft keeps the choice", async () => {
+test("the popover can be searched and used by keyboard, and a draft stores the choice", async () => {
   const { composer, onClose } = await open()
   await page.getByRole("button", { name: "DeepSeek Reasoner" }).click()
   await expect.element(page.getByRole("combobox")).toHaveFocus()
@@ -75,7 +75,7 @@ test("the popover is searched and worked with the keys, and a draft keeps the ch
   await expect.element(composer.element).toHaveFocus()
 })
 
-test("the shortcut opens the dialog, which closes with the choice", async () => {
+test("the shortcut opens the dialog, which closes after a choice", async () => {
   await open()
   await userEvent.keyboard("{Control>}'{/Control}")
   await expect.element(page.getByPlaceholder("搜索模型")).toHaveFocus()
@@ -84,7 +84,7 @@ test("the shortcut opens the dialog, which closes with the choice", async () => 
   await expect.element(page.getByRole("button", { name: "DeepSeek Chat" })).toBeVisible()
 })
 
-test("with no model, sending leads to the connect dialog and keeps the prompt", async () => {
+test("sending without a model opens the dialog for connecting a provider, and keeps the prompt", async () => {
   const composer = await openComposer(await startServer({ config: { enabled_providers: ["nobody"] } }))
   composer.type("你好")
   await composer.handleSubmit()

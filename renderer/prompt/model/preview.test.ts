@@ -21,6 +21,6 @@ test.each<[Partial<ModelPreviewInput>, string | undefined]>([
   [{ primaryProvider: "quorvel", lastSent: key("kestrune") }, "quorvel"],
   [{ primaryProvider: "quorvel", selected: key("kestrune") }, undefined],
   [{ primaryProvider: "quorvel", selected: key("kestrune"), agentServiceConfigured: true }, "kestrune"]
-])("%j is previewed as %s", (input, name) => {
+])("with %j, the model of %s is previewed", (input, name) => {
   expect(promptModelPreview({ catalog, ...input })?.name).toBe(name)
 })

@@ -3,11 +3,11 @@ import { isFreeKestruneModel } from "#renderer/state/model/providers.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 
 export interface ModelPreviewInput {
-  /** The whole server's, which is there before the directory's. */
+  /** The catalogue of the whole server, which is loaded before that of the directory. */
   catalog: ProviderCatalog | undefined
   selected?: ModelKey | undefined
   agent?: ModelKey | undefined
-  /** The user has chosen the agent herself. */
+  /** Whether the user has chosen the agent. */
   selectedAgent?: boolean
   lastSent?: ModelKey | undefined
   configured?: string | undefined
@@ -15,7 +15,7 @@ export interface ModelPreviewInput {
   agentServiceConfigured?: boolean
 }
 
-/** The model that a new session will most likely use, to show while its directory loads. */
+/** Returns the model that a new session will most likely use, to show while its directory is loading. */
 export function promptModelPreview(input: ModelPreviewInput) {
   const { catalog, primaryProvider } = input
   if (!catalog) return undefined

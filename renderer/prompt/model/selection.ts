@@ -5,7 +5,7 @@ import { createModelSelection } from "#renderer/state/model/selection.ts"
 
 type Agent = Accessor<Pick<AgentInfo, "model" | "variant"> | undefined>
 
-/** The model of a draft's first prompt. The choice is kept with the prompt, since there is no session yet. */
+/** The model for a draft's first prompt. The choice is stored with the prompt, because there is no session yet. */
 export function createPromptModelSelection({
   agent,
   selectedAgent

@@ -11,7 +11,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 export type Written = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
 
-/** The agent and the model that a prompt goes to. */
+/** The agent and the model to which a prompt is sent. */
 export function useChoices(selection: Accessor<ModelSelection>) {
   const [local, sync, dialogs, { t }] = [useLocal(), useSync(), useModelDialogs(), useLanguage()]
 
@@ -20,7 +20,7 @@ export function useChoices(selection: Accessor<ModelSelection>) {
     return { agent: local.agent.current()?.name, model: model && keyOfModel(model) }
   }
 
-  /** Nothing when there is nobody to send to, and the user has been shown the way on. */
+  /** Returns undefined if the agent or the model is missing. The user then sees a dialog or a message that helps. */
   function complete(written: Written): OutgoingPrompt | undefined {
     const { agent, model } = current()
     if (agent && model)
@@ -33,7 +33,7 @@ export function useChoices(selection: Accessor<ModelSelection>) {
     return undefined
   }
 
-  /** A text that begins with a slash and no known command, such as a path, is an ordinary prompt. */
+  /** Text that starts with a slash, but with no known command, is an ordinary prompt, such as a path. */
   function commandOf({ prompt, mode }: Written) {
     const name = mode === "normal" && /^\s*\/(\S+)/.exec(promptText(prompt))?.[1]
     return sync().data.command.find((command) => command.name === name)?.name

@@ -1,4 +1,4 @@
-// How a comment on a file travels in a message: as words for the model, and as metadata for the interface.
+// How a comment on a file is sent in a message: as text for the model, and as metadata for the interface.
 
 import { COMMENT_OPENING, FORMER_TEXT_OPENING } from "#common/comment-note.ts"
 import { isRecord } from "#common/json.ts"
@@ -8,7 +8,7 @@ import { isAnchor, type LineAnchor } from "#renderer/state/file/anchor.ts"
 export interface SentComment {
   path: string
   selection?: FileSelection | undefined
-  /** Finds the lines again when the message is taken back. */
+  /** Used to find the lines again if the message is taken back. */
   anchor?: LineAnchor | undefined
   comment: string
   preview?: string | undefined
@@ -23,7 +23,7 @@ const NOTE = new RegExp(
 export const formatCommentNote = ({ path, selection, comment }: SentComment) =>
   `${COMMENT_OPENING}${describeRange(selection)} of ${path}: ${comment}`
 
-/** Stands behind the note: whatever the agent finds in the place of the text is not what the user meant. */
+/** Follows the note when the text has changed since: the agent must not confuse it with the current text. */
 export const formatFormerText = (path: string, text: string) => `${FORMER_TEXT_OPENING}${path} as it was:\n\n${text}`
 
 export function parseCommentNote(text: string): SentComment | undefined {

@@ -3,15 +3,15 @@ import { MissingAttachmentError, PromptTooLargeError } from "#renderer/prompt/se
 import { WorktreeTimeoutError } from "#renderer/prompt/send/worktree.ts"
 import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 
-/** The server's words. Those behind the name advise the same as ours. */
+/** The server's message about an unreadable image. Its advice is left out, because ours says the same. */
 const UNREADABLE_PICTURE = /^Image could not be decoded: (.+?)(?:\. \S+ pictures are not supported.*)?$/
 
-/** Why a prompt was not sent, in the user's language where the words are ours. */
+/** Returns why a prompt was not sent, in the user's language if the message is ours. */
 export function describeSendFailure(error: unknown, t: Translator["t"]) {
   if (error instanceof WorktreeTimeoutError) return t("prompt.error.worktreeTimeout")
   if (error instanceof MissingAttachmentError) return t("prompt.error.attachmentMissing", { name: error.filename })
   if (error instanceof PromptTooLargeError || serverErrorStatus(error) === 413) return t("prompt.error.tooLarge")
-  // What `fetch` rejects with when nobody answers.
+  // `fetch` rejects with a TypeError if the server can't be reached.
   const isUnreachable = error instanceof Error && [error, error.cause].some((cause) => cause instanceof TypeError)
   if (isUnreachable) return t("prompt.error.unreachable")
   const reason = formatServerError(error, t, t("common.requestFailed"))

@@ -1,4 +1,4 @@
-// Prompts that were written while the session worked, and are sent after it.
+// Follow-ups: prompts that the user has written while the session was working, and that are sent afterwards.
 
 import { ScopedKey } from "#renderer/platform/scope.ts"
 import type { OutgoingPrompt } from "#renderer/prompt/send/post.ts"
@@ -8,25 +8,31 @@ export interface FollowupDraft extends OutgoingPrompt {
   id: string
   sessionID: string
   sessionDirectory: string
-  /** Drawn at the first attempt: an id from the time of queueing would sort before the running answer. */
+  /** Created at the first attempt, because an id from the time of queueing would sort before the running answer. */
   messageID?: string | undefined
 }
 
-/** A follow-up that goes back into the editor. */
+/** A follow-up that returns to the editor. */
 export type FollowupEdit = Pick<FollowupDraft, "id" | "prompt" | "context" | "messageID">
 
 interface FollowupInput extends Pick<SendInput, "server" | "openBlobs"> {
   sessionID: string
-  /** Asked when no other window can send it any more. Nothing when one has done so already. */
+  /** Reads the follow-up once no other window can send it. Resolves to undefined if another one has sent it. */
   read: () => Promise<FollowupDraft | undefined>
   optimisticBusy: boolean
-  /** Keeps the id with the draft: a retry, also after a crash, then asks first whether the message has arrived. */
+  /**
+   * Stores the id with the follow-up, so that a retry, even after a crash, first checks whether the message has
+   * arrived.
+   */
   onAttempt: (messageID: string) => Promise<void>
 }
 
-/** True when the server holds it; false when it was cancelled or another window is sending to the session. */
+/**
+ * Resolves to true if the server has the message, and to false if it was cancelled or another window is sending to the
+ * session.
+ */
 export function sendFollowupDraft(input: FollowupInput): Promise<boolean> {
-  // A page that is served without encryption from another computer has no locks.
+  // Locks need a secure context, which a page loaded over plain HTTP from another computer is not.
   if (!isSecureContext) return send(input)
   const name = `followup:${ScopedKey.from(input.server.sdk.scope, input.sessionID)}`
   return navigator.locks.request(name, { ifAvailable: true }, (lock) => (lock ? send(input) : false))

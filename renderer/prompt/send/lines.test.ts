@@ -11,7 +11,7 @@ function item(path: string, line: number): ContextItemInput {
   return { type: "file", path, selection: selectionFromLines(range), anchor: anchorLines(before, range) }
 }
 
-test("each file is read once; what is gone or can't be read is quoted, and stored items without a text keep their lines", async () => {
+test("each file is read once, text that is gone or unreadable is quoted, and stored items without a text keep their lines", async () => {
   const read = vi.fn(async (path: string) => {
     if (path === "锁住.md") throw new Error("no")
     return "新\r\n甲\r\n乙\r\n改\r\n丁"

@@ -1,15 +1,15 @@
-// Where the lines that go with a prompt stand by the time it is sent. It may have waited, and their files have changed.
+// Finds the selected lines of a prompt again when it is sent, because their files may have changed meanwhile.
 
 import type { ContextItemInput } from "#renderer/prompt/state/items.ts"
 import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
 import { anchorLines, findLines, type LineAnchor, type TextLines } from "#renderer/state/file/anchor.ts"
 
 export interface FoundItem extends ContextItemInput {
-  /** What the user selected, where the file no longer says so. */
+  /** The text that the user has selected, if the file no longer contains it. */
   formerText?: string | undefined
 }
 
-/** Each file is read once. Where the lines are gone, the item is left without a selection. */
+/** Reads each file once. If the lines are gone, the item is returned without a selection. */
 export function findSelectedLines(items: readonly ContextItemInput[], readText: (path: string) => Promise<string>) {
   const texts = new Map<string, Promise<TextLines>>()
 
@@ -25,7 +25,7 @@ export function findSelectedLines(items: readonly ContextItemInput[], readText: 
   return Promise.all(
     items.map(async (item): Promise<FoundItem> => {
       const { path, anchor, selection } = item
-      // Items of earlier versions have only their line numbers.
+      // Items of earlier versions have only line numbers.
       if (!anchor) return item
       const text = texts.get(path) ?? read(path)
       texts.set(path, text)

@@ -1,4 +1,4 @@
-// Notes that stand in a conversation without starting a turn, such as what the user says to a roundtable.
+// Notes in a conversation that start no turn, such as the user's words to a roundtable.
 
 import { generateID } from "#common/identifier.ts"
 import type { ModelRef } from "#common/message.ts"
@@ -6,7 +6,7 @@ import type { ConversationRecord } from "#renderer/platform/event/session.ts"
 import type { SessionAddress } from "#renderer/prompt/send/post.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
-/** The first status that arrives writes the message; each later one rewrites it. */
+/** The first status writes the message, and each later one updates it. */
 export function createConversationRecord(
   client: ServerSDK["client"],
   session: SessionAddress,

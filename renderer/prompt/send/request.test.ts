@@ -11,7 +11,7 @@ const build = (prompt: Prompt, context: ContextItemInput[] = [], sessionDirector
   buildRequestParts({ prompt, context, images: [], sessionDirectory })
 const addresses = (parts: ReturnType<typeof build>) => parts.flatMap((part) => (part.type === "file" ? part.url : []))
 
-test("the ids are drawn in another order than the list has", () => {
+test("part ids are created in display order, which differs from the order of the list", () => {
   const parts = buildRequestParts({
     prompt: [file("a.md"), { type: "agent", name: "plan", content: "@plan", start: 5, end: 10 }],
     context: [{ type: "file", path: "b.md", comment: "改" }],
@@ -30,7 +30,7 @@ test("the ids are drawn in another order than the list has", () => {
   ])
 })
 
-test("large attachments leave whole, each in its place", async () => {
+test("large attachments are sent completely, each in its place", async () => {
   const contents = [1_300_000, 5].map((length) => Uint8Array.from({ length }, (_, index) => index % 251))
   const images = contents.map((bytes, index) => {
     const url = URL.createObjectURL(new Blob([bytes]))
@@ -49,11 +49,11 @@ test.each([
   ["/p", "/q/a.md", "file:///q/a.md"],
   ["C:\\p", "d\\a.md", "file:///C:/p/d/a.md"],
   ["C:\\p", "D:\\a.md", "file:///D:/a.md"]
-])("in %s, %s is %s", (directory, path, url) => {
+])("in %s, the URL of %s is %s", (directory, path, url) => {
   expect(addresses(build([file(path)], [], directory))).toEqual([url])
 })
 
-test("a file is attached once, but again with each comment on it", () => {
+test("a file is attached once, and again for each comment on it", () => {
   const comment = "对照@b.md，以及 @a.md 和 @c.md. 见@一、d.md里的@图/二、表。联系 li@example.org"
   const parts = build(
     [file("a.md")],
@@ -75,13 +75,13 @@ test.each([
   [undefined, "this file"],
   [lines(4, 4), "line 4"],
   [lines(9, 4), "lines 4 through 9"]
-])("a comment on %j is read back from its note", (selection, range) => {
+])("a comment on %j can be parsed from its note", (selection, range) => {
   const comment = { path: "第一章.md", selection, comment: "注意: 两行\n都要改\n" }
   expect(formatCommentNote(comment)).toContain(`regarding ${range} of 第一章.md: `)
   expect(parseCommentNote(formatCommentNote(comment))).toEqual(comment)
 })
 
-test("metadata keeps only what is well formed", () => {
+test("invalid comment metadata is ignored", () => {
   const kestruneComment = {
     path: "a",
     comment: "改",

@@ -1,4 +1,4 @@
-// A prompt as the parts of one user message.
+// Converts a prompt to the parts of a user message.
 
 import { generateID } from "#common/identifier.ts"
 import { MAX_REQUEST_MIB } from "#common/limits.ts"
@@ -27,7 +27,10 @@ interface RequestInput {
   sessionDirectory: string
 }
 
-/** The ids are drawn in the order in which the parts are shown and stored, which is not that of the list. */
+/**
+ * Ids are created in the order in which the parts are shown and stored, which differs from the order of the returned
+ * list.
+ */
 export function buildRequestParts({ prompt, context, images, sessionDirectory }: RequestInput): BuiltPart[] {
   const text = promptText(prompt)
   const words = text.trim() ? [identified({ type: "text", text })] : []
@@ -59,8 +62,8 @@ export class MissingAttachmentError extends Error {
 }
 
 /**
- * An object URL of its own for the message, which may outlive the prompt's. Under the attachment's own type: stored bytes
- * have none.
+ * Creates a separate object URL for the message, which may outlast the one of the prompt. Sets the attachment's type,
+ * because stored bytes have none.
  */
 export async function attachmentUrl({ blob: { url }, mime, filename }: ImagePart) {
   if (!url) throw new MissingAttachmentError(filename)
@@ -72,16 +75,16 @@ export async function attachmentUrl({ blob: { url }, mime, filename }: ImagePart
   }
 }
 
-/** Bytes travel as text that is a third longer. */
+/** Base64 makes the bytes a third longer. */
 const MAX_ATTACHED_BYTES = (MAX_REQUEST_MIB * 1024 * 1024 * 3) / 4
 
-/** Whether the server will take the prompt with its attachments, and with some more bytes. */
+/** Whether the server accepts the prompt with its attachments and `moreBytes`. */
 export async function fitsIntoPrompt(prompt: Prompt, moreBytes = 0) {
   const sizes = await Promise.all(prompt.filter(isImage).map(({ blob }) => (blob.url ? sizeAt(blob.url) : 0)))
   return sizes.reduce((sum, size) => sum + size, moreBytes) <= MAX_ATTACHED_BYTES
 }
 
-/** Without reading it. */
+/** Returns the size without reading the content. */
 async function sizeAt(url: string) {
   if (!url.startsWith("blob:")) return (url.length * 3) / 4
   const { headers, body } = await fetch(url)
@@ -93,10 +96,12 @@ export class PromptTooLargeError extends Error {
   override message = "The attachments are too large for one request"
 }
 
-/** A multiple of 3, so that the texts of the pieces make one. */
+/** A multiple of 3, so that the base64 texts of the pieces can be joined. */
 const PIECE_BYTES = 600_000
 
-/** With the attachments' bytes in place of their object URLs. As one text they would hold the page up for seconds. */
+/**
+ * Replaces the attachments' object URLs by their content. Converting it in pieces avoids blocking the page for seconds.
+ */
 export async function withAttachments(request: Request, parts: readonly BuiltPart[]) {
   const attachments = parts.filter((part) => part.type === "file").filter(({ url }) => url.startsWith("blob:"))
   if (attachments.length === 0) return request

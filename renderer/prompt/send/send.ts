@@ -1,4 +1,4 @@
-// Every prompt is sent to the server by this: from an editor, a hand-off or the queue.
+// Sends every prompt to the server: from an editor, a panel or the queue of follow-ups.
 
 import { sleep } from "#common/client/event-stream.ts"
 import { generateID } from "#common/identifier.ts"
@@ -29,33 +29,36 @@ import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 export interface SendInput {
   server: SendingServer
   outgoing: OutgoingPrompt
-  /** The session, or the step that creates it. */
+  /** The session, or a function that creates it. */
   session: SessionAddress | (() => Promise<SessionAddress>)
   openBlobs: DraftStore["openBlobs"]
-  /** Shows the session as working before the server says so. True unless given. */
+  /** Shows the session as working before the server reports it. The default is true. */
   optimisticBusy?: boolean | undefined
-  /** The id of an earlier attempt, which the server may have taken. */
+  /** The id of an earlier attempt, which may have reached the server. */
   messageID?: string | undefined
-  /** Hears the message's id, and may store it, before anything is posted. */
+  /** Called with the message's id before anything is posted, for example to store it. */
   onAttempt?: ((messageID: string) => Promise<void>) | undefined
 }
 
-/** `earlier`: an attempt that seemed to fail had arrived, so nothing was posted now. */
+/** `earlier` means that an attempt that seemed to fail had succeeded, so nothing was posted now. */
 type SendOutcome =
   | { status: "sent"; earlier?: true }
   | { status: "cancelled" }
-  /** `unconfirmedID`: the message may have arrived all the same, so a retry must carry this id. */
+  /** `unconfirmedID` means that the message may have arrived anyway, so a retry must use this id. */
   | { status: "failed"; error: unknown; unconfirmedID?: string | undefined }
 
 const EVENT_LIMIT_MS = 3000
 
-/** The prompts on their way. */
+/** The prompts that are being sent. */
 const leaving = new Set<{ sessionID: string; isStopped: boolean; outcome: Promise<SendOutcome> }>()
 
-/** By message id, the parts of attempts that may still arrive. A retry posts the same ones, not a second set. */
+/**
+ * The parts of attempts that may still arrive, by message id. A retry posts the same parts instead of creating new
+ * ones.
+ */
 const unconfirmedParts = new Map<string, BuiltPart[]>()
 
-/** Never rejects. Unless the prompt was sent, nothing of it stays in the conversation. */
+/** Never rejects. If the prompt isn't sent, it is removed from the conversation again. */
 export async function sendPrompt(input: SendInput): Promise<SendOutcome> {
   const undo: (() => void)[] = []
   const failed = (error: unknown): SendOutcome => ({ status: "failed", error, unconfirmedID: input.messageID })
@@ -64,13 +67,16 @@ export async function sendPrompt(input: SendInput): Promise<SendOutcome> {
   return outcome
 }
 
-/** Stops what the session does, and what a prompt on its way would begin. Never rejects. */
+/** Stops the session's work, and that of a prompt that is still being sent. Never rejects. */
 export async function stopSession(sdk: ServerSDK, session: SessionAddress) {
   for (const prompt of leaving) prompt.isStopped ||= prompt.sessionID === session.sessionID
   await interrupt(sdk, session)
 }
 
-/** One with a scanned paper travels for seconds, and only then has the server a message that can be taken back. */
+/**
+ * Resolves when prompts that are being sent have arrived, because only then can the server take them back. With a
+ * scanned paper, sending takes seconds.
+ */
 export async function promptsArrived(sessionID: string) {
   await Promise.allSettled([...leaving].flatMap((prompt) => (prompt.sessionID === sessionID ? prompt.outcome : [])))
 }
@@ -82,13 +88,13 @@ const interrupt = (sdk: ServerSDK, { sessionID, directory }: SessionAddress) =>
     .catch((error: unknown) => console.warn("Could not stop the session", error))
 
 async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome> {
-  // Before a session is made for it.
+  // Checked before a session is created for the prompt.
   if (typeof input.session === "function") await refuseTooLarge(input.outgoing)
   const session = typeof input.session === "function" ? await input.session() : input.session
   const prompt = { sessionID: session.sessionID, isStopped: false, outcome: sendTo(session, input, undo) }
   leaving.add(prompt)
   const outcome = await prompt.outcome.finally(() => leaving.delete(prompt))
-  // The request to stop carries no attachments, and has overtaken the prompt.
+  // The request to stop has no attachments, and may have arrived before the prompt.
   if (prompt.isStopped && outcome.status === "sent") await interrupt(input.server.sdk, session)
   return outcome
 }
@@ -112,12 +118,12 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
     return { status: "sent", earlier: true }
   }
 
-  // Right after a start, a stored attachment may not have been read yet.
+  // Shortly after the start, stored attachments may not be loaded yet.
   await input.openBlobs(outgoing.prompt)
   await refuseTooLarge(outgoing)
   const parts = unconfirmedParts.get(messageID) ?? (await buildParts(server, directory, outgoing))
   await input.onAttempt?.(messageID)
-  // The server writes the message of a command or a shell line in words of its own.
+  // The server creates the message of a command or a shell command with its own text.
   if (outgoing.mode === "normal" && !outgoing.command) show(parts)
   else sync.session.optimistic.remove({ sessionID, messageID })
 
@@ -126,7 +132,7 @@ async function sendTo(session: SessionAddress, input: SendInput, undo: (() => vo
   try {
     await post(server, session, { ...outgoing, messageID, parts })
   } catch (error) {
-    // The answer may have been lost on its way back, and a proxy answers 502 or 504 for a server that goes on working.
+    // The response may have been lost, and a proxy returns 502 or 504 although the server continues to work.
     const status = serverErrorStatus(error)
     if (status !== undefined && status !== 502 && status !== 504) throw error
     unconfirmedParts.set(messageID, parts)
@@ -164,7 +170,9 @@ function showMessage(
   return () => sync.session.optimistic.remove({ sessionID, messageID: id })
 }
 
-/** For a message that waits for its worktree: where its selected lines stand is looked up in the files there. */
+/**
+ * For a message that is waiting for its worktree. Its selected lines are looked up later, in the files of the worktree.
+ */
 function partsAsWritten(outgoing: OutgoingPrompt, sessionDirectory: string) {
   const images = outgoing.prompt.filter(isImage).flatMap((image) => {
     const { url } = image.blob
@@ -197,8 +205,8 @@ function stillUnknown(error: unknown) {
 }
 
 /**
- * The event that names the message's model is lost when the stream has a gap. It gets some time, as the answer to the
- * question holds all attachments.
+ * The event with the message's model is lost if the event stream was interrupted. This waits for the event first,
+ * because the response to the request contains all attachments.
  */
 async function confirmSavedPrompt({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
   await sleep(EVENT_LIMIT_MS, undefined)

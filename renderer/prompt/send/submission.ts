@@ -9,7 +9,7 @@ type Taken = Pick<OutgoingPrompt, "prompt" | "context" | "mode">
 
 export type TakenPrompt = ReturnType<typeof takePrompt>
 
-/** Takes a prompt out of its editor at once, but for what is to be `left` there, and can put it back. */
+/** Removes a prompt from its editor immediately, except for the attachments in `left`, and can restore it. */
 export function takePrompt(from: PromptState, { prompt, context, mode }: Taken, left: readonly ImagePart[] = []) {
   const emptied = [...DEFAULT_PROMPT, ...left]
   let target = from
@@ -23,14 +23,14 @@ export function takePrompt(from: PromptState, { prompt, context, mode }: Taken, 
   const isReplaced = () => !arePromptsEqual(target.current(), emptied)
 
   return {
-    /** Of an earlier send of this very prompt, which the server may have taken. */
+    /** The id of an earlier attempt to send the same prompt, which may have reached the server. */
     earlierID: unconfirmed?.checksum === checksumOf({ prompt, context }) ? unconfirmed?.messageID : undefined,
     setUnconfirmed: (messageID: string | undefined) => setUnconfirmed(target, { prompt, context }, messageID),
-    /** The draft has become a session, which has a prompt of its own. */
+    /** Call this when the draft has become a session with a prompt of its own. */
     retarget: (next: PromptState) => void (target = next),
-    /** The user has typed since, which wins over putting the prompt back. */
+    /** True if the user has typed since. Then the prompt isn't restored. */
     isReplaced,
-    /** Answers the state that has the prompt again, if any. */
+    /** Returns the state to which the prompt was restored, if any. */
     restore() {
       if (isReplaced()) return undefined
       batch(() => {
@@ -43,12 +43,12 @@ export function takePrompt(from: PromptState, { prompt, context, mode }: Taken, 
   }
 }
 
-/** Notes that this content may have arrived under that id. Kept with the prompt, so that it holds after a reload. */
+/** Remembers that this content may have arrived with that id. Stored with the prompt, so that it survives a reload. */
 export function setUnconfirmed({ store: [, update] }: PromptState, content: Content, messageID: string | undefined) {
   update((draft) => (draft.unconfirmed = messageID ? { checksum: checksumOf(content), messageID } : undefined))
 }
 
-/** Without the attachments' addresses, which last only as long as the page, and where commented lines stand just now. */
+/** Leaves out the URLs of attachments, which are valid only on this page, and the current lines of comments. */
 const checksumOf = ({ prompt, context }: Content) =>
   checksum(
     JSON.stringify([

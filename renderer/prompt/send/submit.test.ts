@@ -16,7 +16,7 @@ const PIXEL =
 const refusal = () => Response.json({ name: "X", data: { message: "no" } }, { status: 500 })
 const notices = () => toasts().map((toast) => toast.options().description)
 
-/** `network.answer` stands between the page and the server; without an answer of its own a request goes through. */
+/** `network.answer` intercepts the page's requests. If it returns undefined, the request goes to the server. */
 async function open(setup: ComposerSetup & { draft?: boolean } = {}, options: ServerOptions = {}) {
   const server = await startServer({ files: { "docs/a.md": "第一章" }, ...options })
   const network = { posts: 0, answer: (_: Request): Promise<Response> | Response | undefined => undefined }
@@ -45,14 +45,14 @@ async function richPrompt({ platform }: Awaited<ReturnType<typeof openComposer>>
   ]
 }
 
-/** The server takes the post, and then nothing gets through until the returned function is called. */
+/** The server receives the message, and then all requests fail until the returned function is called. */
 function loseAnswer(network: Awaited<ReturnType<typeof open>>["network"]) {
   const lost = () => Promise.reject(new TypeError("Failed to fetch"))
   network.answer = (request) => (isPost(request) ? fetch(request).then(lost) : lost())
   return () => (network.answer = () => undefined)
 }
 
-test("text, mention and picture reach the server under the ids that the page has shown", async () => {
+test("text, mention and image reach the server with the ids that the page has shown", async () => {
   const { server, network, page, shown, stored, working } = await open()
   await server.model.say("好的")
   const gate = Promise.withResolvers<void>()
@@ -82,7 +82,7 @@ test("text, mention and picture reach the server under the ids that the page has
   expect(page.server().sdk.lastSentModel.current()).toEqual({ providerID: "scripted", modelID: "m1" })
 })
 
-test("a refused prompt comes back whole, unless she has typed since or into the session that she has left", async () => {
+test("a refused prompt is restored completely, unless the user has typed since; in a session that was left, too", async () => {
   const { server, network, page, shown, working, sessionID } = await open()
   network.answer = (request) => (isPost(request) ? refusal() : undefined)
   const prompt = await richPrompt(page)
@@ -114,7 +114,7 @@ test("a refused prompt comes back whole, unless she has typed since or into the 
   await expect.poll(page.text).toBe("x")
 })
 
-test("a prompt whose answer was lost is never sent twice", async () => {
+test("a prompt whose response was lost is never sent twice", async () => {
   const { server, network, page, stored } = await open()
   await server.model.say("一", "二")
   network.answer = (request) =>
@@ -152,7 +152,7 @@ test("a prompt that has never reached the server is sent again without an error 
   expect(failed).toEqual([])
 })
 
-test("an attachment that is gone or damaged is named, and the prompt stays", async () => {
+test("a missing or damaged attachment is named, and the prompt stays", async () => {
   const { page, network, working } = await open()
   page.prompt.set([
     textPart("看图"),
@@ -175,7 +175,7 @@ test("an attachment that is gone or damaged is named, and the prompt stays", asy
   ])
 })
 
-test("a prompt that is too large for the server says what to do instead, where possible before it travels", async () => {
+test("a prompt that is too large for the server is refused with advice, if possible before it is sent", async () => {
   const { page, network } = await open()
   network.answer = (request) => (isPost(request) ? Response.json({ name: "BadRequest" }, { status: 413 }) : undefined)
   page.prompt.set(await richPrompt(page))
@@ -198,7 +198,7 @@ test("a prompt that is too large for the server says what to do instead, where p
   expect(posted).not.toHaveBeenCalled()
 })
 
-test("a draft becomes one session, also after a failed preparation, and keeps what is typed meanwhile", async () => {
+test("a draft becomes one session, even after a failed preparation, and keeps text that is typed meanwhile", async () => {
   const { server, page } = await open({ draft: true })
   await server.model.say("好的")
   const steps: string[] = []
@@ -224,7 +224,7 @@ test("a draft becomes one session, also after a failed preparation, and keeps wh
   expect(await userMessages(server, sessions[0]!.id)).toMatchObject([{ parts: [{ text: "写引言" }] }])
 })
 
-test("a first prompt that is refused waits in the new session", async () => {
+test("a refused first prompt is restored in the new session", async () => {
   const { network, page } = await open({ draft: true })
   network.answer = (request) => (isPost(request) ? refusal() : undefined)
   page.type("写引言")
@@ -232,7 +232,7 @@ test("a first prompt that is refused waits in the new session", async () => {
   expect([page.tabs.current()?.type, page.text()]).toEqual(["session", "写引言"])
 })
 
-test("a send waits for its worktree, and comes back when it is stopped or the worktree fails", async () => {
+test("sending waits for the worktree, and the prompt returns if it is stopped or the worktree fails", async () => {
   const { server, network, page, working, shown } = await open()
   const { sdk } = page.server()
   const create = async () => ({ directory: server.directory })
@@ -240,7 +240,7 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
   page.type("开始")
 
   const stopped = page.handleSubmit()
-  // The page of a new session reads what runs in its folder.
+  // The page of a new session requests the activity in its directory.
   await page.server().sync.session.activity.refresh(server.directory)
   expect([working(), shown().map(({ id }) => page.sync().data.part[id])]).toMatchObject([true, [[{ text: "开始" }]]])
   await page.abort()
@@ -252,7 +252,7 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
   await failed
   expect([page.text(), network.posts, notices()]).toEqual(["开始", 0, ["磁盘已满"]])
 
-  // The event overtakes the answer.
+  // The event arrives before the response.
   await sdk.worktrees.create(server.directory, () => {
     sdk.event.emit(server.directory, { id: "2", type: "worktree.ready", properties: { name: "w" } })
     return create()
@@ -261,7 +261,7 @@ test("a send waits for its worktree, and comes back when it is stopped or the wo
   expect(network.posts).toBe(1)
 })
 
-test("a stop ends a prompt too that reaches the server after it", async () => {
+test("stopping also ends a prompt that reaches the server later", async () => {
   const { server, network, page, working } = await open()
   await server.model.say([{ gate: "answer" }, "好的"])
   const gate = Promise.withResolvers<void>()
@@ -276,7 +276,7 @@ test("a stop ends a prompt too that reaches the server after it", async () => {
   await expect.poll(working).toBe(false)
 })
 
-test("a picture outlives a long wait for the worktree", async () => {
+test("an image stays readable while its prompt waits long for the worktree", async () => {
   const { server, page, stored } = await open()
   const { sdk } = page.server()
   await sdk.worktrees.create(server.directory, async () => ({ directory: server.directory }))
@@ -294,7 +294,7 @@ test("a picture outlives a long wait for the worktree", async () => {
   expect((await stored())[0]?.parts).toContainEqual(expect.objectContaining({ url: PIXEL }))
 })
 
-test("a command counts as sent while its turn still runs, and a shell line leaves the attachments", async () => {
+test("a command counts as sent while its turn is still running, and a shell command leaves the attachments in the editor", async () => {
   const { server, page, stored, working } = await open(
     {},
     { config: { command: { 润色: { template: "请润色：$ARGUMENTS" } } } }
@@ -347,7 +347,7 @@ test("a follow-up gets its id when it is sent, and neither a retry nor a second 
   expect(await stored()).toMatchObject([{ info: { id: draft.messageID } }])
 })
 
-test("a panel's request goes past the editor into sight, and its answer is the outcome", async () => {
+test("a panel's request is sent without changing the editor, scrolls into view, and reports its outcome", async () => {
   const onSubmit = vi.fn()
   const { server, network, page, sessionID, stored } = await open({ onSubmit })
   await server.model.say("好的")
@@ -376,7 +376,7 @@ test("a panel's request goes past the editor into sight, and its answer is the o
   expect(sent).not.toContain("太长")
 })
 
-test("a conversation record is one message that starts no turn, also when its first write fails", async () => {
+test("a conversation record is one message that starts no turn, even if its first write fails", async () => {
   const { server, network, page, sessionID, stored } = await open()
   const note = { text: "请谈谈方法", agent: undefined, model: undefined }
   const record = createConversationRecord(page.server().sdk.client, { sessionID, directory: server.directory }, note)
@@ -389,7 +389,7 @@ test("a conversation record is one message that starts no turn, also when its fi
   expect(await server.model.requests()).toEqual([])
 })
 
-test("a draft can begin in a new worktree", async () => {
+test("a draft can start in a new worktree", async () => {
   const { server, page } = await open({ draft: true, newSessionWorktree: "create" })
   const sessionID = await createSession(server, { title: "git" })
   const command = "git init -q && git add . && git -c user.name=t -c user.email=t@t commit -qm first"

@@ -1,4 +1,4 @@
-// What an editor does when the user sends or stops.
+// What happens when the user sends a prompt or stops the work.
 
 import { useNavigate, useParams } from "@solidjs/router"
 import { type Accessor, batch, createEffect, createSignal, on, onCleanup, startTransition, untrack } from "solid-js"
@@ -37,11 +37,11 @@ import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
-/** What the page around an editor decides. Read when needed, so these may be props. */
+/** Options of the page around an editor. They are read when needed, so they can be props. */
 export interface ComposerOptions {
   newSessionWorktree?: string | undefined
   onNewSessionWorktreeReset?: (() => void) | undefined
-  /** A prompt is on its way. */
+  /** Called when a prompt is being sent. */
   onSubmit?: (() => void) | undefined
   onAbort?: (() => void) | undefined
   shouldQueue?: (() => boolean) | undefined
@@ -53,16 +53,16 @@ export interface ComposerOptions {
 interface PromptSubmitInput extends ComposerOptions {
   prompt: PromptSession
   editor: Accessor<EditorHandle | undefined>
-  /** The session's own choice unless given. */
+  /** Defaults to the session's own choice. */
   model?: Accessor<ModelSelection> | undefined
-  /** Runs while the prompt and its comments are still in the editor. */
+  /** Called while the prompt and its comments are still in the editor. */
   addToHistory: (prompt: Prompt, mode: PromptMode) => void
-  /** Clears the comments in the files' views, and answers how they come back. */
+  /** Removes the comments from the files' views, and returns a function that restores them. */
   takeComments?: (() => () => void) | undefined
   closePopover?: (() => void) | undefined
   /** Scrolls the caret into view. */
   queueScroll?: (() => void) | undefined
-  /** False refuses a request that a panel wants sent. */
+  /** Returning false refuses a request that a panel wants to send. */
   beforeWordSubmit?: (() => boolean | Promise<boolean>) | undefined
 }
 
@@ -79,19 +79,19 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     const [state, mode] = [input.prompt.capture(), input.prompt.mode()]
     const prompt = clonePromptParts(state.current())
     const context = mode === "shell" ? [] : state.context.items().map(keyedItem)
-    // A second Enter while the session is being made would make another one. Her text goes on to the new session.
+    // Sending again while the session is being created would create a second one. The text is moved to the new session.
     if (isBeingPromoted(state) || !state.ready() || isBlank({ prompt, context, mode })) return
     const outgoing = choices.complete({ prompt, context, mode })
     if (!outgoing) return
 
     input.addToHistory(prompt, mode)
-    // A shell line can't carry attachments, so they wait for the next prompt.
+    // Shell commands can't have attachments, so these stay for the next prompt.
     const taken = takePrompt(state, outgoing, mode === "shell" ? prompt.filter(isImage) : [])
     const returnComments = mode === "normal" ? input.takeComments?.() : undefined
     input.closePopover?.()
     input.onSubmit?.()
     if (!params.id) setDeparting({ from: state, text: promptText(prompt) })
-    // It may take minutes, and an attachment that nobody holds soon loses its address.
+    // Sending may take minutes, and the URL of an attachment without a holder soon becomes invalid.
     const isSent = await deliver(outgoing, state, taken).finally(platform.draftStore.retain(prompt))
     setDeparting(undefined)
     if (isSent) return
@@ -102,7 +102,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     showPrompt()
   }
 
-  /** False when the prompt has gone nowhere, which the user has been told unless she stopped it herself. */
+  /** Resolves to false if the prompt wasn't sent. The user has then seen a message, unless the user has stopped it. */
   async function deliver(outgoing: OutgoingPrompt, state: PromptSession, taken?: TakenPrompt) {
     const [sessionID, directory, messageID] = [params.id, sdk().directory, taken?.earlierID]
     try {
@@ -177,13 +177,13 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   function showPrompt() {
     input.closePopover?.()
     requestAnimationFrame(() => {
-      // Not at the end of what was put there: she may have typed on since.
+      // Uses the current caret, because the user may have continued to type.
       focusEditor(input.editor(), input.prompt.cursor())
       input.queueScroll?.()
     })
   }
 
-  /** What stands in the editor goes to the history, from where the arrow key brings it back. */
+  /** Loads a follow-up into the editor. Its previous text moves to the history, from which the arrow keys recall it. */
   function loadFollowup({ prompt, context, messageID }: FollowupEdit) {
     const state = input.prompt.capture()
     if (state.dirty()) {
@@ -243,7 +243,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     })
   )
 
-  /** The first words of a conversation, until its own page shows them. */
+  /** Returns the first message of a conversation until the conversation's page shows it. */
   function departingText() {
     const words = departing()
     return words?.from === input.prompt.capture() ? words.text : undefined

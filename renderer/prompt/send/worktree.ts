@@ -1,4 +1,4 @@
-// Waiting for a worktree that is still being made: its creation is answered before its files are there.
+// Waits for a worktree that is still being created: the server responds before its files exist.
 
 import { ScopedKey } from "#renderer/platform/scope.ts"
 import type { SessionAddress } from "#renderer/prompt/send/post.ts"
@@ -10,10 +10,10 @@ export class WorktreeTimeoutError extends Error {}
 
 const TIMEOUT_MS = 5 * 60_000
 
-/** By session, how to cancel the sends that wait. */
+/** The controllers that cancel waiting prompts, by session. */
 const waits = new Map<string, AbortController>()
 
-/** True when the send may go on, false when the user has cancelled it. */
+/** Resolves to true when the prompt can be sent, and to false if the user has cancelled it. */
 export async function waitForPromptWorktree({ scope, worktrees }: Server, { sessionID, directory }: SessionAddress) {
   const creation = worktrees.outcome(directory)
   if (!creation || ("status" in creation && creation.status === "ready")) return true
@@ -31,12 +31,13 @@ export async function waitForPromptWorktree({ scope, worktrees }: Server, { sess
   } finally {
     clearTimeout(timer)
     waits.delete(key)
-    // Told once. The folder may be mended, and the event may have been lost: the next send is the server's to judge.
+    // A failure is reported only once. The folder may be repaired, or the event may have been lost, so the server
+    // decides about the next attempt.
     if (!wait.signal.aborted) worktrees.forget(directory)
   }
 }
 
-/** False when no send of the session was waiting. */
+/** Returns false if no prompt of the session was waiting. */
 export function cancelWorktreeWait({ scope }: Pick<Server, "scope">, sessionID: string) {
   const wait = waits.get(ScopedKey.from(scope, sessionID))
   wait?.abort()

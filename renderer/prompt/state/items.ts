@@ -1,4 +1,4 @@
-// What is kept beside a prompt and sent with it: files, and comments on their lines.
+// Items that are stored with a prompt and sent with it: files, and comments on their lines.
 
 import { checksum } from "#renderer/kit/checksum.ts"
 import type { FileSelection } from "#renderer/prompt/state/parts.ts"
@@ -8,10 +8,10 @@ export interface ContextItemInput {
   type: "file"
   path: string
   selection?: FileSelection | undefined
-  /** By which the lines of the selection are found when the prompt is sent. The file may have changed by then. */
+  /** Used to find the selected lines when the prompt is sent, because the file may have changed by then. */
   anchor?: LineAnchor | undefined
   comment?: string | undefined
-  /** The line comment that this item mirrors. */
+  /** The line comment that this item belongs to. */
   commentID?: string | undefined
   commentOrigin?: "review" | "file" | undefined
   preview?: string | undefined
@@ -23,14 +23,14 @@ export interface PromptContextItem extends ContextItemInput {
 
 export const isCommentItem = (item: ContextItemInput) => Boolean(item.comment?.trim())
 
-/** Keys are stored with their items, so this rule can't change. */
+/** Keys are stored with their items, so their format can't change. */
 function contextItemKey({ path, selection, commentID, comment }: ContextItemInput) {
   const base = `file:${path}:${selection?.startLine}:${selection?.endLine}`
   const suffix = commentID || checksum(comment?.trim())?.slice(0, 8)
   return suffix ? `${base}:c=${suffix}` : base
 }
 
-/** A plain copy with its key. */
+/** Returns a plain copy with its key. */
 export const keyedItem = (item: ContextItemInput): PromptContextItem => ({
   ...item,
   ...(item.selection && { selection: { ...item.selection } }),

@@ -14,6 +14,6 @@ test.for([
     [textPart("正文"), picture]
   ],
   [{ prompt: [{ ...picture, blob: null }], cursor: "3", model: {} }, [textPart("")]]
-])("a damaged record keeps the parts that are whole (%#)", ([stored, prompt]) => {
+])("a damaged record keeps its intact parts (%#)", ([stored, prompt]) => {
   expect(mendPromptRecord(stored)).toEqual({ prompt, mode: "normal", context: { items: [] } })
 })

@@ -1,4 +1,4 @@
-// What can still be used of a stored prompt. One damaged part must not take the page down at every start.
+// Repairs a stored prompt, because a damaged part would otherwise crash the page at every start.
 
 import { isRecord } from "#common/json.ts"
 import { type PromptPart, textPart } from "#renderer/prompt/state/parts.ts"

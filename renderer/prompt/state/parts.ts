@@ -1,4 +1,4 @@
-// What a prompt is made of. Offsets count the UTF-16 code units of all inline parts joined.
+// The parts of a prompt. Offsets count the UTF-16 code units of all inline parts joined.
 
 import type { FilePart } from "#common/message.ts"
 
@@ -23,7 +23,7 @@ export interface FileMention extends Inline {
   selection?: FileSelection | undefined
   mime?: string | undefined
   filename?: string | undefined
-  /** For what is no file of the project: an MCP resource, or material that a panel has handed over. */
+  /** Set for material that is not a file of the project: an MCP resource, or something from a panel. */
   url?: string | undefined
   source?: FilePart["source"] | undefined
 }
@@ -33,18 +33,18 @@ export interface AgentMention extends Inline {
   name: string
 }
 
-/** Any attachment. It has no text and stands after the inline parts. */
+/** Any attachment, not only images. It has no text, and comes after the inline parts. */
 export interface ImagePart {
   type: "image"
   id: string
   filename: string
   sourcePath?: string | undefined
   mime: string
-  /** Without an address until the bytes have been read; it is empty when they are no longer stored. */
+  /** The URL is undefined until the bytes are loaded, and empty if they are no longer stored. */
   blob: { id: string; url?: string | undefined }
 }
 
-/** Lines count from 1. */
+/** Line numbers start at 1. */
 export interface FileSelection {
   startLine: number
   startChar: number
@@ -65,12 +65,12 @@ export const isImage = (part: PromptPart) => part.type === "image"
 
 export const promptText = (prompt: Prompt) => prompt.map((part) => (isImage(part) ? "" : part.content)).join("")
 
-/** What a prompt is called: by its text or, without any, by its first attachment. */
+/** Returns a name for the prompt: its text or, if there is none, the name of its first attachment. */
 export const promptName = (prompt: Prompt) => promptText(prompt).trim() || (prompt.find(isImage)?.filename ?? "")
 
 export const promptLength = (prompt: Prompt) => promptText(prompt).length
 
-/** The prompt as plain text, with its files and images named. */
+/** Returns the prompt as plain text, including the names of files and attachments. */
 export const promptPreview = (prompt: Prompt) => prompt.map(previewOf).join("").trim()
 
 export const selectionFromLines = ({ start, end }: { start: number; end: number }): FileSelection => ({
@@ -80,13 +80,13 @@ export const selectionFromLines = ({ start, end }: { start: number; end: number 
   endChar: 0
 })
 
-/** Plain copies, also of parts that were spread from a store's. */
+/** Returns plain copies, without store proxies. */
 export const clonePromptParts = (prompt: Prompt): PromptPart[] => JSON.parse(JSON.stringify(prompt))
 
 export const arePromptsEqual = (a: Prompt, b: Prompt) =>
   a.length === b.length && a.every((part, index) => isPartEqual(part, b[index]))
 
-/** The same element, wherever it stands. */
+/** Whether the parts are equal, ignoring their position. */
 export function isPartEqual(a: PromptPart, b: PromptPart | undefined) {
   switch (a.type) {
     case "text":

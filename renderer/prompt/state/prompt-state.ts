@@ -1,4 +1,4 @@
-// What the user is composing for one session or draft, and the operations on it.
+// The text that the user is writing for a session or draft, and the operations on it.
 
 import type { State } from "#renderer/kit/state.ts"
 import type { PromptHistoryEntry } from "#renderer/prompt/history/entries.ts"
@@ -21,22 +21,22 @@ import type { ModelKey } from "#renderer/state/model/key.ts"
 
 export interface PromptRecord {
   prompt: PromptPart[]
-  /** Kept with the text: a command line that comes back must not go out as a message. */
+  /** Stored with the text, so that a restored shell command isn't sent as a message. */
   mode: PromptMode
-  /** Unknown means at the end. */
+  /** Undefined means the end of the text. */
   cursor?: number | undefined
   model?: PromptModel | undefined
   context: { items: PromptContextItem[] }
-  /** What the arrow key has put an older prompt in place of. It lies here so that a crash can't lose it. */
+  /** The text that the arrow keys have replaced by an older prompt. Stored here to survive a crash. */
   replaced?: PromptHistoryEntry | undefined
-  /** Texts that another window has written over, until a page has put them into the history. */
+  /** Texts that another window has overwritten, until a page has moved them to the history. */
   displaced?: PromptPart[][] | undefined
-  /** The last send of which nobody knows whether it arrived. The same content goes again as the same message. */
+  /** The last attempt whose outcome is unknown. Sending the same content again uses the same message id. */
   unconfirmed?: { checksum: string | undefined; messageID: string } | undefined
 }
 
 interface PromptModel extends ModelKey {
-  /** Null when the user chose to have none. */
+  /** Null if the user has chosen no variant. */
   variant?: string | null | undefined
 }
 
@@ -44,7 +44,7 @@ type Update = State<PromptRecord>[1]
 
 export interface PromptState {
   store: State<PromptRecord>
-  /** `set` and `reset` put a new list here. */
+  /** `set` and `reset` replace this list. */
   current: () => Prompt
   cursor: () => number | undefined
   dirty: () => boolean
@@ -53,9 +53,9 @@ export interface PromptState {
   model: { current: () => PromptModel | undefined; set: (model: PromptModel | undefined) => void }
   context: ReturnType<typeof createContextActions> & { items: () => readonly PromptContextItem[] }
   set: (prompt: Prompt, cursor?: number) => void
-  /** The model and the context items stay. */
+  /** Keeps the model and the context items. */
   reset: () => void
-  /** This same state, for work that goes on after the page has moved to another session. */
+  /** Returns this same state, for work that continues after the page has changed to another session. */
   capture: () => PromptState
 }
 
@@ -69,7 +69,7 @@ export const promptStore = (
   context: { items: [] }
 })
 
-/** `updateBeside` writes what is not the text: the model and the context items. */
+/** `updateBeside` changes everything except the text: the model and the context items. */
 export function createPromptStateValue(store: State<PromptRecord>, updateBeside = store[1]): PromptState {
   const [record, update] = store
   const state: PromptState = {
@@ -111,7 +111,7 @@ function createContextActions(update: Update) {
   const mirrors = (item: PromptContextItem, path: string, id: string) => item.path === path && item.commentID === id
 
   return {
-    /** Lines of the same numbers may say something else by now, so the newer item counts. */
+    /** Replaces an item with the same key, because its lines may contain different text by now. */
     add(input: ContextItemInput) {
       const item = keyedItem(input)
       const isSame = ({ key }: PromptContextItem) => key === item.key

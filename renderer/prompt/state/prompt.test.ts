@@ -12,7 +12,7 @@ import { createSession } from "#renderer/test/state.tsx"
 
 vi.setConfig({ testTimeout: 60_000 })
 
-test("context items stand once for each file, range and comment, as they were added last", () => {
+test("there is one context item for each file, range and comment, in its latest version", () => {
   const { context } = createPromptStateValue(createState(promptStore()))
   const chip = { type: "file", path: "a.md" } as const
   const lines = { ...chip, selection: selectionFromLines({ start: 3, end: 5 }) }
@@ -31,7 +31,7 @@ test("context items stand once for each file, range and comment, as they were ad
   expect(context.items().map((item) => item.key)).toEqual(["file:a.md:undefined:undefined", "file:a.md:3:5"])
 })
 
-test("each session's prompt survives a restart, with its picture stored once beside it", async () => {
+test("each session's prompt survives a restart, with its image stored separately and only once", async () => {
   const [server, disk] = [await startServer(), createDisk()]
   const sessionID = await createSession(server)
   const other = { dir: base64Encode(server.directory), id: "ses_other" }
@@ -57,7 +57,7 @@ test("each session's prompt survives a restart, with its picture stored once bes
     new Uint8Array([1, 2, 3])
   ])
 
-  // Before it has loaded.
+  // These changes are made before the stored prompt has loaded.
   const loading = after.prompt.capture(other)
   loading.model.set({ providerID: "scripted", modelID: "m1" })
   loading.context.add({ type: "file", path: "a.md" })
@@ -65,7 +65,7 @@ test("each session's prompt survives a restart, with its picture stored once bes
   expect([promptText(loading.current()), loading.model.current()?.modelID]).toEqual(["另一个", "m1"])
 })
 
-test("a draft that holds only a picture has a name, by which it is kept when its window closes", async () => {
+test("a draft with only an image has a name, so it is kept when its window closes", async () => {
   const { prompt, tabs } = await openComposer(await startServer())
   const names = () => Object.values(tabs.info).map(({ title }) => title)
   const picture = { type: "image", id: "1", filename: "图 1.png", mime: "image/png", blob: { id: "b" } } as const

@@ -1,4 +1,4 @@
-// The prompt of the session or draft that the page shows, and the way to any other.
+// The prompt of the session or draft that the page shows, and access to all others.
 
 import { useParams, useSearchParams } from "@solidjs/router"
 import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
@@ -34,7 +34,7 @@ export const { provider: PromptProvider, use: usePrompt } = createSimpleContext(
   gate: false
 })
 
-/** The id of the draft that the page shows. */
+/** Returns the id of the draft that the page shows. */
 export function useDraftID() {
   const [search] = useSearchParams()
   return () => (typeof search["draftId"] === "string" && search["draftId"]) || undefined
@@ -77,7 +77,7 @@ function createPrompt(): PromptContext {
   }
 }
 
-/** A prompt lives with its tab. Of those that have none, the most recently used stay in memory. */
+/** A prompt is kept with its tab. Of prompts without a tab, the most recently used ones stay in memory. */
 function usePromptSessions() {
   const [server, tabs, settings, owner] = [useServerSDK(), useTabs(), useSettings(), getOwner()]
   const cache = createScopedCache(

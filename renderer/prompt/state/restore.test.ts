@@ -16,7 +16,7 @@ const sent = (prompt: Prompt) =>
 const file = (path: string, start = 0) =>
   ({ type: "file", path, content: `@${path}`, start, end: start + path.length + 1 }) as const
 
-test("a sent prompt comes back as it was written, quoted material included", () => {
+test("a sent prompt is restored as it was written, including quoted material", () => {
   const written: Prompt = [
     textPart("看 "),
     { ...file("a.md", 2), selection: selectionFromLines({ start: 3, end: 5 }) },
@@ -26,7 +26,7 @@ test("a sent prompt comes back as it was written, quoted material included", () 
   expect(extractPromptFromParts(sent(prompt))).toEqual(prompt)
 })
 
-test("a mention whose offsets are wrong is searched, and one that is missing is dropped", () => {
+test("a mention with wrong offsets is searched in the text, and a missing one is dropped", () => {
   const parts = sent([file("a.md"), file("gone.md", 5)]).map((part) =>
     part.type === "text" && !part.synthetic ? { ...part, text: "先看 @a.md 吧" } : part
   )
@@ -38,14 +38,14 @@ test.each([
   ["/home/u/p/", "/home/u/p/docs/a.md", "docs/a.md"],
   ["/home/u/p", "/home/u/paper/a.md", "/home/u/paper/a.md"],
   ["C:\\p", "C:\\p\\a.md", "a.md"]
-])("in %s, %s comes back as %s", (directory, path, expected) => {
+])("in %s, the path %s is restored as %s", (directory, path, expected) => {
   expect(extractPromptFromParts(sent([file(path)]), { directory })).toMatchObject([{ path: expected }])
 })
 
 test.each([
   [undefined, "草稿", "shell"],
   ["新写的", "新写的", "normal"]
-])("a refused revert, with %s typed meanwhile, leaves %s in %s mode", async (typed, expected, mode) => {
+])("a refused revert, with %s typed meanwhile, results in the text %s in %s mode", async (typed, expected, mode) => {
   const prompt = createPromptStateValue(createState(promptStore({ prompt: "草稿" })))
   prompt.setMode("shell")
   const [rollback, fail] = [vi.fn(), vi.fn()]

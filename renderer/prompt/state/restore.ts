@@ -1,4 +1,4 @@
-// Turns a sent message back into a prompt that can be edited.
+// Converts a sent message back to a prompt that can be edited.
 
 import { batch } from "solid-js"
 import type { Part } from "#common/message.ts"
@@ -26,7 +26,7 @@ export function extractPromptFromParts(
   return [...placeMentions(text, mentions), ...images]
 }
 
-/** Shows a change of the session and its prompt at once, and undoes both when the server refuses it. */
+/** Shows a change of the session and its prompt immediately, and reverts both if the server refuses it. */
 export async function runPromptRollbackMutation<Result>(steps: {
   capturePrompt: () => PromptState
   optimistic: (prompt: PromptState) => void
@@ -45,7 +45,7 @@ export async function runPromptRollbackMutation<Result>(steps: {
   } catch (error) {
     batch(() => {
       steps.rollback()
-      // What she has typed since is newer than either prompt.
+      // Text that the user has typed since is newer than either prompt, so it stays.
       if (!arePromptsEqual(prompt.current(), shown)) return
       prompt.set(before)
       prompt.setMode(mode)
@@ -67,12 +67,12 @@ function mentionOf(part: Part, directory: string | undefined): Mention | undefin
   const mention: FileMention = { type: "file", path: relativeTo(directory, named), content, start, end }
   if (part.url.startsWith("file:")) {
     const selection = selectionFromFileUrl(part.url)
-    // The pill of a reference shows its name, which is no path.
+    // The mention of a reference contains its name instead of a path.
     const isReference = part.mime === "application/x-directory" && part.source.type === "file"
     const reference = isReference && { path: part.source.path, mime: part.mime, filename: part.filename }
     return { ...mention, ...(selection && { selection }), ...reference }
   }
-  // No file has this name: sent again without its address, the quoted material would be gone.
+  // This is not an existing file, so sending it again without its URL would lose the quoted material.
   const source = part.source.type === "resource" && { source: part.source }
   return { ...mention, url: part.url, mime: part.mime, filename: part.filename, ...source }
 }
@@ -84,7 +84,7 @@ function selectionFromFileUrl(url: string) {
   return { startLine, startChar: 0, endLine, endChar: 0 }
 }
 
-/** A file that was attached from this computer has been sent with its path in place of its name. */
+/** Attachments from this computer are sent with their path as the file name. */
 function imageOf(part: Part, attachmentName: string): ImagePart | undefined {
   if (part.type !== "file" || part.source || !isContentUrl(part.url)) return undefined
   const { id, mime, url, filename: sent = attachmentName } = part
@@ -92,7 +92,9 @@ function imageOf(part: Part, attachmentName: string): ImagePart | undefined {
   return { type: "image", id, filename, ...(filename !== sent && { sourcePath: sent }), mime, blob: { id: url, url } }
 }
 
-/** A mention whose offsets no longer fit is looked for after the one before it; not found, it stays plain text. */
+/**
+ * If a mention's offsets no longer fit, searches for it after the previous one. If it isn't found, it stays plain text.
+ */
 function placeMentions(text: string, mentions: Mention[]) {
   const placed: InlinePart[] = []
   let position = 0

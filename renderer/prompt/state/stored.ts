@@ -31,11 +31,11 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
   const platform = usePlatform()
   const [record, update, ready] = openRecord(tabs, server, scope, platform)
 
-  // A write before the load takes the place of the stored prompt. Typing may do that; choosing a model may not.
+  // A write before the stored prompt has loaded replaces it. Typing may do that, but choosing a model may not.
   const afterLoad: typeof update = (change) =>
     untrack(ready) ? update(change) : void ready.promise.then(() => update(change))
 
-  // An image restored from a sent message is in no store yet.
+  // An image that was restored from a sent message is not in the blob store yet.
   const moved = new Set<string>()
   createEffect(() => {
     for (const { id, blob } of record.prompt.filter(isImage)) {
@@ -65,7 +65,7 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
 export const tabPrompt = (tabs: Tabs, tab: WindowTab, server: ServerScope, scope: PromptScope) =>
   tabs.state(tab, "prompt", () => createPromptSession(tabs, server, scope))
 
-/** Copies first: a crash in between leaves the text in two places, and not in none. */
+/** Copies the prompt before it clears the old one, so that a crash in between doesn't lose the text. */
 export async function movePrompt(from: PromptSession, to: PromptSession) {
   await Promise.all([from.ready.promise, to.ready.promise])
   if (to.dirty() || !(from.dirty() || from.context.items().length > 0)) return
@@ -73,7 +73,7 @@ export async function movePrompt(from: PromptSession, to: PromptSession) {
   from.store[1]((record) => Object.assign(record, promptStore()))
 }
 
-/** A session has a tab even where the window doesn't list one. */
+/** A session has a tab even if the window doesn't list it. */
 export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, server: string): WindowTab | undefined {
   if ("draftID" in scope) return tabs.find((tab) => tab.type === "draft" && tab.draftID === scope.draftID)
   return scope.id ? { type: "session", server, sessionId: scope.id } : undefined

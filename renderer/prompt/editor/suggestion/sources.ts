@@ -20,12 +20,12 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-/** What the open project and the app offer under "@" and "/". */
+/** The suggestions of the open project and the application for "@" and "/". */
 export function useSuggestionSources(controls: () => PromptInputControls): SuggestionSources {
   const [sdk, serverSDK, server, sync] = [useSDK(), useServerSDK(), useServerSync(), useSync()]
   const [files, command, bundle] = [useFile(), useCommand(), useServerBundle({ server: () => serverSDK().server })]
   const { t } = useLanguage()
-  // Listing resources wakes the MCP servers, so nothing is asked before the first "@".
+  // Listing resources starts the MCP servers, so nothing is requested before the first "@".
   const [isWanted, setWanted] = createSignal(false)
   const useOnDemand = <Answer>(query: () => Query<Answer>) =>
     useQuery(

@@ -6,15 +6,15 @@ import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion
 type Rows = readonly PromptInputV2Suggestion[]
 
 export interface SuggestionSources {
-  /** The "@" list has been opened. */
+  /** Called when the "@" list opens. */
   prepareContext: () => void
-  /** What "@" offers without a search: references, agents, resources and open files. */
+  /** The "@" suggestions that need no search: references, agents, resources and open files. */
   context: Accessor<Rows>
   searchContextFiles: (query: string) => Promise<Rows>
   commands: Accessor<Rows>
 }
 
-/** The rows of whichever list is open, ranked by its query. While both are closed nothing is read or searched. */
+/** The rows of the open list, ranked by its query. While no list is open, nothing is read or searched. */
 export function createSuggestionList(
   popover: Accessor<PromptInputV2State["popover"]>,
   sources: SuggestionSources,
@@ -41,7 +41,7 @@ export function createSuggestionList(
     }
   })
 
-  // Not an effect: other effects would take the rows of the last query for those of this one.
+  // Not an effect, because other effects would then see the rows of the previous query.
   createComputed(() => list.onInput(query()))
   createEffect(() => type() === "context" && sources.prepareContext())
 
@@ -49,7 +49,7 @@ export function createSuggestionList(
 
   return {
     rows,
-    /** The rows are still those of an earlier query. */
+    /** True while the rows belong to an earlier query. */
     loading: () => list.grouped.loading || list.filter() !== query()
   }
 }

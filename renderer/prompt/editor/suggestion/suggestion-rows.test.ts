@@ -4,7 +4,7 @@ import { serverCommandRow, translated } from "#renderer/prompt/editor/suggestion
 import chinese from "#renderer/prompt/editor/texts/zh.ts"
 import skill from "../../../../desktop/plugin/skills/academic-browser/SKILL.md?raw"
 
-test("the product's own skill is described in the user's language", () => {
+test("the built-in skill is described in the user's language", () => {
   const description = /^description: (.*)$/m.exec(skill)?.[1]
   const row = serverCommandRow({ name: "academic-browser", description, source: "skill", template: "", hints: [] })
   const { t } = createTranslator(

@@ -1,4 +1,4 @@
-// The rows of the "@" and "/" lists, made from what the project offers.
+// Creates the rows of the "@" and "/" lists from what the project offers.
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { CommandInfo } from "#common/command.ts"
@@ -15,13 +15,13 @@ export interface PromptInputV2Suggestion {
   label: string
   description?: string | undefined
   keybind?: readonly string[]
-  /** Where a command of the server's comes from, unless it is one of its own. */
+  /** The origin of a server command, unless it is built in. */
   origin?: "skill" | "mcp" | "custom"
-  /** Decides the icon. */
+  /** Determines the icon. */
   path?: string
-  /** What choosing the row puts into the prompt. */
+  /** Inserted into the prompt when the row is chosen. */
   mention?: FileMention | AgentMention
-  /** What choosing the row does instead. */
+  /** Called when the row is chosen, instead of inserting a mention. */
   action?: () => void
 }
 
@@ -64,7 +64,7 @@ export function resourceRow({ client, name, uri, mimeType: mime = "text/plain" }
   }
 }
 
-/** A prompt that the server expands when the message is sent. */
+/** A command that the server expands when the message is sent. */
 export const serverCommandRow = ({ name, description, source }: CommandInfo): Row => ({
   id: `custom:${name}`,
   kind: "command",
@@ -82,7 +82,7 @@ export const appCommandRow = (option: CommandOption, keybind: readonly string[],
   action
 })
 
-/** By the server's own words, so that a description which the user has written stays as it is. */
+/** Keyed by the server's own description, so that descriptions by the user stay unchanged. */
 const BUILT_IN_DESCRIPTIONS = new Map<string | undefined, "general" | "explore" | "init" | "review" | "literature">([
   ["Takes on a task of several steps and reports what came of it.", "general"],
   ["Finds files and passages and answers questions about them. Edits no files.", "explore"],

@@ -1,10 +1,10 @@
-// Between the page's selection and offsets in the prompt's text.
+// Converts between the page's selection and offsets in the prompt's text.
 
 import { readSegments } from "#renderer/prompt/editor/surface/markup.ts"
 
 type Point = readonly [node: Node, offset: number]
 
-/** Nothing while the selection lies outside the element. */
+/** Returns undefined while the selection is outside the element. */
 export function editorSelection(element: HTMLElement) {
   const selection = getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
@@ -13,13 +13,13 @@ export function editorSelection(element: HTMLElement) {
   return { start, end: range.collapsed ? start : offsetOf(element, [range.endContainer, range.endOffset]) }
 }
 
-/** An offset inside a mention is taken as its end, one beyond the text as the end of that. */
+/** An offset inside a mention means the mention's end. One beyond the text means the end of the text. */
 export function setEditorCursor(element: HTMLElement, start: number, end = start) {
   getSelection()?.setBaseAndExtent(...pointAt(element, start), ...pointAt(element, end))
 }
 
-/** Moves the selection over the footholds that it touches, so that no key press is spent on one. */
-export function stepOverFootholds(element: HTMLElement, heading: "forward" | "backward") {
+/** Moves the selection over adjacent caret anchors, so that no key press is spent on one. */
+export function stepOverCaretAnchors(element: HTMLElement, heading: "forward" | "backward") {
   const [range, selection] = [editorSelection(element), getSelection()]
   if (!range || !selection) return
   const behind = (offset: number) => readSegments(element).findLast(({ start, from }) => from > 0 && start === offset)
@@ -27,12 +27,12 @@ export function stepOverFootholds(element: HTMLElement, heading: "forward" | "ba
   const [anchor, focus] = selection.direction === "backward" ? [range.end, range.start] : [range.start, range.end]
   const run = heading === "forward" ? behind(focus) : undefined
   const to: Point = run ? [run.node, run.from] : pointAt(element, focus)
-  // Setting the selection ends the current step of undo, even where it doesn't move.
+  // Setting the selection ends the current undo step, even if the selection doesn't change.
   if (selection.isCollapsed && selection.focusNode === to[0] && selection.focusOffset === to[1]) return
   selection.setBaseAndExtent(...(anchor === focus ? to : pointAt(element, anchor)), ...to)
 }
 
-/** The browser does this for keys, but not for a caret that was placed by script. */
+/** Browsers scroll to a caret that was moved by keys, but not to one that was set by a script. */
 export function scrollCaretIntoView(element: HTMLElement) {
   const selection = getSelection()
   if (!selection?.rangeCount || !element.contains(selection.anchorNode)) return

@@ -1,37 +1,40 @@
-// Prompt parts as the content of an editable element, and back.
+// Converts prompt parts to the content of an editable element, and back.
 
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { type AgentMention, type FileMention, type InlinePart, textPart } from "#renderer/prompt/state/parts.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 
-/** A run of text, a line break element or a mention, with the characters of the prompt that it stands for. */
+/** A run of text, a line break element or a mention, with its text in the prompt. */
 interface Segment {
   node: Text | HTMLElement
   text: string
   start: number
-  /** Where the run begins in its text node. Above 0 it follows a foothold. */
+  /** The run's start in its text node. If it is above 0, the run follows a caret anchor. */
   from: number
 }
 
 export const DIRECTORY_MIME = "application/x-directory"
 
 /**
- * Stands before every mention and is no part of the prompt. Without it Chromium has no place for the caret before a
- * mention that begins a line, and keys pressed there edit the line above.
+ * A zero-width space before every mention, which is not part of the prompt. Without it, Chromium can't place the caret
+ * before a mention at the start of a line, and keys pressed there edit the line above.
  */
-export const FOOTHOLD = "\u200b"
+export const CARET_ANCHOR = "\u200b"
 
-/** Each but the last ends in a line feed that another character follows. */
+/**
+ * Matches pieces of at least 1000 characters. Each but the last ends with a line feed that is followed by another
+ * character.
+ */
 const LONG_PIECES = /[^]{1000,}?\n(?=[^\n])|[^]+/g
 
 export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly InlinePart[]) {
   const filled = parts.filter((part) => part.content)
   element.replaceChildren(...filled.flatMap(nodesOf))
-  // A final line feed opens no line for the caret unless something follows it.
+  // A final line feed starts a new line for the caret only if something follows it.
   if (filled.at(-1)?.content.endsWith("\n")) element.append(document.createElement("br"))
 }
 
-/** For the browser's editing commands, which take markup. */
+/** Returns HTML for the browser's editing commands. */
 export function markupOf(parts: readonly InlinePart[]) {
   const holder = document.createElement("div")
   holder.append(...parts.flatMap(nodesOf))
@@ -58,7 +61,10 @@ export function parsePromptInputV2Editor(element: HTMLElement): InlinePart[] {
   return withOffsets(parts)
 }
 
-/** Counts as the browser draws: blocks stand one line feed apart, and the last break of a block only holds it open. */
+/**
+ * Positions follow the browser's layout: blocks are one line feed apart, and a block's last line break only keeps its
+ * line open.
+ */
 export function readSegments(root: HTMLElement) {
   const segments: Segment[] = []
   let position = 0
@@ -73,7 +79,7 @@ export function readSegments(root: HTMLElement) {
 
   function addText(node: Text) {
     let from = 0
-    for (const run of node.data ? node.data.split(FOOTHOLD) : []) {
+    for (const run of node.data ? node.data.split(CARET_ANCHOR) : []) {
       add(node, run, from)
       from += run.length + 1
     }
@@ -104,10 +110,10 @@ export function readSegments(root: HTMLElement) {
   return segments
 }
 
-/** Gives a mention its foothold back when an edit has parted the two. */
-export function mendFootholds(element: HTMLElement) {
+/** Inserts a missing caret anchor before a mention, after an edit has separated the two. */
+export function restoreCaretAnchors(element: HTMLElement) {
   for (const label of element.querySelectorAll("[data-mention]")) {
-    if (!label.previousSibling?.nodeValue?.endsWith(FOOTHOLD)) label.before(FOOTHOLD)
+    if (!label.previousSibling?.nodeValue?.endsWith(CARET_ANCHOR)) label.before(CARET_ANCHOR)
   }
 }
 
@@ -115,10 +121,12 @@ function nodesOf(part: InlinePart) {
   if (part.type === "text") return piecesOf(part.content)
   const label = Object.assign(document.createElement("span"), { contentEditable: "false", textContent: part.content })
   for (const [name, value] of Object.entries(attributesOf(part))) if (value) label.dataset[name] = value
-  return [FOOTHOLD, label]
+  return [CARET_ANCHOR, label]
 }
 
-/** At each key the browser shapes all text between two elements anew, which takes half a second for a whole thesis. */
+/**
+ * With each key, the browser shapes all text between two elements again, which takes half a second for a whole thesis.
+ */
 function piecesOf(text: string) {
   const pieces = text.match(LONG_PIECES) ?? [text]
   return pieces.flatMap((piece, index) =>
@@ -128,7 +136,7 @@ function piecesOf(text: string) {
   )
 }
 
-/** The label carries all of its part, so that undo brings a deleted mention back whole. */
+/** The element stores all data of the mention, so that undo restores a deleted one completely. */
 function attributesOf(part: FileMention | AgentMention) {
   if (part.type === "agent") return { mention: "agent", name: part.name }
   const { path, mime, filename, url, selection, source } = part

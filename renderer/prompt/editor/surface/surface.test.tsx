@@ -41,7 +41,7 @@ test.for([
   ["a\n\n", "a\n"],
   ["<br>", ""],
   ["\u200b\n\n", ""]
-] as const)("%j reads as %j, and the caret counts the same", ([markup, text]) => {
+] as const)("%j is read as %j, and caret offsets match that text", ([markup, text]) => {
   const { element } = open()
   element.innerHTML = markup
   expect(promptText(parsePromptInputV2Editor(element))).toBe(text)
@@ -51,7 +51,7 @@ test.for([
   }
 })
 
-test("typing keeps all that a mention carries", async () => {
+test("typing preserves all data of a mention", async () => {
   const source = { type: "resource", text: { value: "@库", start: 0, end: 2 }, clientName: "文献", uri: "x:1" } as const
   const selection = { startLine: 3, startChar: 0, endLine: 9, endChar: 0 }
   const mentions: InlinePart[] = [
@@ -64,7 +64,7 @@ test("typing keeps all that a mention carries", async () => {
   expect(prompt.current()).toEqual(withOffsets([...mentions, textPart(" x")]))
 })
 
-test("whatever is inserted anywhere arrives unchanged, and is one step of undo", () => {
+test("text and mentions are inserted unchanged at any position, and undone in one step", () => {
   const documents = [[""], ["甲乙"], ["甲\n"], ["\n甲\n\n乙 "], [pill], ["甲\n", pill, "\n"], [pill, " ", pill, "乙"]]
   const long = `${"长".repeat(2500)}\n\n\n文\n`
   const insertions = [["x"], ["  x  "], ["a\nb"], ["a\n"], ["\na"], ["a\n\n"], ["\t<b>&amp;\u00a0"], [pill, " "]]
@@ -107,7 +107,7 @@ test.for([
   ["{ArrowLeft}x", "甲x乙丙丁"],
   ["{ArrowRight}{ArrowLeft}{Backspace}x", "甲x丙丁"],
   ["{ArrowRight}{Backspace}{Backspace}x", "甲x丁"]
-] as const)("where a line without end is divided, %s gives %s", async ([keys, result]) => {
+] as const)("where a very long line is split into text nodes, %s gives %s", async ([keys, result]) => {
   const [before, after] = ["文".repeat(1998), "字".repeat(500)]
   const { element, text, setCaret } = open([textPart(`${before}甲乙丙丁${after}`)])
   expect(element.childNodes[0]?.textContent).toBe(`${before}甲乙`)
@@ -116,7 +116,7 @@ test.for([
   expect(text()).toBe(before + result + after)
 })
 
-test("a change from elsewhere waits for the end of a composition, and neither is lost", async () => {
+test("an external change is shown after a composition has ended, and neither is lost", async () => {
   const { element, prompt, text, setCaret } = open()
   await inputMethod.compose("ni")
   prompt.set([pill, textPart(" ")], 6)
@@ -128,7 +128,7 @@ test("a change from elsewhere waits for the end of a composition, and neither is
   expect(text()).toBe("@a.md 你好x")
 })
 
-test("after a change from elsewhere, undo and redo reach back to it and no further", async () => {
+test("undo and redo stop at an external change", async () => {
   const { prompt, text } = open()
   await userEvent.keyboard("a{Shift>}{Enter}{/Shift}bc{Backspace}")
   prompt.reset()
@@ -139,7 +139,7 @@ test("after a change from elsewhere, undo and redo reach back to it and no furth
   expect(text()).toBe("退回来的话。")
 })
 
-test("letters that are being composed stay with the prompt that they were typed into", async () => {
+test("text that is being composed stays in the prompt it was typed into", async () => {
   const prompts = ["甲", "乙"].map((text) => createPrompt([textPart(text)]))
   const [shown, show] = createSignal(0)
   const { element, dispose } = openOn({
@@ -192,7 +192,7 @@ test.for([
   expect(text()).toBe(wanted)
 })
 
-test("a mention is cut as its plain text", () => {
+test("cutting a mention copies its plain text", () => {
   const { element, text } = open([textPart("甲"), pill, textPart("乙")])
   const clipboardData = new DataTransfer()
   setEditorCursor(element, 0, 6)
@@ -200,7 +200,7 @@ test("a mention is cut as its plain text", () => {
   expect([clipboardData.getData("text/plain"), text()]).toEqual(["甲@a.md", "乙"])
 })
 
-/** Every selection that cuts through no mention. */
+/** Returns all selections that don't start or end inside a mention. */
 function rangesOf(parts: InlinePart[]) {
   const places = [...Array(promptText(parts).length + 1).keys()].filter(
     (at) => !parts.some(({ type, start, end }) => type === "file" && start < at && at < end)

@@ -1,4 +1,4 @@
-// Keeps an editable element and a prompt the same, without disturbing undo or an input method.
+// Keeps an editable element and a prompt in sync, without disturbing undo or an input method.
 
 import { batch, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { EditorHandle } from "#renderer/prompt/composer/handle.ts"
@@ -8,12 +8,12 @@ import {
   editorSelection,
   scrollCaretIntoView,
   setEditorCursor,
-  stepOverFootholds
+  stepOverCaretAnchors
 } from "#renderer/prompt/editor/surface/caret.ts"
 import {
-  FOOTHOLD,
+  CARET_ANCHOR,
   markupOf,
-  mendFootholds,
+  restoreCaretAnchors,
   parsePromptInputV2Editor,
   renderPromptInputV2Editor
 } from "#renderer/prompt/editor/surface/markup.ts"
@@ -24,23 +24,23 @@ export type Surface = ReturnType<typeof createSurface>
 
 interface SurfaceInput {
   prompt: PromptSession
-  /** The user has changed the text, and the prompt holds it. */
+  /** Called after a change by the user was written to the prompt. */
   onInput: () => void
   onCaretMove: () => void
 }
 
-/** Lasts as long as the reactive owner. */
+/** Lasts until the reactive owner is disposed. */
 export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMove }: SurfaceInput) {
   const store = createPromptInputV2Store(prompt)
   const [composing, setComposing] = createSignal(false)
   const inlineParts = () => inlinePartsOf(prompt)
   const caret = () => editorSelection(element)?.end
-  /** What the element holds, and of which prompt. */
+  /** The prompt that the element shows, and its parts. */
   let shown: { of: PromptSession; parts: string } | undefined
   let composed = ""
   const isShown = () => shown?.of === prompt.capture() && shown.parts === JSON.stringify(inlineParts())
 
-  // Not an effect: whoever has changed the prompt may place the caret in the very next line.
+  // Not an effect, because code that changes the prompt may place the caret immediately afterwards.
   createComputed(
     on([prompt.capture, () => JSON.stringify(inlineParts())], ([next]) => {
       if (shown?.of !== next) leaveComposition()
@@ -48,25 +48,25 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     })
   )
 
-  /** Rebuilding ends the undo history, so it is only done for changes that came from elsewhere. */
+  /** Rendering the element again ends the undo history, so this happens only for external changes. */
   function show() {
     if (isShown()) return
     shown = { of: prompt.capture(), parts: JSON.stringify(inlineParts()) }
     renderPromptInputV2Editor(element, inlineParts())
-    // Makes the browser forget the steps of undo and redo that lead to and from the earlier content.
+    // Moving the element makes the browser discard the undo and redo steps of the earlier content.
     if (element.isConnected) element.parentNode?.moveBefore?.(element, element.nextSibling)
     if (document.activeElement === element) setCaret(store.cursor())
   }
 
   function read() {
-    mendFootholds(element)
+    restoreCaretAnchors(element)
     const parts = parsePromptInputV2Editor(element)
     shown = { of: prompt.capture(), parts: JSON.stringify(parts) }
     store.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
     onInput()
   }
 
-  /** The page goes on to another prompt. The letters stay with the one that they were typed into. */
+  /** Ends a composition when another prompt is shown. The composed letters stay in the prompt they were typed into. */
   function leaveComposition() {
     if (!composing() || !shown) return
     setComposing(false)
@@ -80,7 +80,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     if (!composing()) return
     setComposing(false)
     if (isShown()) return read()
-    // The prompt was replaced meanwhile, and the composed word joins it.
+    // The prompt was replaced meanwhile, so the composed word is added to the new text.
     if (data) store.addText(data)
     shown = undefined
     show()
@@ -89,21 +89,21 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
 
   function beforeKey({ key }: KeyboardEvent) {
     if (composing()) return
-    // The selection is reported a moment after it has moved, and the next key may be quicker.
+    // The "selectionchange" event is delayed, and the next key may come before it.
     followCaret()
-    stepOverFootholds(element, key === "ArrowRight" || key === "Delete" ? "forward" : "backward")
+    stepOverCaretAnchors(element, key === "ArrowRight" || key === "Delete" ? "forward" : "backward")
   }
 
   function followCaret() {
     const offset = caret()
-    // A write before the stored prompt has loaded would take its place.
+    // Writing before the stored prompt has loaded would replace it.
     if (offset === undefined || composing() || !prompt.ready() || document.activeElement !== element) return
     if (Math.min(offset, promptLength(prompt.current())) === store.cursor()) return
     store.setCursor(offset)
     onCaretMove()
   }
 
-  /** A click on a mention leaves the caret inside it, where nothing can be typed. */
+  /** A click on a mention leaves the caret inside it, where nothing can be typed. This moves it behind the mention. */
   function leaveMention({ target }: MouseEvent) {
     const [mention, selection] = [target instanceof Element && target.closest("[data-mention]"), getSelection()]
     if (!mention || !selection?.isCollapsed) return
@@ -118,10 +118,10 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     if (event.inputType === "insertParagraph") document.execCommand("insertLineBreak")
   }
 
-  /** As plain text: an invisible foothold must not end up in somebody's manuscript. */
+  /** Copies plain text without the invisible caret anchors, which must not end up in a manuscript. */
   function copy(event: ClipboardEvent) {
     const range = editorSelection(element)
-    if (!range || range.start === range.end || !element.textContent.includes(FOOTHOLD)) return
+    if (!range || range.start === range.end || !element.textContent.includes(CARET_ANCHOR)) return
     event.preventDefault()
     event.clipboardData?.setData(
       "text/plain",
@@ -143,17 +143,20 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     scrollCaretIntoView(element)
   }
 
-  /** Replaces the selection, or the text from `start` to the caret, as one step of undo. False when it can't. */
+  /**
+   * Replaces the selection, or the text from `start` to the caret, in one undo step. Returns false if that isn't
+   * possible.
+   */
   function insert(parts: readonly InlinePart[], start?: number) {
     if (composing()) return false
     focus()
     if (document.activeElement !== element) return false
     if (start !== undefined) setEditorCursor(element, start, store.cursor())
-    const [range, text] = [editorSelection(element), promptText(parts).replaceAll(FOOTHOLD, "")]
+    const [range, text] = [editorSelection(element), promptText(parts).replaceAll(CARET_ANCHOR, "")]
     if (!range) return false
-    stepOverFootholds(element, "backward")
-    // A final line feed opens no line unless another follows it.
-    const isLast = range.end === editorLength(element) && !element.textContent.endsWith(FOOTHOLD)
+    stepOverCaretAnchors(element, "backward")
+    // A final line feed starts a new line only if another one follows it.
+    const isLast = range.end === editorLength(element) && !element.textContent.endsWith(CARET_ANCHOR)
     const holder = isLast && text.endsWith("\n") ? [textPart("\n")] : []
     if (!document.execCommand("insertHTML", false, markupOf([...parts, ...holder]))) return false
     setCaret(range.start + text.length)
@@ -171,7 +174,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   element.addEventListener("input", () => composing() || read(), options)
   element.addEventListener("compositionstart", () => setComposing(true), options)
   element.addEventListener("compositionupdate", ({ data }) => (composed = data), options)
-  // In one step: what has waited for the end must find the word in the prompt.
+  // In a batch, because code that waits for the end of the composition must find the word in the prompt.
   element.addEventListener("compositionend", (event) => batch(() => endComposition(event)), options)
   element.addEventListener("keydown", beforeKey, { ...options, capture: true })
   element.addEventListener("click", leaveMention, options)

@@ -14,13 +14,13 @@ interface Controlled {
   controller: PromptInputV2Controller
 }
 
-/** Stands for no variant in the list of variants. */
+/** Represents "no variant" in the list of variants. */
 const DEFAULT_VARIANT = "default"
 
 export function AgentControl(props: Controlled) {
   const [command, { t }] = [useCommand(), useLanguage()]
   const agents = () => props.controller.agents
-  // It holds its place from the start, or the controls after it would jump.
+  // Shown while loading too, or the controls behind it would move.
   return (
     <Show when={agents().loading || agents().visible}>
       <PromptInputV2Select

@@ -1,4 +1,4 @@
-// The whole composer, as the pages mount it.
+// The complete message box, as the pages use it.
 
 import { createEffect, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -46,7 +46,7 @@ function ImmersiveEditorButton(props: { working: boolean }) {
   createEffect(() => dock?.setWorking(props.working))
   onCleanup(() => dock?.setWorking(false))
 
-  /** The pressed button goes away. */
+  /** Also moves the focus to the editor, because the pressed button disappears. */
   function enter() {
     dock?.enter()
     queueMicrotask(() => focusEditor(activeEditor()))

@@ -1,4 +1,4 @@
-// The buttons and menus in the composer's bottom row.
+// The buttons and menus in the bottom row of the message box.
 
 import { For, type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { Button, type ButtonProps, IconButton } from "#renderer/kit/control/button.tsx"
@@ -63,7 +63,7 @@ export function PromptInputV2Select(props: {
   keybind: readonly string[]
   options: readonly string[]
   labelOf: (option: string) => string
-  /** Stands below the label. */
+  /** Shown below the label. */
   noteOf?: (option: string) => string | undefined
   current: string
   currentIcon?: JSX.Element
@@ -114,10 +114,10 @@ export function PromptInputV2SubmitButton(props: Controlled) {
   const label = () => t(isStopping() ? "prompt.action.stop" : "prompt.action.send")
 
   function click({ detail }: MouseEvent) {
-    // The second click of a double click on "send" would land on "stop".
+    // The second click of a double click on "send" would press "stop".
     if (detail > 1) return
     const act = isStopping() ? props.controller.stop : props.controller.submit
-    // The button is about to be disabled, and would take the keyboard with it.
+    // The button is about to be disabled, which would lose the focus.
     props.controller.restoreFocus()
     void act()
   }
@@ -137,7 +137,7 @@ export function PromptInputV2SubmitButton(props: Controlled) {
   )
 }
 
-/** Says that the next line is a command, and leads back to writing. */
+/** Shows that the next input is a shell command, with a button to leave this mode. */
 export function ShellMode(props: Controlled) {
   const { t } = useLanguage()
   function leave() {
@@ -159,7 +159,7 @@ export function ShellMode(props: Controlled) {
   )
 }
 
-/** Shows what is chosen, behind its children. */
+/** A button that shows the current choice after its children. */
 export function ChoiceButton(props: ButtonProps & { text: string }) {
   const [own, rest] = splitProps(props, ["text", "children"])
   return (
@@ -187,7 +187,7 @@ export const Hint = (props: ParentProps<{ title: string; keybind: readonly strin
   </Tooltip>
 )
 
-/** Typing goes on in the editor when the menu closes, unless the user has clicked into something else. */
+/** Returns the focus to the editor when the menu closes, unless the user has clicked another control. */
 function ReturningMenu(props: ParentProps<{ onClose: () => void }>) {
   function closed(event: Event) {
     event.preventDefault()

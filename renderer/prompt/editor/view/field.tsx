@@ -1,4 +1,4 @@
-// The editable element, and what stands in it while it is empty.
+// The editable element, and its placeholder.
 
 import { createMemo } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
@@ -12,7 +12,7 @@ import "./field.css"
 export function PromptField(props: {
   controller: PromptInputV2Controller
   placeholder: string
-  /** Of the editable element. */
+  /** Set on the editable element. */
   "data-component"?: string
 }) {
   const { t } = useLanguage()
@@ -39,7 +39,7 @@ export function PromptField(props: {
         autocapitalize={isProse() ? "sentences" : "off"}
         autocorrect={isProse() ? "on" : "off"}
         spellcheck={isProse()}
-        // Not delegated, so that the page's shortcuts see that a key is used up.
+        // Not delegated, so that the page's shortcuts see whether a key has been handled.
         on:keydown={(event) => props.controller.onKeyDown(event)}
         onPaste={(event) => props.controller.onPaste(event)}
       />

@@ -1,4 +1,4 @@
-// The framed editor with its list, attachments and bottom row.
+// The editor in its frame, with suggestions, attachments and the bottom row.
 
 import type { JSX } from "solid-js"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -13,7 +13,7 @@ import "./input.css"
 
 interface PromptInputV2Props {
   controller: PromptInputV2Controller
-  /** The composer sits on a dock's border. */
+  /** The message box is placed on the border of a dock. */
   borderUnderlay?: boolean | undefined
   class?: string | undefined
   /** The controls for agent, model and approval. */

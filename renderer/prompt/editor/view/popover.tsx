@@ -1,4 +1,4 @@
-// The "@" and "/" lists. The keyboard stays with the editor, or with the list's own search field.
+// The "@" and "/" lists. The focus stays in the editor, or in the list's own search field.
 
 import { type Component, createEffect, For, Match, onMount, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
@@ -23,7 +23,7 @@ export function PromptInputV2Popover(props: {
   items: readonly PromptInputV2Suggestion[]
   row: Component<{ item: PromptInputV2Suggestion }>
   activeID: string | undefined
-  /** Stands below the rows, or in their place. */
+  /** Shown below the rows, or instead of them. */
   note: string | undefined
   search: Search | undefined
   onActiveChange: (item: PromptInputV2Suggestion) => void

@@ -1,4 +1,4 @@
-// What surrounds the editor in either design: the list above it, and the way back to it from whatever is pressed.
+// The parts around the editor that both designs share. It shows the suggestions, and returns the focus to the editor.
 
 import { type Component, type ComponentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -12,9 +12,9 @@ import "./prompt-frame.css"
 
 interface ListProps {
   controller: PromptInputV2Controller
-  /** Draws what a row of the list holds. */
+  /** Renders the content of a row. */
   row: Component<{ item: PromptInputV2Suggestion }>
-  /** Stands in place of the rows. */
+  /** Shown instead of the rows. */
   emptyList: string
 }
 

@@ -1,4 +1,4 @@
-// The model popover's search, its highlight, and what closing it leads to.
+// The model popover's search and highlight, and what happens after it closes.
 
 import { batch, createEffect, createMemo, createSignal, onCleanup } from "solid-js"
 import { groupModels, matchesModelSearch } from "#renderer/dialogs/model/selectable.ts"
@@ -8,7 +8,7 @@ import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { modelKey, type ModelPickerProps, useOfferedModels } from "#renderer/prompt/model/offered.ts"
 import { stepAround } from "#renderer/state/model/key.ts"
 
-/** No model has this key: theirs hold a colon. */
+/** Not a model's key, because those contain a colon. */
 export const manageKey = "manage"
 
 const editableSelector = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
@@ -20,7 +20,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
   const [search, setSearch] = createSignal("")
   const [active, setActive] = createSignal("")
   const [field, setField] = createSignal<HTMLInputElement>()
-  /** Runs once the popover has left the page, since it takes the focus. */
+  /** Runs after the popover was removed from the page, because it moves the focus. */
   let afterClose: (() => void) | undefined
 
   const groups = createMemo(() =>
@@ -68,7 +68,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === "Tab") return
-    // Or Escape would also stop the answer, and a shortcut would run under the open popover.
+    // Otherwise Escape would also stop the answer, and a shortcut would run behind the open popover.
     event.stopPropagation()
     if (isComposing(event)) return
     if (event.key === "Escape") close(done)
@@ -82,7 +82,10 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
 
   const move = (step: 1 | -1) => setActive(stepAround(options(), Math.max(0, options().indexOf(active())), step) ?? "")
 
-  /** The browser gives a key to whatever has the focus once the listeners have run, input methods included. */
+  /**
+   * Moves the focus to the search field before the browser handles the key, so that the field, or its input method,
+   * receives it.
+   */
   function forwardTyping(event: KeyboardEvent) {
     const { target } = event
     if (event.defaultPrevented || !isTyping(event) || (target instanceof Element && target.closest(editableSelector)))
@@ -113,7 +116,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
     onCloseAutoFocus(event: Event) {
       if (!afterClose) return
       event.preventDefault()
-      // The popover gives the focus to its trigger in this task.
+      // The popover focuses its trigger in the current task.
       setTimeout(afterClose)
       afterClose = undefined
     }

@@ -11,9 +11,9 @@ import "#renderer/kit/menu/menu.css"
 import "./popover.css"
 
 interface ModelSelectorProps extends ModelPickerProps {
-  /** Draws the button; spread the given properties on it. */
+  /** Renders the button. It must spread the given properties on it. */
   trigger: (props: JSX.ButtonHTMLAttributes<HTMLButtonElement>) => JSX.Element
-  /** After a choice, after Escape, and when a dialog that it opened has closed. */
+  /** Called after a choice, after Escape, and when a dialog that was opened from here has closed. */
   onClose?: (() => void) | undefined
 }
 
@@ -52,7 +52,7 @@ export function ModelSelectorPopoverV2(props: ModelSelectorProps) {
           aria-label={t("dialog.model.select.title")}
           on:keydown={selector.onKeyDown}
           onCloseAutoFocus={selector.onCloseAutoFocus}
-          // Whatever is pressed, typing goes on in the field.
+          // The focus stays in the search field, whatever is pressed.
           onMouseDown={(event: MouseEvent) => event.target === selector.field() || event.preventDefault()}
         >
           <div data-slot="model-search">

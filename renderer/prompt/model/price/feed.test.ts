@@ -16,7 +16,7 @@ function start() {
   return { reads, feed }
 }
 
-test("a quote holds from the start of its read, and is read again when it ends", async () => {
+test("a quote is valid from the start of its request, and is requested again when it expires", async () => {
   const { reads, feed } = start()
   await vi.advanceTimersByTimeAsync(200)
   reads[0]!.resolve([{ ...quote, validForMs: 3000 }])
@@ -26,7 +26,7 @@ test("a quote holds from the start of its read, and is read again when it ends",
   expect([feed.prices(), reads.length]).toEqual([[], 2])
 })
 
-test("only the newest read counts, a failure shows no quote, and a stopped feed is silent", async () => {
+test("only the latest request counts, a failure removes all quotes, and a stopped feed sends no requests", async () => {
   const { reads, feed } = start()
   dispatchEvent(new Event("focus"))
   reads[1]!.resolve([{ ...quote, validForMs: 2 ** 32 }])
@@ -43,7 +43,7 @@ test("only the newest read counts, a failure shows no quote, and a stopped feed 
   expect(reads).toHaveLength(3)
 })
 
-test("without a well-formed live quote the regular price shows", () => {
+test("without a valid live quote, the regular price is shown", () => {
   const plan = { mode: "pro", multiplier: "0.5", list: "1" }
   expect(planPrice(plan, priceRows([{ ...quote, multiplier: 0.5 }, null]))).toEqual({ multiplier: "1" })
   expect(planPrice(plan, priceRows([quote]))).toEqual({ multiplier: "0.5", list: "1" })

@@ -1,4 +1,4 @@
-// The live prices of the built-in provider's plans. A promotional quote holds only for a limited time.
+// The live prices of the built-in provider's plans. Promotional prices are valid only for a limited time.
 
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { PriceRow } from "#common/cloud/price.ts"
@@ -12,12 +12,12 @@ type Feed = ReturnType<typeof watch>
 
 const REFRESH_MS = 15_000
 const MIN_REFRESH_MS = 100
-/** A longer timer fires at once. */
+/** A longer timeout would fire immediately. */
 const MAX_TIMER_MS = 2_147_483_647
 
 const feeds = new Map<ServerSDK, { feed: Feed; subscribers: number }>()
 
-/** All who show a server's prices share one feed, which stops with the last of them. */
+/** All views of a server's prices share one feed, which stops with the last of them. */
 export function useQuorvelModelPrices() {
   const [sdk, { modelPrices }] = [useServerSDK(), usePlatform()]
   const feed = createMemo(() => {
@@ -70,7 +70,7 @@ export function watch(load: () => Promise<readonly PriceRow[]>) {
   return { prices, stop }
 }
 
-/** The server adds the prices only when this header asks for them. */
+/** The server includes the prices only if this header is set. */
 async function remotePrices({ client }: ServerSDK) {
   const headers = { "X-Quorvel-Model-Prices": "1" }
   const { data } = await client.provider.list({}, { headers, cache: "no-store", signal: AbortSignal.timeout(15_000) })

@@ -16,7 +16,7 @@ export function modelPlan({ providerID, options }: ProviderModel): ModelPlan | u
   return { mode, multiplier, list: typeof list === "string" ? list : undefined }
 }
 
-/** Without a live quote the regular price shows, never a promotion that may be over. */
+/** Without a live quote, returns the regular price, because a promotion may have ended. */
 export function planPrice(plan: ModelPlan, prices: readonly PriceRow[] | undefined) {
   const quote = prices?.find((row) => row.id === plan.mode)
   return { multiplier: quote?.multiplier ?? plan.list ?? plan.multiplier, list: quote?.list }

@@ -8,10 +8,10 @@ import { Auth } from "#server/config/auth.ts"
 import { Command, McpPrompts } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
 import { Installation } from "#server/config/installation/installation.ts"
+import { ConfigV2 } from "#server/config/location/config.ts"
+import { Policy } from "#server/config/location/policy.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
-import { ConfigV2 } from "#server/config/v2/config.ts"
-import { Policy } from "#server/config/v2/policy.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
@@ -21,11 +21,11 @@ import { MCP, promptsForCommands } from "#server/mcp/mcp.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
 import { gitTrust } from "#server/project/git/trust.ts"
+import { ProjectIdentity } from "#server/project/identity/identity.ts"
 import { removeLeftovers } from "#server/project/leftovers.ts"
 import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
-import { ProjectV2 } from "#server/project/v2/project.ts"
 import { Vcs } from "#server/project/vcs.ts"
 import { FileWatcher } from "#server/project/watcher/watcher.ts"
 import { WorkspaceAdapters } from "#server/project/workspace/adapter.ts"
@@ -157,7 +157,7 @@ const services = LayerNode.group([
   MessageV2.node,
   Permission.node,
   Project.node,
-  ProjectV2.node,
+  ProjectIdentity.node,
   Provider.node,
   ProviderAuth.node,
   Pty.node,

@@ -2,7 +2,7 @@
 
 import { Effect, Layer } from "effect"
 import { emptyModel, type ModelV2 } from "#common/v2/provider.ts"
-import { Policy } from "#server/config/v2/policy.ts"
+import { Policy } from "#server/config/location/policy.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Credential } from "#server/provider/v2/credential.ts"

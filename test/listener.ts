@@ -15,9 +15,9 @@ import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
+import { ProjectIdentity } from "#server/project/identity/identity.ts"
 import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
-import { ProjectV2 } from "#server/project/v2/project.ts"
 import { Vcs } from "#server/project/vcs.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
@@ -86,7 +86,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(SessionRevert, {}),
   Layer.mock(SessionSummary, {}),
   Layer.mock(Project, {}),
-  Layer.mock(ProjectV2, {}),
+  Layer.mock(ProjectIdentity, {}),
   Layer.mock(SessionLLM, {}),
   Layer.mock(Vcs, {}),
   Layer.mock(ProjectCopy, {}),

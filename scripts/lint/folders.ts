@@ -26,6 +26,14 @@ const ROLE =
 
 const ROOT = resolve(import.meta.dirname, "../..")
 
+/** The files of the server that load with the first request to the second runtime. */
+const SECOND_RUNTIME = /^server\/(second-runtime\.ts|.*\/v2\/)/
+
+interface Import {
+  source: { value?: unknown } | null
+  importKind?: string
+}
+
 interface Context {
   filename: string
   report(diagnostic: { message: string; node: unknown }): void
@@ -34,12 +42,18 @@ interface Context {
 function create(context: Context) {
   const file = relative(ROOT, context.filename).replaceAll(sep, "/")
   if (TEST.test(file) || ORDER[file.split("/", 1)[0]!] === undefined) return {}
-  const check = ({ source }: { source: { value?: unknown } | null }) => {
+  const check = ({ source }: Import) => {
     const message = typeof source?.value === "string" && objection(file, source.value)
     if (message) context.report({ message, node: source })
   }
   return {
-    ImportDeclaration: check,
+    ImportDeclaration(node: Import) {
+      check(node)
+      const isSecond = SECOND_RUNTIME.test(String(node.source?.value).slice(1))
+      if (isSecond && node.importKind !== "type" && !SECOND_RUNTIME.test(file)) {
+        context.report({ message: "Load the second runtime's files with import(), or move what both need.", node })
+      }
+    },
     ImportExpression: check,
     ExportNamedDeclaration: check,
     ExportAllDeclaration: check

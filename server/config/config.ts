@@ -107,6 +107,9 @@ export class Config extends Context.Service<
   })
 }
 
+/** `autoshare` is the older name of the setting. */
+export const shareModeOf = ({ share, autoshare }: ConfigInfo) => share ?? (autoshare ? "auto" : undefined)
+
 function* make() {
   const fs = yield* FSUtil
   const events = yield* EventV2Bridge

@@ -8,9 +8,9 @@ import { Git } from "#server/project/git/git.ts"
 import { type GitError, gitOutput } from "#server/project/git/run.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { findIcon } from "#server/project/identity/icon.ts"
+import { ProjectIdentity, type Resolution } from "#server/project/identity/identity.ts"
 import { foldersElsewhere, migrateProjectId } from "#server/project/identity/migration.ts"
 import { changeProject, globalID, listProjects, readProject, recordOpening } from "#server/project/identity/table.ts"
-import { ProjectV2, type Resolution } from "#server/project/v2/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -56,7 +56,7 @@ export class Project extends Context.Service<
       FSUtil.node,
       Git.node,
       ProjectDirectories.node,
-      ProjectV2.node,
+      ProjectIdentity.node,
       RuntimeFlags.node
     ]
   })
@@ -68,7 +68,7 @@ function* make() {
   const events = yield* EventV2Bridge
   const fs = yield* FSUtil
   const git = yield* Git
-  const identities = yield* ProjectV2
+  const identities = yield* ProjectIdentity
   const { experimentalIconDiscovery } = yield* RuntimeFlags
   const scope = yield* Effect.scope
   const instances = new Set<Instance>()

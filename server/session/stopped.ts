@@ -1,7 +1,7 @@
 // Work that needs a conversation to stand still, such as its move to another place.
 
 import { Context, Effect } from "effect"
-import { isOfSecondRuntime } from "#server/history/v2/used.ts"
+import { isOfSecondRuntime } from "#server/history/session/second-runtime.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
 import { SessionBusyError, SessionRunState } from "#server/session/run-state.ts"

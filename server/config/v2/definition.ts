@@ -3,12 +3,12 @@
 import { relative } from "node:path"
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
+import type { ConfigDirectory, ConfigEntry } from "#server/config/location/config.ts"
+import { decodeSettings } from "#server/config/location/document.ts"
+import { AgentEntry, type ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { findFiles, nameFromPath, skip } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
-import type { ConfigDirectory, ConfigEntry } from "#server/config/v2/config.ts"
-import { decodeSettings } from "#server/config/v2/document.ts"
-import { AgentEntry, type ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 interface Definition {

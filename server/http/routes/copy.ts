@@ -7,8 +7,12 @@ import { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/
 import { named } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { LocationQuery } from "#server/http/v2/location.ts"
-import { requestedLocation, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
+import {
+  LocationQuery,
+  requestedLocation,
+  WorkspaceRoutingMiddleware,
+  WorkspaceRoutingQuery
+} from "#server/http/workspace/routing.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
 import type { CopyError } from "#server/project/copy/error.ts"
 import { generateCopyName } from "#server/session/copy-name.ts"

@@ -8,8 +8,8 @@ import { InstanceContextMiddleware, markInstanceForReload, requireFolder } from 
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { GitError } from "#server/project/git/run.ts"
+import { ProjectIdentity } from "#server/project/identity/identity.ts"
 import { Project } from "#server/project/project.ts"
-import { ProjectV2 } from "#server/project/v2/project.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
 const query = WorkspaceRoutingQuery
@@ -76,7 +76,7 @@ export const ProjectHandlers = HttpApiBuilder.group(api.add(ProjectGroup), "proj
       )
     ),
     directories: Effect.fn("ProjectHttpApi.directories")(({ params }) =>
-      ProjectV2.use((projects) => projects.directories(params))
+      ProjectIdentity.use((projects) => projects.directories(params))
     )
   })
 )

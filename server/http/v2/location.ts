@@ -40,11 +40,6 @@ export type LocationServices =
   | SessionRevertV2
   | SharedServices
 
-export const LocationQuery = {
-  "location[directory]": Schema.optionalKey(Schema.String),
-  "location[workspace]": Schema.optionalKey(Schema.String)
-}
-
 /** Runs a route in the location that its request names. */
 export class LocationMiddleware extends HttpApiMiddleware.Service<LocationMiddleware, { provides: LocationServices }>()(
   "@kestrune/HttpApiLocation",

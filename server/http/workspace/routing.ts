@@ -20,6 +20,12 @@ export const WorkspaceRoutingQuery = {
   workspace: Schema.optionalKey(Schema.String)
 }
 
+/** The same for routes of the second runtime, whose parameters are named differently. */
+export const LocationQuery = {
+  "location[directory]": Schema.optionalKey(Schema.String),
+  "location[workspace]": Schema.optionalKey(Schema.String)
+}
+
 export class WorkspaceRouteContext extends Context.Service<
   WorkspaceRouteContext,
   {

@@ -1,5 +1,5 @@
 import { Context, Effect, Layer } from "effect"
-import { ConfigV2, documents } from "#server/config/v2/config.ts"
+import { ConfigV2, documents } from "#server/config/location/config.ts"
 import { type Image, normalizer } from "#server/project/image.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"

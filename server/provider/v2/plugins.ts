@@ -1,8 +1,8 @@
 // The plugins that fill a location's catalogue, and the services that they can change.
 
 import { Effect, Layer } from "effect"
+import { ConfigV2 } from "#server/config/location/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
-import { ConfigV2 } from "#server/config/v2/config.ts"
 import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { Catalox } from "#server/provider/catalox/catalox.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"

@@ -2,8 +2,7 @@
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Session as SessionRecord } from "#common/session.ts"
-import { Config } from "#server/config/config.ts"
-import { shareModeOf } from "#server/config/v2/migration.ts"
+import { Config, shareModeOf } from "#server/config/config.ts"
 import { Session } from "#server/history/session/session.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

@@ -6,7 +6,7 @@ import { SessionEvent } from "#common/v2/event.ts"
 import { announceIn } from "#server/history/v2/announce.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { Git } from "#server/project/git/git.ts"
-import { ProjectV2 } from "#server/project/v2/project.ts"
+import { ProjectIdentity } from "#server/project/identity/identity.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
@@ -87,7 +87,7 @@ export class ControlPlaneMoveSession extends Context.Service<
       Git.node,
       InstanceStore.node,
       LocationServiceMap.node,
-      ProjectV2.node,
+      ProjectIdentity.node,
       SessionRunState.node,
       SessionStore.node,
       WorkspaceService.node
@@ -102,7 +102,7 @@ function* make() {
   const fs = yield* FSUtil
   const { change, repo } = yield* Git
   const instances = yield* InstanceStore
-  const projects = yield* ProjectV2
+  const projects = yield* ProjectIdentity
   const sessions = yield* SessionStore
   const workspaces = yield* WorkspaceService
   const whileStopped = yield* makeWhileStopped

@@ -1,8 +1,8 @@
-// What a tool puts out is kept within limits; the whole of it stands in a file that the agent can read.
+// Shortens the output of tools to the configured limits. The full output is saved in a file that the agent can read.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import { ConfigV2, documents } from "#server/config/v2/config.ts"
+import { ConfigV2, documents } from "#server/config/location/config.ts"
 import type { ToolOutput } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -21,7 +21,7 @@ export class StorageError extends Schema.TaggedError<StorageError>()("ToolOutput
 
 interface BoundedOutput {
   readonly output: ToolOutput
-  /** The file that holds all of it, if the output is cut. */
+  /** The file with the full output, if it was shortened. */
   readonly outputPaths: readonly string[]
 }
 
@@ -44,7 +44,7 @@ export class ToolOutputStore extends Context.Service<
   })
 }
 
-/** Every later event of the message stores its data anew. */
+/** Limited because every later event of the message stores this data again. */
 const maxData = 1024 * 1024
 
 function* make() {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs"
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Layer, Schema, Scope } from "effect"
-import { ConfigV2 } from "#server/config/v2/config.ts"
+import { ConfigV2 } from "#server/config/location/config.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { ApplicationTools } from "#server/tool/v2/application-tools.ts"

@@ -1,10 +1,10 @@
 import { Effect, Struct } from "effect"
+import { ConfigV2 } from "#server/config/location/config.ts"
+import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import type { CommandDraft } from "#server/config/v2/command/command.ts"
-import { ConfigV2 } from "#server/config/v2/config.ts"
 import { commandDocuments } from "#server/config/v2/definition.ts"
 import { chooseModel } from "#server/config/v2/model.ts"
 import type { PluginHost } from "#server/config/v2/plugin/host.ts"
-import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 export const configuredCommandsPlugin = {

@@ -1,12 +1,12 @@
 // Fills the registries of a location: adds the server's own plugins as soon as the location is there.
 
 import { Context, Effect, Layer, Scope } from "effect"
+import { ConfigV2 } from "#server/config/location/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { builtInAgentsPlugin } from "#server/config/v2/agent/built-in.ts"
 import { configuredAgentsPlugin } from "#server/config/v2/agent/configured.ts"
 import { builtInCommandsPlugin } from "#server/config/v2/command/built-in.ts"
 import { configuredCommandsPlugin } from "#server/config/v2/command/configured.ts"
-import { ConfigV2 } from "#server/config/v2/config.ts"
 import { externalPluginsPlugin } from "#server/config/v2/plugin/external.ts"
 import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"

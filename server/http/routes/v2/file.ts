@@ -6,7 +6,8 @@ import { EntryType, FileEntry } from "#common/file.ts"
 import { Folder } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
 import { files, isMissing } from "#server/http/routes/file.ts"
-import { Located, locatedAt, LocationFilesMiddleware, LocationQuery } from "#server/http/v2/location.ts"
+import { Located, locatedAt, LocationFilesMiddleware } from "#server/http/v2/location.ts"
+import { LocationQuery } from "#server/http/workspace/routing.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey

@@ -2,7 +2,8 @@ import { Effect } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { LocationRef } from "#common/v2/session.ts"
 import { api, operation } from "#server/http/route.ts"
-import { located, LocationMiddleware, LocationQuery } from "#server/http/v2/location.ts"
+import { located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { LocationQuery } from "#server/http/workspace/routing.ts"
 
 export const LocationGroup = HttpApiGroup.make("server.location")
   .add(

@@ -5,8 +5,9 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { QuestionReply, QuestionRequest } from "#common/question.ts"
 import { api, operation } from "#server/http/route.ts"
 import { QuestionNotFoundError } from "#server/http/routes/question.ts"
-import { Located, located, LocationMiddleware, LocationQuery } from "#server/http/v2/location.ts"
+import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
 import { SessionLocationMiddleware } from "#server/http/v2/session-location.ts"
+import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"
 
 const text = Schema.String

@@ -11,7 +11,8 @@ import { CommandV2 } from "#server/config/v2/command/command.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { api, operation } from "#server/http/route.ts"
-import { Located, located, LocationMiddleware, LocationQuery } from "#server/http/v2/location.ts"
+import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
+import { LocationQuery } from "#server/http/workspace/routing.ts"
 import { plainCopy } from "#server/provider/public-info.ts"
 
 const list = <const Name extends string, Item extends Schema.Top>(name: Name, item: Item) =>

@@ -16,11 +16,10 @@ import {
   SessionBusyError,
   SessionNotFoundError
 } from "#server/http/v2/error.ts"
-import { LocationQuery } from "#server/http/v2/location.ts"
 import { admission, choicesOf, promptOf } from "#server/http/v2/prompt.ts"
 import { sessionPage, SessionsQuery } from "#server/http/v2/session-list.ts"
 import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
-import { requestedLocation } from "#server/http/workspace/routing.ts"
+import { LocationQuery, requestedLocation } from "#server/http/workspace/routing.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { RevertIncompleteError } from "#server/session/revert/files.ts"
 import { SessionCommandV2 } from "#server/session/v2/command.ts"

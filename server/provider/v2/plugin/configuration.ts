@@ -2,11 +2,11 @@
 
 import { Effect } from "effect"
 import type { ModelV2 } from "#common/v2/provider.ts"
+import { type ConfigV2, documents, latest } from "#server/config/location/config.ts"
+import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
-import { type ConfigV2, documents, latest } from "#server/config/v2/config.ts"
 import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
-import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import type { Editable } from "#server/runtime/registry/records.ts"
 
 type ProviderEntry = NonNullable<ConfigInfoV2["providers"]>[string]

@@ -1,8 +1,8 @@
 // Loads the provider packages for the catalogue's models.
 
 import { Effect } from "effect"
+import { type ConfigV2, documents } from "#server/config/location/config.ts"
 import type { Npm } from "#server/config/npm/npm.ts"
-import { type ConfigV2, documents } from "#server/config/v2/config.ts"
 import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { Package } from "#server/provider/package.ts"
 import { packageFactory } from "#server/provider/sdk/factory.ts"

@@ -1,8 +1,8 @@
-// Runs one command line in the user's shell.
+// The tool that runs a command line in the user's shell.
 
 import { platform } from "node:os"
 import { Effect, Schedule, Schema, Semaphore } from "effect"
-import { ConfigV2, latest } from "#server/config/v2/config.ts"
+import { ConfigV2, latest } from "#server/config/location/config.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
@@ -29,14 +29,14 @@ import { modelOutput } from "#server/tool/v2/shell/summary.ts"
 import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
 const Run = Schema.Struct({
-  /** All of it, or its end. */
+  /** The output, or only its end if it is long. */
   output: Schema.String,
   exit: Schema.optionalKey(Schema.Int),
   timeout: Schema.Boolean,
   warnings: Schema.optionalKey(Schema.Array(Schema.String))
 })
 
-/** While the command runs; in characters. */
+/** How many characters of the output are shown while the command runs. */
 const shownLength = 2048
 
 export const shellTool = LayerNode.makeLocationNode({
@@ -65,7 +65,7 @@ function* make() {
 
   const shell = Shell.acceptable(latest(yield* config.entries(), "shell"))
   const { maxLines, maxBytes } = yield* store.limits()
-  /** The summary and its warnings go behind the output. */
+  /** Leaves room for the summary and its warnings after the output. */
   const limits = { maxLines: Math.max(maxLines - 10, 1), maxBytes: Math.max(maxBytes - 1024, 1024) }
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
 
@@ -99,7 +99,7 @@ function* make() {
     }
   }, Effect.scoped)
 
-  // Of several commands in one reply, she is asked about the first one first.
+  // Commands of one reply are analysed in turn, so that the user is asked about the first one first.
   const oneAtATime = Semaphore.makeUnsafe(1)
   const judge = Effect.fnUntraced(function* (command: string, workdir: string) {
     const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))

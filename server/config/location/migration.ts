@@ -4,7 +4,8 @@ import { Record, Struct } from "effect"
 import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
 import type { McpConfig } from "#common/config/server.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { lowererOf, snakeCase } from "#server/config/v2/provider-options.ts"
+import { shareModeOf } from "#server/config/config.ts"
+import { lowererOf, snakeCase } from "#server/config/location/provider-options.ts"
 
 const firstGenerationKeys = [
   "logLevel",
@@ -27,8 +28,6 @@ const firstGenerationKeys = [
 ]
 
 export const isV1 = (value: unknown) => isRecord(value) && firstGenerationKeys.some((key) => Object.hasOwn(value, key))
-
-export const shareModeOf = ({ share, autoshare }: ConfigInfo) => share ?? (autoshare ? "auto" : undefined)
 
 /** The result is still to be decoded. */
 export function migrate(config: ConfigInfo): JsonRecord {

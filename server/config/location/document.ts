@@ -2,14 +2,14 @@
 
 import { Effect, Record, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
+import { isV1, migrate } from "#server/config/location/migration.ts"
+import { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { lower, lowerSelection } from "#server/config/lowering/lower.ts"
 import { NativeSelection } from "#server/config/lowering/native.ts"
 import { decodeConfig } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
 import { validate } from "#server/config/text/validate.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
-import { isV1, migrate } from "#server/config/v2/migration.ts"
-import { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 
 export const decodeDocument = Effect.fnUntraced(function* (text: string, path: string, isHeld = false) {
   const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))

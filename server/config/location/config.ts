@@ -2,11 +2,11 @@
 
 import { resolve } from "node:path"
 import { Context, Effect, Layer } from "effect"
+import { Policy } from "#server/config/location/policy.ts"
+import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { directories, filesOf, isOwnFile, projectFiles, ranked } from "#server/config/paths.ts"
 import { reviewFolder } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
-import { Policy } from "#server/config/v2/policy.ts"
-import type { ConfigInfoV2 } from "#server/config/v2/schema.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -94,7 +94,7 @@ const readFile = Effect.fnUntraced(function* (
     Effect.orDie
   )
   if (!text) return []
-  const { decodeDocument } = yield* Effect.promise(() => import("#server/config/v2/document.ts"))
+  const { decodeDocument } = yield* Effect.promise(() => import("#server/config/location/document.ts"))
   const held = isOwnFile(path) ? undefined : heldIn
   const info = yield* decodeDocument(text, path, held !== undefined)
   return info === undefined ? [] : [{ type: "document", path, info, ...(held !== undefined && { heldIn: held }) }]

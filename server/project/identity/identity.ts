@@ -22,19 +22,19 @@ export interface Resolution {
   readonly vcs?: { readonly type: "git"; readonly store: string }
 }
 
-export class ProjectV2 extends Context.Service<
-  ProjectV2,
+export class ProjectIdentity extends Context.Service<
+  ProjectIdentity,
   {
     readonly resolve: (directory: string) => Effect.Effect<Resolution>
     /** Stores the identifier in the repository, which keeps it when its remote goes away. */
     readonly commit: (input: { readonly store: string; readonly id: string }) => Effect.Effect<void>
     readonly directories: (input: { readonly projectID: string }) => Effect.Effect<readonly ProjectDirectory[]>
   }
->()("@kestrune/ProjectV2") {
-  static readonly layer = Layer.effect(ProjectV2, Effect.gen(make))
+>()("@kestrune/ProjectIdentity") {
+  static readonly layer = Layer.effect(ProjectIdentity, Effect.gen(make))
   static readonly node = LayerNode.makeGlobalNode({
-    service: ProjectV2,
-    layer: ProjectV2.layer,
+    service: ProjectIdentity,
+    layer: ProjectIdentity.layer,
     dependencies: [FSUtil.node, Git.node, ProjectDirectories.node]
   })
 }
@@ -69,7 +69,7 @@ function* make() {
     return stored ?? (yield* git.history.rootCommits(repository))[0] ?? globalID
   })
 
-  return ProjectV2.of({
+  return ProjectIdentity.of({
     resolve,
     commit: Effect.fn("Project.commit")(({ store, id }) =>
       Effect.catch(fs.writeWithDirs(idFile(store), id), (error) =>

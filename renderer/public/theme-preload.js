@@ -1,4 +1,4 @@
-// Runs before the first paint and gives it the chosen theme, from what kit/theme/page.ts has stored.
+// Applies the chosen theme before the first paint. kit/theme/page-theme.ts stores the values that this reads.
 {
   let theme = localStorage.getItem("kestrune-theme-id") || "mq-2"
   if (theme === "mq-1") {

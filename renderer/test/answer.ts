@@ -1,4 +1,4 @@
-// An answer with everything that the markdown view can show, and the sources that it cites.
+// An answer with everything that the markdown view supports, and the sources that it cites.
 
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import text from "./answer.txt?raw"

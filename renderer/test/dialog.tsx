@@ -9,7 +9,7 @@ import type { TestServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
 import "#renderer/style.css"
 
-/** Shows a dialog over a page on the real server, once the server's providers are known. */
+/** Opens a dialog over a page that is connected to the real server, after the server's providers have loaded. */
 export async function openDialog(server: TestServer, dialog: () => JSX.Element, abilities: Partial<Platform> = {}) {
   const Page = pageOn(server)
   const { value } = await mountValue(() => ({ dialogs: useDialog(), sync: useServerSync(), models: useModels() }), {

@@ -1,4 +1,4 @@
-// The band under a conversation with its commands, on a real server and without a timeline.
+// The area below a conversation, with its commands, on a real server and without a timeline.
 
 import type { JSX } from "solid-js"
 import { expect } from "vitest"
@@ -19,7 +19,7 @@ export const SLOW = { timeout: 20_000 }
 interface DocksSetup {
   platform?: Platform
   beside?: () => JSX.Element
-  /** What the docks use of the workbench around them. */
+  /** The parts of the surrounding workbench that the docks use. */
   workbench?: Partial<ShellSidebar>
 }
 
@@ -54,7 +54,7 @@ export const button = (name: string) => page.getByRole("button", { name, exact: 
 
 export const toastTitles = () => toasts().map((toast) => toast.options().title)
 
-/** A `fetch` that lets `intercept` decide over the requests whose method and path match. */
+/** A `fetch` that passes requests to `intercept` if their method and path match the pattern. */
 export const intercepting =
   (pattern: RegExp, intercept: (pass: () => Promise<Response>) => Promise<Response>): typeof fetch =>
   (input, init) => {

@@ -1,4 +1,4 @@
-// The documents home over an account's documents in memory. Every operation of its bridge is a spy.
+// The documents home with an account's documents in memory. Every operation of its bridge is a spy.
 
 import { vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
@@ -16,10 +16,10 @@ type Latex = DocumentsBridge["latex"]
 
 interface Library {
   latex?: LatexProject[]
-  /** With these the bridge has a writing service. */
+  /** If given, the bridge includes a writing service. */
   writing?: { projects: WritingProject[]; documents: WritingDocument[]; trashed?: WritingProject[] }
   visits?: DocumentVisit[]
-  /** Answers a command of the writing service in its place. */
+  /** Replaces the writing service's response to a command. */
   intercept?: (command: Command) => DesktopResult<unknown> | undefined
 }
 

@@ -1,4 +1,4 @@
-// The real composer on a real server, and what a user does to it.
+// The real message box on a real server, and the actions of a user.
 
 import { useParams } from "@solidjs/router"
 import type { Component } from "solid-js"
@@ -21,7 +21,7 @@ import "#renderer/style.css"
 
 interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
   classic?: boolean
-  /** In place of a session. */
+  /** Opens a draft instead of a session. */
   draft?: boolean
   files?: Record<string, string>
   platform?: Platform
@@ -47,7 +47,7 @@ export async function openEditor(setup: EditorSetup = {}) {
     ...composer,
     server,
     editor,
-    /** The parts of each user message that the server has stored. */
+    /** Returns the parts of each user message that the server has stored. */
     sent: async () => (await userMessages(server, sessionID)).map(({ parts }) => parts),
     notices: () => toasts().map(({ options }) => options().title ?? options().description),
     paste: (...content: (string | File)[]) =>

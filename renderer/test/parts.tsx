@@ -1,4 +1,4 @@
-// The parts of an answer on the page without the list around them: made up, or from the real server.
+// The parts of an answer without the surrounding list. They are either made up or from the real server.
 
 import { type Component, createMemo, For, type JSX, Show } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
@@ -20,7 +20,7 @@ import "#renderer/style.css"
 
 type Display = Partial<Omit<PartProps, "part" | "message">>
 
-/** Completed, unless the outcome has an `error` or a `status`. */
+/** The call is completed, unless the outcome has an `error` or a `status`. */
 export function toolPart(
   id: string,
   tool: string,
@@ -42,7 +42,7 @@ export function toolPart(
   }
 }
 
-/** Message "m" of session "s" in the folder /论文, still streaming. */
+/** Shows message "m" of session "s" in the folder /论文, which is still streaming. */
 export async function mountParts(
   parts: Part[],
   options: MountOptions & { display?: Display; around?: (parts: () => JSX.Element) => JSX.Element } = {}
@@ -92,7 +92,7 @@ export function SessionParts(props: Display & { sessionID: string }) {
   )
 }
 
-/** Stands in for the viewer, and says what it was given. */
+/** Replaces the viewer, and shows what was passed to it. */
 export const PlainFile: Component<FileComponentProps> = (props) => (
   <pre data-testid="file">
     {props.file?.contents ??

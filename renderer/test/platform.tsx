@@ -1,4 +1,4 @@
-// A platform in memory, for the tests of everything that stands on one.
+// A platform in memory, for all tests that need one.
 
 import type { Component, JSX, ParentProps } from "solid-js"
 import { render } from "solid-js/web"
@@ -15,9 +15,12 @@ import { SettingsProvider, useSettings } from "#renderer/platform/settings/setti
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { type NamedStore, storesByName } from "#renderer/platform/storage/named-store.ts"
 
-/** What outlives a page. Two platforms on one disk are two windows, or one window before and after a restart. */
+/**
+ * The storage that outlasts a page. Two platforms with the same disk are two windows, or one window before and after a
+ * restart.
+ */
 export const createDisk = () => ({
-  /** By the store's name, ":" and the key. */
+  /** The keys consist of the store's name, ":" and the item's key. */
   items: new Map<string, string>(),
   drafts: new Map<string, string>(),
   blobs: new Map<string, Blob>(),
@@ -64,15 +67,18 @@ export function createTestPlatform(overrides: Partial<Platform> = {}, disk = cre
 
 export interface MountOptions {
   platform?: Platform
-  /** Chinese unless given. */
+  /** The default is Chinese. */
   locale?: Locale
-  /** In the classic design. */
+  /** Uses the classic design. */
   classic?: boolean
-  /** Further providers, around the view. */
+  /** Additional providers around the view. */
   wrapper?: Component<ParentProps>
 }
 
-/** Draws the view under platform, language, settings and commands until the test ends. Resolves once the view has been made. */
+/**
+ * Renders the view with platform, language, settings and commands until the test ends. Resolves after the first
+ * rendering.
+ */
 export async function mount(view: () => JSX.Element, options: MountOptions = {}) {
   const { platform = createTestPlatform(), locale = "zh", classic = false, wrapper: Wrapper = Unwrapped } = options
   await loadLocaleDict(locale)
@@ -113,7 +119,7 @@ export async function mount(view: () => JSX.Element, options: MountOptions = {})
   return { platform, container, unmount }
 }
 
-/** The same for what has no markup: answers what `create` returns as `value`. */
+/** Like `mount`, for code without markup. Returns the result of `create` as `value`. */
 export async function mountValue<T>(create: () => T, options?: MountOptions) {
   let value!: T
   const mounted = await mount(() => void (value = create()), options)

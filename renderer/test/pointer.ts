@@ -1,4 +1,4 @@
-// A real mouse and a real input method, for what `userEvent` can't do: stop in the middle of a drag, or compose.
+// A real mouse and a real input method, because `userEvent` can't stop in the middle of a drag, or compose text.
 
 import { cdp } from "vitest/browser"
 
@@ -18,7 +18,7 @@ let position: Point = { x: 0, y: 0 }
 let pressed = false
 
 export const mouse = {
-  /** To an element's middle, or to a point of the test's page. */
+  /** Moves to the middle of an element, or to a point of the test's page. */
   async move(to: Element | Point) {
     position = to instanceof Element ? middle(to) : to
     await send("mouseMoved", { button: pressed ? "left" : "none" })
@@ -56,7 +56,7 @@ function middle(element: Element) {
 }
 
 async function send(type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel", details: object) {
-  // Tests run in a frame, which the runner may have scaled.
+  // Tests run in an <iframe>, which the runner may have scaled.
   const frame = frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth)
   const scale = frame.width / innerWidth
   const [x, y] = [frame.left + position.x * scale, frame.top + position.y * scale]

@@ -1,4 +1,4 @@
-// A page with a prompt and its submission on a real server, without an editor.
+// A page with a prompt that can be sent to a real server, without an editor.
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import type { JSX, ParentProps } from "solid-js"
@@ -18,7 +18,7 @@ import type { TestServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
 
 export interface ComposerSetup extends ComposerOptions {
-  /** A new draft without one. */
+  /** If absent, a new draft is created. */
   sessionID?: string
   platform?: Platform
   view?: () => JSX.Element
@@ -74,6 +74,6 @@ function useComposer(options: ComposerOptions) {
   }
 }
 
-/** The server's user messages, each as its parts. */
+/** Returns the user messages that the server has stored, with their parts. */
 export const userMessages = async (server: TestServer, sessionID: string) =>
   (await server.client.session.messages({ sessionID })).data.filter(({ info }) => info.role === "user")

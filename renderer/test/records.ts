@@ -1,4 +1,4 @@
-// Small records and events of a server, for the tests of what mirrors and draws them.
+// Small server records and events, for tests of the code that mirrors and renders them.
 
 import type { AssistantMessage, Part, TextPart, UserMessage } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"

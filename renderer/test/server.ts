@@ -15,16 +15,16 @@ declare module "vitest/browser" {
 }
 
 export interface ServerOptions {
-  /** Laid over a configuration with the model "scripted/m1", in which everything is allowed. */
+  /** Merged into a configuration with the model "scripted/m1" and all permissions. */
   config?: ConfigInfo
-  /** In the project folder, by name. */
+  /** Files in the project folder, by name. */
   files?: Record<string, string>
   password?: string
-  /** Conversations can have public pages. */
+  /** Enables public pages for conversations. */
   hasShareService?: boolean
 }
 
-/** As in test/stand-in/model.ts. At a `gate` the model waits until the test opens it. */
+/** The same type as in test/stand-in/model.ts. At a `gate`, the model waits until the test opens it. */
 type Said =
   | string
   | { thinking: string }
@@ -45,7 +45,7 @@ interface RelayedRequest {
 
 export type TestServer = Awaited<ReturnType<typeof startServer>>
 
-/** Ends with the test. */
+/** Starts a server that is stopped when the test ends. */
 export async function startServer({ password, ...options }: ServerOptions = {}) {
   const environment = password ? { KESTRUNE_SERVER_PASSWORD: password } : {}
   const { id, url, directory } = await commands.startBackend({ ...options, environment })
@@ -56,14 +56,14 @@ export async function startServer({ password, ...options }: ServerOptions = {}) 
   const connection: HttpConnection = { type: "http", http: { url, password } }
 
   const server = {
-    /** For the page. It leads through the relay. */
+    /** The page's connection, which goes through the relay. */
     connection,
-    /** The project folder, with a Chinese name. */
+    /** The project folder. Its name is Chinese. */
     directory,
-    /** Somebody else at work in that folder. It goes past the relay. */
+    /** Another client in the same folder, which doesn't use the relay. */
     client: await connect(),
     model: {
-      /** Each request of the server takes the next reply. */
+      /** Each request of the server gets the next reply. */
       say: (...replies: Reply[]) => call("say", ...replies),
       open: (gate: string) => call("open", gate),
       requests: () => call<unknown[]>("modelRequests"),
@@ -77,7 +77,7 @@ export async function startServer({ password, ...options }: ServerOptions = {}) 
       freeze: () => call("freeze"),
       split: (bytes: number) => call("split", bytes)
     },
-    /** Kills the server and starts it again on the same folders. */
+    /** Kills the server, and starts it again with the same folders. */
     async crash() {
       await call("crash")
       server.client = await connect()

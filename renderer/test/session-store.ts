@@ -5,7 +5,9 @@ import { session } from "#renderer/test/records.ts"
 
 export const notFound = () => new Error("not found", { cause: { status: 404 } })
 
-/** A session store over a server that has every session, all of them empty and idle, unless `reader` says more. */
+/**
+ * A session store for a server that has every session. All are empty and idle, unless `reader` returns something else.
+ */
 export const createTestStore = (reader: Partial<SessionReader> = {}) =>
   createServerSession({
     session: async (id) => session(id),
@@ -18,13 +20,13 @@ export const createTestStore = (reader: Partial<SessionReader> = {}) =>
     ...reader
   })
 
-/** Each message's texts, joined by "|". */
+/** Returns the text parts of each message, joined by "|". */
 export const textsOf = ({ data }: Pick<ServerSession, "data">, sessionID = "s") =>
   data.message[sessionID]?.map(({ id }) =>
     (data.part[id] ?? []).map((part) => readPartText(data.part_text_accum_delta, part)).join("|")
   )
 
-/** Lets every promise that can go on go on. */
+/** Resolves after all pending promise callbacks have run. */
 export const settled = () =>
   new Promise<void>((resolve) => {
     const channel = new MessageChannel()

@@ -1,4 +1,4 @@
-// The workbench's controller over a stand-in for the main process.
+// The workbench's controller with a simulated main process.
 
 import { expect, onTestFinished, vi } from "vitest"
 import type { QuorvelApi } from "#common/bridge.ts"
@@ -35,7 +35,7 @@ export const createTabsHost = () => ({
   completeSelection: vi.fn<TabsHost["completeSelection"]>(async () => {})
 })
 
-/** Signed in, unless `info` says otherwise. Only a restarted one finds what an earlier one has stored. */
+/** The user is signed in, unless `info` returns something else. Stored data is kept only for a restart. */
 export async function mountShell(groups: Partial<ShellBridge> = {}, isRestart = false) {
   if (!isRestart) localStorage.clear()
   onTestFinished(() => localStorage.clear())
@@ -56,7 +56,7 @@ export async function mountShell(groups: Partial<ShellBridge> = {}, isRestart = 
   const { value: shell, unmount } = await mountValue(() => createShellController(bridge))
   if (!groups.info) await expect.poll(() => shell.state.ready).toBe(true)
 
-  /** Announces a session, or a draft, and waits until the shell has followed. */
+  /** Announces a session or draft, and waits until the shell shows it. */
   async function show(conversation: string | Partial<ShownConversation>) {
     const shown = typeof conversation === "string" ? { id: conversation } : conversation
     sendEvent("quorvel:session-changed", { id: undefined, directory: DIRECTORY, ...shown })

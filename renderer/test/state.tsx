@@ -1,4 +1,4 @@
-// A window on a real server, with all that it remembers and without any view.
+// A window that is connected to a real server, with all its state and without a view.
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import type { ParentProps } from "solid-js"
@@ -20,7 +20,7 @@ import { TestRouter } from "#renderer/test/router.tsx"
 import type { TestServer } from "#renderer/test/server.ts"
 import { connectedTo } from "#renderer/test/sync.tsx"
 
-/** A `wrapper` for `mount`: every provider down to those of a session's page. */
+/** A `wrapper` for `mount`, with all providers of a session's page. */
 export function pageOn(server: TestServer, href?: string) {
   const Connected = connectedTo(server)
   const [key, directory] = [() => ServerConnection.key(server.connection), () => server.directory]
@@ -47,7 +47,7 @@ export function pageOn(server: TestServer, href?: string) {
   )
 }
 
-/** Resolves to what `use` answers, once the directory has loaded. */
+/** Resolves to the result of `use` after the directory has loaded. */
 export async function openPage<T extends object>(
   server: TestServer,
   use: () => T,
@@ -67,6 +67,6 @@ export async function openPage<T extends object>(
 export const createSession = async (server: TestServer, session: { title?: string; parentID?: string } = {}) =>
   (await server.client.session.create(session)).data.id
 
-/** Resolves when the turn is over. */
+/** Resolves when the turn has ended. */
 export const prompt = (server: TestServer, sessionID: string) =>
   server.client.session.prompt({ sessionID, parts: [{ type: "text", text: "请继续" }] })

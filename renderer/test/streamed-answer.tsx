@@ -1,4 +1,4 @@
-// Measures a delta at the start and at the end of a long answer. The benchmark runs it in a page.
+// Measures the time for a delta at the start and at the end of a long answer. The benchmark runs this in a page.
 
 import "#renderer/style.css"
 import { createSignal } from "solid-js"
@@ -9,12 +9,15 @@ import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 
 const DELTAS = 60
 
-/** 300 of these are 200 kB. */
+/** 300 sections are 200 kB. */
 const section = (index: number) =>
   `第 ${index} 段，系数 $\\rho_{${index}} = \\sum_j w_{ij} T_j$ 刻画**空间溢出**。` +
   `${"相邻街区的地表温度彼此影响，".repeat(7)}\n\n${"绿地的降温作用随距离而减弱。".repeat(7)}\n\n`
 
-/** The median milliseconds from a delta until it is converted and laid out, after so many sections with a formula each. */
+/**
+ * Returns the median time in milliseconds from a delta until it is laid out, after a number of sections with a formula
+ * each.
+ */
 export async function measureDelta(sections: number) {
   const [text, setText] = createSignal(section(0))
   const container = document.body.appendChild(document.createElement("div"))

@@ -1,4 +1,4 @@
-// Stands up the providers of servers and their mirrored data around a test.
+// The providers of servers and their mirrored data, for tests.
 
 import type { Component, ParentProps } from "solid-js"
 import { ServerSyncProvider } from "#renderer/sync/mirror/server-sync.tsx"
@@ -8,7 +8,7 @@ import { GlobalProvider } from "#renderer/sync/server/global.ts"
 import { ServerProvider } from "#renderer/sync/server/list/server-connections.ts"
 import { ServerSDKProvider } from "#renderer/sync/server/server-choice.ts"
 
-/** A `wrapper` for `mount`: the server is the local and active one, and the directory is in scope. */
+/** A `wrapper` for `mount`. The server is the local and active one, and the directory is open. */
 export function connectedTo(server: { connection: ServerConnection; directory: string }): Component<ParentProps> {
   const key = ServerConnection.key(server.connection)
   return (props) => (

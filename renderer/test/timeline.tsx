@@ -1,4 +1,4 @@
-// The timeline of a routed session on a real server, in a box of 900 × 600.
+// The timeline of a session on a real server, in an area of 900 × 600 pixels.
 
 import { useLocation, useNavigate, useParams } from "@solidjs/router"
 import { type ParentProps, Show } from "solid-js"
@@ -61,14 +61,14 @@ export async function openTimeline(
     root,
     rows,
     distance: () => root().scrollHeight - root().clientHeight - root().scrollTop,
-    /** The first row that shows below the header. */
+    /** The first row that is visible below the header. */
     firstInView: () => rows().find((row) => row.getBoundingClientRect().bottom > 49)!
   }
 }
 
 export const patiently = { timeout: 20_000 }
 
-/** Questions of different heights that nobody answers. Resolves to their ids. */
+/** Adds questions of different heights without answers. Resolves to their ids. */
 export async function writeQuestions(server: TestServer, sessionID: string, count: number) {
   const ids: string[] = []
   for (let index = 0; index < count; index++) {

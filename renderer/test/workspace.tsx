@@ -1,4 +1,4 @@
-// The workbench's frame around stand-ins: for the conversation, for each panel's body and for the desktop.
+// The workbench's frame, with simple replacements for the conversation, the panels and the desktop.
 
 import { type JSX, onCleanup, onMount } from "solid-js"
 import { expect, vi } from "vitest"
@@ -12,7 +12,7 @@ import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.ts
 import { type ShellSidebar, useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import type { LatexCanvasProps, WorkbenchBodies } from "#renderer/workbench/bodies.ts"
-import { KnowledgeProvider } from "#renderer/workbench/knowledge/provider.tsx"
+import { KnowledgeProvider } from "#renderer/workbench/knowledge-provider.tsx"
 import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
 import { ShellProvider, useShell } from "#renderer/workbench/shell/shell-context.ts"
 import type { Shell } from "#renderer/workbench/shell/shell-controller.ts"
@@ -29,7 +29,7 @@ export const STAND_INS = {
   latex: { Canvas, Home: () => <p>项目列表</p> }
 } satisfies WorkbenchBodies
 
-/** Saves unless its text is "冲突". */
+/** Saving succeeds unless the text is "冲突". */
 function Canvas(props: LatexCanvasProps) {
   const { immersive } = useShell()
   let field!: HTMLTextAreaElement
@@ -47,7 +47,7 @@ function Canvas(props: LatexCanvasProps) {
   return <textarea ref={field} aria-label={props.projectID} onInput={() => mark(true)} />
 }
 
-/** Records what it is asked, and agrees to everything. */
+/** Records all calls, and accepts everything. */
 export function createDesktop(account: DesktopAccount | null = ACCOUNT) {
   const done = () => vi.fn(async (..._: unknown[]) => {})
   const [tabEvents, viewStates, shownDocuments] = [
@@ -99,10 +99,10 @@ function createChannel<Message>() {
 
 interface WorkspaceOptions {
   bodies?: WorkbenchBodies
-  /** Only the operations that the test's path calls. */
+  /** Only the operations that the test needs. */
   bridge?: object
   conversation?: () => JSX.Element
-  /** By default that of a window with a cloud. */
+  /** The default is a window with a cloud. */
   platform?: Partial<Platform>
 }
 

@@ -1,4 +1,4 @@
-// Stands in for the main process of a Windows with WSL, which pushes its state to the page.
+// Simulates the main process on Windows with WSL, which pushes its state to the page.
 
 import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
 import type { ParentProps } from "solid-js"
@@ -20,7 +20,7 @@ export const withServers = (...runtimes: WslServerRuntime[]): WslServersState =>
   job: null
 })
 
-/** Options for `mount`, and the way to push another state. */
+/** Returns options for `mount`, and functions that push another state. */
 export function onWindows(members: Partial<DesktopApi["wslServers"]>) {
   let listener = (_event: WslServersEvent) => {}
   const subscribe = (given: typeof listener) => ((listener = given), () => {})
@@ -49,15 +49,15 @@ export const WORKING_WSL: WslServersState = {
 }
 
 interface Faults {
-  /** What is found of WSL itself. */
+  /** The result of checking WSL itself. */
   runtime?: WslServersState["runtime"]
-  /** Why distributions can't be probed. */
+  /** The reason why distributions can't be checked. */
   failure?: string
-  /** The lists of distributions are slow, and come with this. */
+  /** The lists of distributions are loaded when this resolves. */
   listing?: Promise<void>
 }
 
-/** Does what the page asks. Every distribution has an agent server that fits. */
+/** Performs the page's requests. Every distribution has a compatible agent server. */
 export function createTestWsl(initial: WslServersState, faults: Faults = {}) {
   const { runtime = WORKING_WSL.runtime, failure = "", listing } = faults
   let state = initial

@@ -1,4 +1,4 @@
-// Files for the previews that are quicker made than kept.
+// Creates files for the previews, because these are easier to generate than to store.
 
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 
@@ -13,7 +13,7 @@ export async function zip(files: Record<string, string>, encodeText?: (name: str
   return writer.close()
 }
 
-/** Only the central directory, which is all that a listing reads. */
+/** Returns only a ZIP file's central directory, which is enough for a listing. */
 export function zipOfNames(names: string[]) {
   const records = names.flatMap((name) => [
     ...longs(0x02014b50, 0, 0, 0, 0, 0, 0, name.length, 0, 0, 0),
@@ -24,7 +24,7 @@ export function zipOfNames(names: string[]) {
   return new Uint8Array([...records, ...end])
 }
 
-/** Black pages of one bit a pixel, compressed with Deflate. `circular` leads the last page back to the first. */
+/** Black pages with one bit per pixel, compressed with Deflate. With `circular`, the last page refers to the first. */
 export async function tiff(pages: [width: number, height: number][], circular = false) {
   const largest = Math.max(...pages.map(([width, height]) => Math.ceil(width / 8) * height))
   const stream = new Blob([new Uint8Array(largest)]).stream().pipeThrough(new CompressionStream("deflate"))
@@ -39,7 +39,7 @@ export async function tiff(pages: [width: number, height: number][], circular = 
   return new Uint8Array([...shorts(0x4949, 42), ...longs(offsetOf(0)), ...strip, ...directories])
 }
 
-/** Every page says 中文 in a font that is not embedded, as older Chinese journals do. */
+/** Every page contains 中文 in a font that isn't embedded, as in older Chinese journals. */
 export const chinesePdf = (pages: number) =>
   bytesOf(`%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R/OpenAction<</S/JavaScript/JS(app.alert(1))>>>> endobj

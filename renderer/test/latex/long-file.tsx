@@ -1,4 +1,4 @@
-// A thesis chapter of 250,000 characters with the cursor in its middle. The benchmark shows it in a page and types.
+// A thesis chapter of 250,000 characters with the cursor in its middle. The benchmark opens it in a page and types.
 
 import "#renderer/style.css"
 import { EditorView } from "@codemirror/view"
@@ -17,7 +17,7 @@ const opening = (index: number) => `第 ${index} 段`
 const paragraph = (index: number) =>
   `${opening(index)}，系数 $\\rho_{${index}}$ 见 \\cite{spatial}。`.padEnd(248, "相邻街区的地表温度彼此影响，")
 const TEXT = Array.from({ length: PARAGRAPHS }, (_, index) => `${paragraph(index)}\n\n`).join("")
-/** Right above a proposal, so that its widget is in view and every later one has stale offsets. */
+/** Directly above a proposal, so that its widget is visible and all later ones have outdated offsets. */
 const CURSOR = TEXT.indexOf(opening(PARAGRAPHS / 2)) - 1
 
 export function showBareEditor() {

@@ -1,10 +1,10 @@
-// Measures opening a long PDF and scrolling through it. The benchmark runs it in a page.
+// Measures opening a long PDF and scrolling through it. The benchmark runs this in a page.
 
 import "#renderer/style.css"
 import { render } from "solid-js/web"
 import { LatexPdfView } from "#renderer/latex/pdf/pdf-view.tsx"
 
-/** A brisk scroll: about three pages a second. */
+/** A fast scroll of about three pages per second. */
 const PIXELS_PER_FRAME = 45
 const FRAMES = 240
 

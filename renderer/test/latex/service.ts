@@ -1,4 +1,4 @@
-// A LaTeX project on the real local services, and a bridge to it whose every operation is a spy.
+// A LaTeX project on the real local services, and a bridge to it in which every operation is a spy.
 
 import { HocuspocusProvider } from "@hocuspocus/provider"
 import { onTestFinished, vi } from "vitest"
@@ -19,7 +19,7 @@ export type LatexService = Awaited<ReturnType<typeof startLatexProject>>
 
 export const REFUSED = { ok: false, code: "unavailable" } as const
 
-/** The project has these files, and a "main.tex" in any case. Ends with the test. */
+/** The project contains these files, and always a "main.tex". It is removed when the test ends. */
 export async function startLatexProject(files: Record<string, string> = {}) {
   const backend = await commands.startLatexBackend()
   onTestFinished(() => commands.stopBackend(backend.id))
@@ -31,7 +31,7 @@ export async function startLatexProject(files: Record<string, string> = {}) {
   })
   const { id } = await valueOf(created)
 
-  /** As somebody else, past the spies. */
+  /** Sends a request as another user, without calling the spies. */
   const request = <Value>(method: string, path: string, payload?: object) =>
     control<DesktopResult<Value>>("request", method, `/latex/projects/${id}${path}`, payload)
   const read = (path: string) =>
@@ -80,7 +80,7 @@ export async function startLatexProject(files: Record<string, string> = {}) {
     })
   } satisfies Partial<Latex>
 
-  // What needs TeX or a dialog is refused, until a test gives it a body.
+  // Operations that need TeX or a dialog are refused, unless a test implements them.
   const spies = new Map<string | symbol, unknown>()
   const latex = new Proxy<Partial<Latex>>(operations, {
     get(bodies, name) {
@@ -89,7 +89,7 @@ export async function startLatexProject(files: Record<string, string> = {}) {
     }
   }) as Latex
 
-  /** A colleague in that file, whom `cut` does not reach. */
+  /** Opens the file as another user, whose connection `cut` doesn't affect. */
   async function openPeer(path: string) {
     const [url, token] = [await control<string>("directURL"), await control<string>("token")]
     const provider = new HocuspocusProvider({ url, token, name: DOCUMENT_PREFIX + (await read(path)).id })
@@ -101,14 +101,14 @@ export async function startLatexProject(files: Record<string, string> = {}) {
   return {
     id,
     latex: vi.mocked(latex),
-    /** The operations as they are before a test changes them. */
+    /** The original operations, even if a test has replaced some. */
     operations,
     request,
     write,
     read,
     stored: async (path = "main.tex") => (await read(path)).content,
     openPeer,
-    /** Breaks the page's websockets, and every new one until `mend`. */
+    /** Closes the page's WebSockets, and refuses new ones until `mend`. */
     cut: () => control("cut"),
     mend: () => control("mend"),
     openSockets: () => control<number>("openSockets"),

@@ -1,4 +1,4 @@
-// The controller of a LaTeX tab, with a test in the place of the workbench.
+// The controller of a LaTeX tab. The test takes the role of the workbench.
 
 import { type JSX, mergeProps } from "solid-js"
 import { expect } from "vitest"
@@ -13,7 +13,7 @@ import { mount } from "#renderer/test/platform.tsx"
 type Given = Partial<Omit<LatexTabProps, "bridge">>
 type View = (controller: LatexController, props: LatexTabProps) => JSX.Element
 
-/** Resolves once the first file can be edited. */
+/** Resolves when the first file can be edited. */
 export async function openLatexTab(service: LatexService, given?: Given, view?: View) {
   const tab = await mountLatexTab(service, given, view)
   await tab.ready()
@@ -75,7 +75,7 @@ export async function mountLatexTab(service: LatexService, given: Given = {}, vi
     set,
     unmount,
     ready: () => expect.poll(() => controller.editable()).toBe(true),
-    /** At the end of the text, as an editor would. */
+    /** Appends text to the file, like an editor. */
     type(letters: string) {
       const { sharedText, edit, state } = controller
       const shared = sharedText()

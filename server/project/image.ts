@@ -1,4 +1,5 @@
-// A provider refuses a picture that is too large, damaged or of the wrong type, and with it every later turn.
+// Resizes and converts pictures. Providers refuse those that are too large, damaged or of an unsupported type, and then
+// also every later request of the conversation.
 
 import { createRequire } from "node:module"
 import { fileURLToPath } from "node:url"
@@ -14,7 +15,7 @@ import { IMAGE_MIMES, sniffAttachmentMime } from "#server/runtime/file/media-typ
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
-/** The picture may be used as it is. */
+/** The picture couldn't be checked, and may be used unchanged. */
 export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailableError>()(
   "Image.ResizerUnavailableError",
   {}
@@ -22,7 +23,7 @@ export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailab
 
 export class ImageDecodeError extends Schema.TaggedError<ImageDecodeError>()("Image.DecodeError", {
   resource: Schema.String,
-  /** The name of its format, when the picture may be sound but there is no decoder for it. */
+  /** The name of the format if there is no decoder for it. The picture itself may be fine. */
   format: Schema.optionalKey(Schema.String)
 }) {
   override get message() {
@@ -31,7 +32,7 @@ export class ImageDecodeError extends Schema.TaggedError<ImageDecodeError>()("Im
   }
 }
 
-/** The measures are those of the picture as it came in. */
+/** The dimensions and the size are those of the original picture. */
 export class ImageSizeError extends Schema.TaggedError<ImageSizeError>()("Image.SizeError", {
   resource: Schema.String,
   width: Schema.Int,
@@ -53,7 +54,7 @@ type Picture = Pick<FilePart, "mime" | "url" | "filename">
 export class Image extends Context.Service<
   Image,
   {
-    /** The same record when models take it as it is, or its `url` is no data address; else a copy that they take. */
+    /** Returns the same record if models accept the picture or its `url` is no data URL, and else a converted copy. */
     readonly normalize: <P extends Picture>(
       picture: P
     ) => Effect.Effect<P, ResizerUnavailableError | ImageDecodeError | ImageSizeError>
@@ -83,7 +84,7 @@ export const normalizer = Effect.fnUntraced(function* (settings: Effect.Effect<I
     function* (node: string, input: Uint8Array, limits: PictureLimits) {
       const command = ChildProcess.make(node, [codec, JSON.stringify(limits)], {
         extendEnv: true,
-        // A library that is loaded by force could be the GLib that the codec must not meet.
+        // A preloaded library could be the GLib version that crashes the codec.
         env: { LD_PRELOAD: undefined, ELECTRON_RUN_AS_NODE: "1" }
       })
       const { stdout, stderr, exitCode } = yield* run(command, { stdin: input, maxErrorBytes: 2000 })
@@ -103,7 +104,7 @@ export const normalizer = Effect.fnUntraced(function* (settings: Effect.Effect<I
     const { max_width: maxWidth, max_height: maxHeight, max_base64_bytes: maxBytes } = limits
     const resource = picture.filename ?? picture.mime
     const input = Buffer.from(picture.url.slice(head.length), "base64")
-    // The given type comes from the file's name, and many a ".png" from the web or a chat is a JPEG.
+    // The declared type comes from the file extension, and many ".png" files from the web or a chat are JPEGs.
     const mime = sniffAttachmentMime(input, "")
     const isFormatKnown = IMAGE_MIMES.includes(mime)
     const canShrink = limits.auto_resize
@@ -132,7 +133,7 @@ export const normalizer = Effect.fnUntraced(function* (settings: Effect.Effect<I
   return { normalize }
 })
 
-/** What phones and older programs write, and the codec can't read. */
+/** Formats of phones and older programs that the codec can't read. */
 const unsupportedFormats: Readonly<Record<string, string>> = { "image/heic": "HEIC", "image/bmp": "BMP" }
 
 const unavailable = (error: unknown) =>
@@ -141,11 +142,14 @@ const unavailable = (error: unknown) =>
     Effect.fail(new ResizerUnavailableError())
   )
 
-/** The build puts the program's bundle beside the server's. */
+/** The build places the codec's bundle beside the server's. */
 const program = import.meta.url.endsWith(".ts") ? "./picture-codec.ts" : "./picture-codec.mjs"
 const codec = fileURLToPath(new URL(program, import.meta.url))
 
-/** On Linux, Electron links the system's GLib also when it runs as Node, and the codec crashes on that. */
+/**
+ * On Linux, Electron links the system's GLib even if it runs as Node, and that crashes the codec. So a separate Node is
+ * used there.
+ */
 const plainNode = () =>
   process.versions["electron"] && process.platform === "linux"
     ? createRequire(import.meta.url).resolve("node/bin/node")

@@ -1,4 +1,4 @@
-// Files that a server was writing when it was killed. In the user's folder they are rubbish, and may hold her keys.
+// Deletes temporary files that a killed server has left in the user's folder. They may contain keys.
 
 import { rm, stat } from "node:fs/promises"
 import { join } from "node:path"
@@ -9,7 +9,10 @@ import { isAbandoned } from "#server/runtime/file/replace.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
-/** Goes through the open folder in the background, once it is at work. A whole home or disk would take too long. */
+/**
+ * Searches the open folder in the background, with a delay after opening. The home directory or a whole disk would take
+ * too long.
+ */
 export const removeLeftovers = Effect.gen(function* () {
   const { directory, scope } = yield* currentInstance
   const ripgrep = yield* Ripgrep

@@ -1,5 +1,6 @@
-// The program that decodes pictures: it reads one, and writes whether and how it fits. A process of its own, as the
-// decoder's GLib collides with the one that Electron links, and as a malicious or huge picture may end it.
+// A program that reads a picture from stdin, and writes whether it fits the limits, or a converted copy. It runs in its
+// own process because the decoder's GLib conflicts with Electron's, and because a malicious or huge picture may crash
+// it.
 
 import { argv, stdin, stdout } from "node:process"
 import { buffer } from "node:stream/consumers"
@@ -9,10 +10,10 @@ import type { Sharp } from "sharp"
 export interface PictureLimits {
   readonly maxWidth: number
   readonly maxHeight: number
-  /** Of the picture as base64. */
+  /** The size of the picture in base64. */
   readonly maxBytes: number
   readonly canShrink: boolean
-  /** Any other format, such as the TIFF or SVG of a figure, is converted. */
+  /** Pictures in any other format, such as TIFF or SVG, are converted. */
   readonly isFormatKnown: boolean
 }
 
@@ -29,7 +30,7 @@ const encoders = [
   { mime: "image/png", encode: (pixels: Sharp) => pixels.png() },
   ...[80, 85, 70, 55, 40].map((quality) => ({
     mime: "image/jpeg",
-    // JPEG knows no transparency: on black, the black lines of a plot would be gone.
+    // JPEG has no transparency, and a black background would hide the black lines of a plot.
     encode: (pixels: Sharp) => pixels.flatten({ background: "white" }).jpeg({ quality })
   }))
 ]
@@ -44,12 +45,12 @@ async function decode(codec: Codec | string, input: Buffer, limits: PictureLimit
 
 async function fit(sharp: Codec, input: Buffer, limits: PictureLimits): Promise<DecodedPicture> {
   const { maxWidth, maxHeight, maxBytes, canShrink, isFormatKnown } = limits
-  // Cameras write small flaws that every viewer passes over, and keep the way a photo is held in a tag.
+  // Small defects, as cameras write them, are ignored. The orientation of a photo is stored in its metadata.
   const open = () => sharp(input, { failOn: "error", autoOrient: true })
   const { width, height } = (await open().metadata()).autoOrient
   const fits = width <= maxWidth && height <= maxHeight && Math.ceil(input.length / 3) * 4 <= maxBytes
   if (fits && isFormatKnown) {
-    // The header says nothing of a picture that breaks off.
+    // Only decoding shows whether a picture is truncated.
     await open().raw().toBuffer()
     return { type: "fits" }
   }
@@ -68,7 +69,7 @@ async function fit(sharp: Codec, input: Buffer, limits: PictureLimits): Promise<
   return { type: "too-large", width, height }
 }
 
-/** Each a quarter smaller than the one before. */
+/** Returns sizes to try, each a quarter smaller than the one before. */
 function candidateSizes(firstWidth: number, firstHeight: number) {
   let size = { width: Math.max(1, Math.round(firstWidth)), height: Math.max(1, Math.round(firstHeight)) }
   const sizes = [size]

@@ -1,4 +1,4 @@
-// Every folder belongs to a project; clones and working trees of one repository share it.
+// The projects of all folders. Clones and working trees of a repository share one.
 
 import { Clock, Context, Effect, Layer, Schema, Scope } from "effect"
 import { Event } from "#common/event.ts"
@@ -26,23 +26,23 @@ export class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundErro
 export class Project extends Context.Service<
   Project,
   {
-    /** `sandbox` is the working tree that holds the directory. */
+    /** Returns the project of a directory, and the working tree that contains it (`sandbox`). */
     readonly fromDirectory: (
       directory: string
     ) => Effect.Effect<{ readonly project: ProjectRecord; readonly sandbox: string }>
-    /** From now on the record in the current instance follows the changes of its project. */
+    /** Keeps the project record of the current instance up to date. */
     readonly init: () => Effect.Effect<void>
     readonly list: () => Effect.Effect<readonly ProjectRecord[]>
-    /** What is not named stays, also inside of `icon`. */
+    /** Fields that are not given stay unchanged, also inside of `icon`. */
     readonly update: (
       input: ProjectUpdate & { readonly projectID: string }
     ) => Effect.Effect<ProjectRecord, ProjectNotFoundError>
-    /** Makes a repository of a directory that lies in none. */
+    /** Creates a repository in a directory that is in none. */
     readonly initGit: (input: {
       readonly directory: string
       readonly project: ProjectRecord
     }) => Effect.Effect<ProjectRecord, GitError>
-    /** Forgets a working tree that has been removed. */
+    /** Removes a deleted working tree from the project's record. */
     readonly removeSandbox: (projectID: string, directory: string) => Effect.Effect<void>
   }
 >()("@kestrune/Project") {
@@ -86,7 +86,7 @@ function* make() {
       recordOpening(db, opening),
       directories.create({ projectID: id, directory: sandbox })
     ).pipe(db.withTransaction)
-    // Their conversations have just moved, and new ones must not be filed under the old identifier.
+    // The conversations of these folders have just moved, so new ones must not get the old identifier.
     yield* announce(project, (open) => open.directory === sandbox || [sandbox, ...moved].includes(open.worktree))
     if (vcs !== undefined && id !== previous && id !== globalID) yield* identities.commit({ store: vcs.store, id })
     if (experimentalIconDiscovery && vcs !== undefined && id !== globalID) {
@@ -95,7 +95,7 @@ function* make() {
     return { project, sandbox }
   }, Effect.orDie)
 
-  /** Gives the working trees that have changed their project. */
+  /** Moves the project's records if its identifier has changed. Returns the working trees that moved. */
   const migrate = Effect.fnUntraced(function* ({ id, previous, directory }: Resolution, now: number) {
     if (previous === undefined || previous === globalID || previous === id) return []
     const linked = yield* Effect.orElseSucceed(git.worktree.list({ worktree: directory }), () => [])
@@ -124,7 +124,10 @@ function* make() {
     return project
   }, Effect.orDie)
 
-  /** An instance keeps what it has found on the disk: the global project is a different one for each of its folders. */
+  /**
+   * Updates the record in open instances. Each keeps its own `vcs`, and in the global project its own `worktree`, since
+   * that project covers many folders.
+   */
   const announce = (project: ProjectRecord, hasJoined = (_: Instance) => false) =>
     Effect.suspend(() => {
       const { vcs: _, ...shared } = project
@@ -136,7 +139,7 @@ function* make() {
       return events.publish(Event.ProjectUpdated, project)
     })
 
-  // The command "init" writes the project's instructions.
+  // The command "init" writes the project's instructions, so running it marks the project as initialized.
   const stopListening = yield* events.listen(({ type, data, location }) => {
     const isInit = type === Event.CommandExecuted.type && isRecord(data) && data["name"] === "init"
     if (!isInit || location?.project === undefined) return Effect.void

@@ -1,4 +1,4 @@
-// The version control of an open folder, as a review shows it: branches, changed files and their patches.
+// The state of an open folder in git: its branch, changed files and patches.
 
 import { resolve } from "node:path"
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
@@ -24,26 +24,26 @@ export class VcsPatchApplyError extends Schema.TaggedError<VcsPatchApplyError>()
 }) {}
 
 interface DiffOptions {
-  /** Lines around each change; by default the whole file. */
+  /** Number of lines around each change. By default, the patch contains the whole file. */
   readonly context?: number
-  /** One file or folder, named as the answers name it. */
+  /** Restricts the result to one file or folder. Its path is relative to the working tree. */
   readonly path?: string
 }
 
 type Asked<A> = Effect.Effect<A, GitError>
 
-/** Files are named relative to the working tree. Outside of git every answer is empty. */
+/** File paths are relative to the working tree. Outside of git, all results are empty. */
 export class Vcs extends Context.Service<
   Vcs,
   {
-    /** Begins to follow the branch, in the background. */
+    /** Starts watching the branch in the background. */
     readonly init: () => Effect.Effect<void>
     readonly branch: () => Asked<string | undefined>
     readonly defaultBranch: () => Asked<string | undefined>
     readonly status: () => Asked<readonly VcsFileStatus[]>
-    /** Lists every changed file; beyond the size limits its patch has no hunks. */
+    /** Lists all changed files. If a file exceeds the size limits, its patch has no hunks. */
     readonly diff: (mode: VcsMode, options?: DiffOptions) => Asked<readonly VcsFileDiff[]>
-    /** All uncommitted changes as one patch that `apply` takes. */
+    /** Returns all uncommitted changes as one patch, which `apply` accepts. */
     readonly diffRaw: () => Effect.Effect<string, PatchError>
     readonly apply: (input: { readonly patch: string }) => Effect.Effect<{ readonly applied: true }, VcsPatchApplyError>
   }
@@ -59,7 +59,10 @@ export class Vcs extends Context.Service<
 const PATCH_CONTEXT_LINES = 1_000_000
 const MAX_PATCH_BYTES = 5_000_000
 const MAX_TOTAL_PATCH_BYTES = 10_000_000
-/** They are named in a command line. Whoever takes more out of the index at once means it. */
+/**
+ * These files are passed as arguments of a command. If there are more, the user has probably removed them from the
+ * index on purpose.
+ */
 const MAX_UNLISTED = 200
 
 function* make() {
@@ -67,7 +70,10 @@ function* make() {
   const git = yield* GitCommands
   const currentBranch = yield* perInstance(followBranch)
 
-  /** The tracked files that differ from the commit, and the new ones. Before the first commit every file is new. */
+  /**
+   * Returns the tracked files that differ from the commit, and the untracked ones. Before the first commit, every file
+   * is untracked.
+   */
   const changesSince = Effect.fnUntraced(function* (scope: Scope, ref: string | undefined) {
     const [tracked, counts, status] = yield* Effect.all(
       [
@@ -84,7 +90,8 @@ function* make() {
     const changes = { tracked, untracked, newFiles, status, counts: allCounts, unlisted: undefined }
     if (ref === undefined) return changes
 
-    // Git calls a file deleted that only its index has lost, as after a rename by the agent that was taken back.
+    // Git reports a file as deleted if it is only missing in the index, for instance after a rename by the agent was
+    // undone.
     const onDisk = new Set(status.flatMap(({ file, code }) => (code === "??" && listed.has(file) ? file : [])))
     if (onDisk.size === 0 || onDisk.size > MAX_UNLISTED) return changes
     const unlisted: Scope = { ...scope, files: [...onDisk] }
@@ -113,7 +120,7 @@ function* make() {
       [changesSince(scope, ref), ref === undefined ? Effect.undefined : git.patch(scope, ref, limits)],
       { concurrency: 2 }
     )
-    // One data set must not use up the room of all files after it.
+    // One large data file must not use up the size limit for all files after it.
     const shown = yield* Effect.filter(newFiles, (file) => isShown(scope, file, counts.get(file)), { concurrency: 8 })
     const unlistedPatch = unlisted && ref !== undefined ? yield* git.patch(unlisted, ref, limits) : undefined
     const batches = [yield* git.patchUntracked(scope.worktree, shown, limits), trackedPatch, unlistedPatch]
@@ -129,7 +136,10 @@ function* make() {
     })
   })
 
-  /** The open folder, or a path in it; nothing outside of git. A repository may be younger than the instance. */
+  /**
+   * Returns the open folder or a path in it, or undefined outside of git. The repository may have been created after
+   * the instance was opened.
+   */
   const currentScope = Effect.fnUntraced(function* (path?: string) {
     const { directory, project, ...instance } = yield* currentInstance
     const worktree = project.vcs === "git" ? instance.worktree : (yield* repo.discover(directory))?.worktree
@@ -141,7 +151,7 @@ function* make() {
   return Vcs.of({
     init: Effect.fn("Vcs.init")(function* () {
       const { project, scope } = yield* currentInstance
-      // The first turn comes first. Whoever asks for the branch before that begins the watch by asking.
+      // The delay keeps this from slowing down the first turn. A request for the branch starts the watch earlier.
       const watching = project.vcs === "git" ? Effect.flatten(currentBranch) : currentBranch
       const follow = Effect.ignoreCause(watching, { log: "Warn" })
       yield* Effect.forkIn(Effect.delay(follow, "1 second"), scope)
@@ -153,7 +163,7 @@ function* make() {
       const scope = yield* currentScope()
       if (scope === undefined) return undefined
       const { name } = (yield* git.defaultBranch(scope.worktree)) ?? {}
-      // Without a usual name it is the one at hand, so that none means: there is no commit yet.
+      // Falls back to the current branch, so that undefined means that there is no commit yet.
       return name ?? ((yield* git.hasHead(scope.worktree)) ? yield* git.branch(scope.worktree) : undefined)
     }),
     status: Effect.fn("Vcs.status")(function* () {
@@ -185,8 +195,8 @@ function* make() {
 }
 
 /**
- * Gives what reads the branch and announces a new one, and its first commit. It asks git each time, since watching may be
- * switched off.
+ * Returns an effect that reads the branch, and publishes an event if the branch or the existence of a first commit has
+ * changed. It always asks git, since file watching may be disabled.
  */
 const followBranch = Effect.gen(function* () {
   const events = yield* EventV2Bridge
@@ -212,7 +222,7 @@ const followBranch = Effect.gen(function* () {
     return Effect.asVoid(Effect.forkIn(Effect.ignore(read, { log: "Warn" }), instance.scope))
   })
   yield* Effect.acquireRelease(listening, (stop) => stop)
-  // The watcher of HEAD is among the location's services, which live only while somebody holds them.
+  // The watcher of HEAD belongs to the location's services, which are closed when nobody uses them.
   yield* (yield* LocationServiceMap).get(yield* currentLocation)
   return read
 }).pipe(Effect.withSpan("Vcs.state"))
@@ -225,7 +235,7 @@ const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefin
 
 type Counted = Pick<LineCounts, "additions" | "deletions">
 
-/** Each file once. */
+/** Returns each file once, with its line counts. */
 const withCounts = (items: readonly StatusItem[], counts: ReadonlyMap<string, Counted>) =>
   Array.from(
     Map.groupBy(items, ({ file }) => file),

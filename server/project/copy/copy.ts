@@ -1,4 +1,4 @@
-// Copies of a project's working directory, and the registry's account of them.
+// Creates, deletes and registers copies of a project's working directory.
 
 import { basename, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -29,9 +29,9 @@ export class ProjectCopy extends Context.Service<
     readonly create: (
       input: Of & ProjectCopyInput & { readonly sourceDirectory: string }
     ) => Effect.Effect<ProjectDirectory, CopyError>
-    /** Only what is registered as a copy of the project. */
+    /** Deletes a copy. Refuses a directory that isn't registered as a copy of the project. */
     readonly remove: (input: Of & ProjectCopyRemoval) => Effect.Effect<void, CopyError>
-    /** Registers the copies that were made by hand, and forgets the directories that are gone. */
+    /** Registers copies that were made by hand, and removes directories that no longer exist. */
     readonly refresh: (input: Of) => Effect.Effect<void, CopyError>
   }
 >()("@kestrune/ProjectCopy") {
@@ -76,7 +76,7 @@ function* make() {
       const entry = isAbsolute(input.directory) ? yield* directories.get({ projectID, directory }) : undefined
       if (entry?.strategy === undefined) return yield* new InvalidDirectoryError({ directory: input.directory })
       const strategy = yield* strategyOf(entry.strategy)
-      // Without force the removal may be refused, and then the work in the copy goes on.
+      // Without `force`, the removal may be refused, and then work in the copy must continue.
       if (force) yield* instances.disposeDirectory(directory)
       if (yield* fs.isDir(directory)) yield* strategy.remove({ directory, force })
       yield* instances.disposeDirectory(directory)
@@ -93,7 +93,7 @@ function* make() {
           const related = yield* Effect.catchTag(list(directory), "ProjectCopy.DirectoryUnavailableError", () =>
             Effect.succeed([])
           )
-          // A folder that is no checkout any more would bring in the repository around it.
+          // If a folder is no working tree any more, git finds the repository around it.
           if (!related.some((found) => found.directory === directory)) continue
           for (const found of related) {
             const strategy = found.type === "copy" ? id : undefined

@@ -48,7 +48,7 @@ export class StrategyUnavailableError extends Schema.TaggedError<StrategyUnavail
   }
 }
 
-/** The copy holds work that is not committed. */
+/** The copy contains uncommitted changes. */
 export class ForceRequiredError extends Schema.TaggedError<ForceRequiredError>()("ProjectCopy.ForceRequiredError", {
   message: Schema.String
 }) {}

@@ -1,4 +1,4 @@
-// The ways in which a project can be copied.
+// Strategies for copying a project.
 
 import { Effect } from "effect"
 import { type CopyError, DirectoryUnavailableError, ForceRequiredError } from "#server/project/copy/error.ts"
@@ -12,7 +12,7 @@ interface Strategy {
     readonly directory: string
   }) => Effect.Effect<{ readonly directory: string }, CopyError>
   readonly remove: (input: { readonly directory: string; readonly force: boolean }) => Effect.Effect<void, CopyError>
-  /** The original and all copies that belong together with a directory. */
+  /** Lists the original of a directory and all its copies. */
   readonly list: (
     directory: string
   ) => Effect.Effect<readonly { readonly directory: string; readonly type: "root" | "copy" }[], CopyError>
@@ -30,7 +30,7 @@ export function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
       return { directory: yield* existing(directory) }
     }),
     remove: Effect.fn("ProjectCopy.GitWorktree.remove")(function* ({ directory, force }) {
-      // Git must not run in the folder that it deletes.
+      // Git must not run in the folder that it deletes, so it runs in the shared git directory.
       const repository = { worktree: (yield* repositoryOf(directory)).commonDirectory }
       yield* Effect.mapError(git.worktree.remove({ repository, directory, force }), (error) =>
         !force && /use --force|containing submodules/.test(error.message)
@@ -50,6 +50,6 @@ export function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
   }
 }
 
-/** The real path of a directory that is there. */
+/** Returns the real path of a directory, or fails if it doesn't exist. */
 export const existing = (directory: string) =>
   Effect.tryPromise({ try: () => realPath(directory), catch: () => new DirectoryUnavailableError({ directory }) })

@@ -3,7 +3,9 @@ import { Effect } from "effect"
 import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
-/** The real path of something in a directory. Dies when the path leads out, as it is written or through a link. */
+/**
+ * Returns the real path of a file in a directory. Dies if the path leaves the directory, directly or through a link.
+ */
 export const confine = Effect.fnUntraced(function* (fs: FSUtil["Service"], directory: string, path: string) {
   const absolute = yield* inside(directory, resolve(directory, path))
   return yield* inside(yield* fs.realPath(directory), yield* fs.realPath(absolute))

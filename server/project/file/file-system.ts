@@ -1,4 +1,5 @@
-// The files of any folder, for clients. No path leads out of it, neither by ".." nor through a symbolic link.
+// Lists, reads and searches the files of a folder for clients. No path can leave the folder, neither by ".." nor
+// through a symbolic link.
 
 import { join, relative, resolve, sep } from "node:path"
 import { Context, Effect, Layer, RcMap, type Scope } from "effect"
@@ -11,7 +12,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** A path that leads out, is missing or is of the wrong kind is a defect. */
+/** Paths that leave the folder, don't exist or have the wrong type are defects. */
 type FolderFiles = Search["Service"] & {
   readonly read: (input: {
     readonly path: string
@@ -24,7 +25,7 @@ type FolderFiles = Search["Service"] & {
 export class FileSystem extends Context.Service<
   FileSystem,
   {
-    /** Opens no instance: a folder that is merely looked at must not run what its settings name. */
+    /** This doesn't open an instance: merely looking at a folder must not run the programs that its settings name. */
     readonly of: (directory: string) => Effect.Effect<FolderFiles, never, Scope.Scope>
   }
 >()("@kestrune/v2/FileSystem") {
@@ -37,7 +38,7 @@ export class FileSystem extends Context.Service<
 }
 
 function* make() {
-  // The names of a large folder are kept from one key of the user's search to the next.
+  // Search results of a folder are cached between key presses.
   const folders = yield* RcMap.make({ lookup: filesIn, idleTimeToLive: "10 seconds" })
   return FileSystem.of({ of: (directory) => RcMap.get(folders, directory) })
 }

@@ -1,9 +1,9 @@
-// Which paths a few typed characters mean.
+// Fuzzy search for file paths.
 
 import { basename } from "node:path"
 import { slashed } from "#server/runtime/file/path.ts"
 
-/** The entries whose paths hold the characters of every word of the query in their order; the best first. */
+/** Returns the entries whose paths contain the characters of each word in order, best match first. */
 export function rank<Entry extends { readonly path: string }>(
   entries: readonly Entry[],
   query: string,
@@ -13,7 +13,7 @@ export function rank<Entry extends { readonly path: string }>(
   const best: { readonly entry: Entry; readonly cost: number }[] = []
   for (const entry of entries) {
     const path = slashed(fold(entry.path))
-    // Of paths that match equally well, the shorter is the likelier.
+    // Of equally good matches, the shorter path comes first.
     const cost = words.reduce((sum, word) => sum + costOf(path, word), path.length / 10_000)
     if (cost > (best[limit - 1]?.cost ?? Number.MAX_VALUE)) continue
     const before = best.findLastIndex((one) => one.cost < cost || (one.cost === cost && one.entry.path < entry.path))
@@ -23,10 +23,15 @@ export function rank<Entry extends { readonly path: string }>(
   return best.map(({ entry }) => entry)
 }
 
-/** Chinese input methods give full-width letters and signs, and a Mac puts blanks into names that nobody can type. */
+/**
+ * Normalizes text for comparison: Chinese input methods produce full-width characters, and macOS puts special spaces
+ * into the names of screenshots.
+ */
 export const fold = (text: string) => text.normalize("NFKC").toLowerCase()
 
-/** The name counts before the folders, and characters that stand together before scattered ones. */
+/**
+ * A match in the file name is better than one in its folders, and adjacent characters are better than scattered ones.
+ */
 function costOf(path: string, word: string) {
   const scattered = gapsIn(path, word)
   if (scattered === Infinity) return Infinity
@@ -39,7 +44,7 @@ function costOf(path: string, word: string) {
   return inName === Infinity ? 5 + scattered / 100 : 4 + inName / 100
 }
 
-/** How many other characters stand between those of the word. */
+/** Counts the characters between those of the word. Infinity if the word doesn't match. */
 function gapsIn(text: string, word: string) {
   let gaps = 0
   let next = 0

@@ -1,4 +1,4 @@
-// Finds files and lines anywhere in a location. All paths are relative to it.
+// Searches the names and contents of the files in a folder. All paths are relative to it.
 
 import { basename, dirname, join, relative, resolve, sep } from "node:path"
 import { Context, Duration, Effect, Exit, Layer } from "effect"
@@ -10,20 +10,20 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
-/** A location may be a whole home directory. */
+/** The folder may be a whole home directory. */
 const maxFiles = 200_000
-/** Names are searched at every key that the user types. A list this long is worth keeping until the next key. */
+/** File names are searched on every key press. Lists longer than this are cached for a few seconds. */
 const manyEntries = 5000
 
 interface Choice {
-  /** Leaves out files by their paths below the searched folder, before they count for the limit. */
+  /** Excludes files by their path relative to the searched folder, before the limit is applied. */
   readonly accept?: (path: string) => boolean
 }
 
 export class Search extends Context.Service<
   Search,
   {
-    /** Files, and the directories that hold some, whose paths resemble the query; the best first. */
+    /** Returns the files and directories whose paths resemble the query, best match first. */
     readonly find: (input: FindInput) => Effect.Effect<readonly FileEntry[], SearchError>
     readonly glob: (input: GlobInput & Choice) => Effect.Effect<readonly FileEntry[], SearchError>
     readonly grep: (input: GrepInput & Choice) => Effect.Effect<readonly FileMatch[], SearchError>
@@ -72,7 +72,7 @@ export const searchIn = Effect.fnUntraced(function* (directory: string) {
       const found = yield* ripgrep.grep({ ...query, ...place, limit })
       return found.map((match) => {
         const { entry } = match
-        // A single file may be a link to one of another name.
+        // If a single file is searched, its name may be that of a link to it.
         return { ...match, entry: { ...entry, path: within(path, isFolder ? entry.path : "") } }
       })
     })

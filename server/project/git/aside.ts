@@ -1,4 +1,4 @@
-// Files that are to be replaced or deleted are moved aside first, and deleted there only while they are what they were.
+// Moves files aside before they are replaced or deleted, and deletes them only if nobody has changed them since.
 
 import { randomUUID } from "node:crypto"
 import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmdirSync, rmSync } from "node:fs"
@@ -8,13 +8,16 @@ import { moveSync } from "#common/held.ts"
 import { foldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
 
-/** In a folder of the working tree, which `drop` deletes. */
+/** The files are moved to a folder inside the working tree, which `drop` deletes. */
 export function makeAside(worktree: string) {
   const folder = `.kestrune-moved-${randomUUID()}`
   const taken = new Map<string, string>()
   const folders = new Set<string>()
 
-  /** Tells whether there still was this content. Who writes to the file by its name from now on makes a new one. */
+  /**
+   * Moves a file aside if it still has the expected content, and returns whether it did. A program that later opens the
+   * file by its name creates a new one.
+   */
   const take = (name: string, content: string | undefined) => {
     if (!content) return content === "" && contentOf(worktree, name) === ""
     folders.add(`${folder}/${name}`)
@@ -29,7 +32,7 @@ export function makeAside(worktree: string) {
     return true
   }
 
-  /** To its old place, or beside what stands there by now. */
+  /** Moves a file back, or to a free name beside its old one if that is taken. Returns where it is now. */
   const putBack = (name: string) => {
     const { dir, name: stem, ext } = parse(name)
     let place = name
@@ -44,7 +47,9 @@ export function makeAside(worktree: string) {
     }
   }
 
-  /** Deletes what is still there, and puts back what was written to. Gives the names of these files. */
+  /**
+   * Deletes the files that were moved aside. Those that were changed since are moved back, and their names returned.
+   */
   const drop = Effect.gen(function* () {
     // A program that had opened a file before it was moved may still be writing.
     if (taken.size > 0) yield* Effect.sleep("20 millis")
@@ -60,7 +65,7 @@ export function makeAside(worktree: string) {
   return { taken, take, putBack, drop }
 }
 
-/** Tells contents apart: git's id of the bytes as they are, the target of a link, or nothing where there is no file. */
+/** Identifies the content of a file: git's id of its bytes, the target of a link, or "" if there is no file. */
 export function contentOf(worktree: string, name: string) {
   const path = pathOf(worktree, name)
   const found = lstatSync(path, { throwIfNoEntry: false })
@@ -68,7 +73,7 @@ export function contentOf(worktree: string, name: string) {
     if (found?.isSymbolicLink()) return `link to ${readlinkSync(path, "latin1")}`
     return found?.isFile() ? blobID(readFileSync(path)) : ""
   } catch {
-    // It can't be read, and equals no other.
+    // An unreadable file equals no other.
     return undefined
   }
 }
@@ -76,7 +81,7 @@ export function contentOf(worktree: string, name: string) {
 export const isTaken = (worktree: string, name: string) =>
   lstatSync(pathOf(worktree, name), { throwIfNoEntry: false }) !== undefined
 
-/** The folders above some names, as git knows no empty ones. */
+/** Removes the folders above the given names if they are empty. Git doesn't track empty folders. */
 export function removeEmptyFolders(worktree: string, names: Iterable<string>) {
   const folders = [...new Set(Array.from(names, foldersOf).flat())]
   for (const folder of folders.toSorted((one, other) => other.length - one.length)) {

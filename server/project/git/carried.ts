@@ -1,4 +1,5 @@
-// What a patch has carried to another working tree. An original is given up only for a copy that holds every byte of it.
+// Checks which files a patch has copied to another working tree completely. An original is deleted only if its copy has
+// the same bytes.
 
 import { copyFileSync, rmSync } from "node:fs"
 import { open } from "node:fs/promises"
@@ -11,12 +12,12 @@ import { encodeName, joinNames, pathOf, splitNames } from "#server/project/git/n
 import { type GitError, gitOutput, runGit } from "#server/project/git/run.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 
-/** The files of a patch, and what an original held when its copy was found to be whole; nothing for all others. */
+/** Maps each file of a patch to its content id if the copy was complete, or else to undefined. */
 type Carried = ReadonlyMap<string, string | undefined>
 
 /**
- * Compares the files of a patch with their copies. Git converts line ends and filters contents on the way; a copy that is
- * the same to git is made the same byte for byte.
+ * Compares the files of a patch with their copies. Git may convert line ends and apply filters on the way: if git
+ * considers two files equal, the copy is replaced with the exact bytes.
  */
 export const confirmCopies = Effect.fnUntraced(function* (from: string, to: string, changes: string) {
   const carried = new Map<string, string | undefined>()
@@ -26,7 +27,7 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
     if (name === undefined) continue
     const [original, copy] = [contentOf(from, name), contentOf(to, name)]
     carried.set(name, original === copy ? original : undefined)
-    // Git reads one name a line below, and takes a quoted one for an escaped one.
+    // "hash-object --stdin-paths" reads one name per line, and unescapes names in quotes.
     if (original === copy || !isFile(original) || !isFile(copy) || /^"|\n/.test(name)) continue
     unlike.set(name, { copy, captured: /^index \w+\.\.(\w+)/m.exec(patch.toString("latin1"))?.[1] })
   }
@@ -37,7 +38,8 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
   const [ids, copyIDs] = yield* Effect.all([idsIn(from), idsIn(to)], { concurrency: 2 })
   for (const [index, [name, { copy, captured }]] of [...unlike].entries()) {
     const original = contentOf(from, name)
-    // Else the other working tree has a text of its own in this file, and the patch has brought all of this one into it.
+    // If git's ids differ, the other working tree had its own version of the file. The copy is complete if the original
+    // is unchanged since its patch was made.
     const isSame = ids[index] === copyIDs[index]
     const isWhole = isSame ? replace(from, to, name, copy) && original === contentOf(to, name) : original === captured
     if (isWhole) carried.set(name, original)
@@ -48,8 +50,8 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
 })
 
 /**
- * Puts the originals of what has arrived back to what the index has, and gives the names of the files that stay: those
- * without a whole copy, and those that were written to since.
+ * Resets the originals of completely copied files to the state of the index. Returns the names of the files that stay:
+ * those without a complete copy, and those that were changed since.
  */
 export const removeOriginals = Effect.fnUntraced(function* (
   worktree: string,
@@ -61,7 +63,7 @@ export const removeOriginals = Effect.fnUntraced(function* (
     Effect.map(gitOutput([...args, "-z", "--", scope], { ...place, config: onlyRealChanges }), (output) =>
       splitNames(output).filter((name) => carried.has(name))
     )
-  // What git was told to overlook is in no patch either, and is not listed.
+  // Files that git was told to ignore are not in the patch either.
   const pending = Effect.all([
     list([...plainDiff, "--name-only"]),
     list(["ls-files", "--others", "--exclude-standard"])
@@ -72,7 +74,7 @@ export const removeOriginals = Effect.fnUntraced(function* (
   const hasArrived = (name: string) => aside.take(name, carried.get(name))
   removeEmptyFolders(worktree, untracked.filter(hasArrived))
   const restored = changed.filter(hasArrived)
-  // Without "--force" it leaves alone what already stands there.
+  // Without "--force", git doesn't overwrite existing files.
   const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...place, stdin: joinNames(restored) })
   yield* Effect.ignore(restore, { log: "Warn" })
   for (const name of restored) if (aside.taken.has(name) && !isTaken(worktree, name)) aside.putBack(name)
@@ -80,7 +82,7 @@ export const removeOriginals = Effect.fnUntraced(function* (
   return [...new Set([...kept, ...(yield* pending).flat()])]
 })
 
-/** Git's copy gives way to the original, unless somebody has written to it. */
+/** Replaces the copy that git has written with the original's bytes, unless the copy was changed since. */
 function replace(from: string, to: string, name: string, copy: string | undefined) {
   const temporary = pathOf(to, join(dirname(name), temporaryName()))
   try {
@@ -95,7 +97,10 @@ function replace(from: string, to: string, name: string, copy: string | undefine
   }
 }
 
-/** Else a power cut could leave the copies empty after their originals were deleted. Some drives know no such thing. */
+/**
+ * Flushes a copy to the disk: otherwise, a power failure could leave it empty after its original was deleted. Some
+ * drives don't support this.
+ */
 async function flush(path: string | Buffer) {
   try {
     await using file = await open(path, "r+")

@@ -1,4 +1,5 @@
-// The uncommitted changes of a folder: taken as one patch, put on another working tree, and taken out of the first.
+// Moves the uncommitted changes of a folder to another working tree: captures them as a patch, applies it there, and
+// removes the originals.
 
 import { Effect } from "effect"
 import { confirmCopies, removeOriginals } from "#server/project/git/carried.ts"
@@ -14,7 +15,9 @@ interface Folder {
   readonly path: string
 }
 
-/** Tracked changes first, then the untracked files. Before the first commit every file is new. */
+/**
+ * The patch contains the tracked changes first, then the untracked files. Before the first commit, every file is new.
+ */
 const capture = ({ repository: { worktree }, path }: Folder) =>
   Effect.gen(function* () {
     const place = { cwd: worktree }
@@ -28,13 +31,13 @@ const capture = ({ repository: { worktree }, path }: Folder) =>
     return [tracked, yield* readPortablePatch(untracked.compared, untracked.place)].filter(Boolean).join("\n")
   }).pipe(Effect.scoped, failingAs("capture", path))
 
-/** All of the patch or nothing. */
+/** Applies the whole patch or nothing. */
 const apply = ({ repository, path, changes }: Folder & { readonly changes: string }) =>
   patchFiles(repository.worktree, changes).pipe(Effect.uninterruptible, failingAs("apply", path))
 
 /**
- * Deletes what a patch has brought to another working tree, and restores the rest from the index. Gives the names of the
- * files that stay, since their copies lack something.
+ * Removes the changes that a patch has carried to another working tree: untracked files are deleted, others restored
+ * from the index. Returns the names of files that stay because their copies are incomplete.
  */
 const takeOut = (input: Folder & { readonly changes: string; readonly to: string }) =>
   Effect.gen(function* () {

@@ -1,4 +1,4 @@
-// What the repository of a directory says about its branches and its uncommitted changes.
+// Reads the branches and the uncommitted changes of a repository.
 
 import { Context, Effect, Layer } from "effect"
 import {
@@ -29,15 +29,15 @@ export interface StatusItem {
 
 export interface DefaultBranch {
   readonly name: string
-  /** The name, or a remote's name, "/" and the name. */
+  /** Either `name`, or the remote's name, "/" and `name`. */
   readonly ref: string
 }
 
-/** A file or folder of a working tree. Files are named relative to the working tree, here and in all answers. */
+/** A file or folder of a working tree. Its name, like all names in the results, is relative to the working tree. */
 export interface Scope {
   readonly worktree: string
   readonly path: string
-  /** In place of the path: these files as they lie on the disk, whatever the index says of them. */
+  /** Compares these files in place of `path`, as they are on the disk, whatever the index says about them. */
   readonly files?: readonly string[]
 }
 
@@ -47,20 +47,20 @@ type Counts = ReadonlyMap<string, LineCounts>
 export class GitCommands extends Context.Service<
   GitCommands,
   {
-    /** Nothing when HEAD is detached. */
+    /** Returns undefined if HEAD is detached. */
     readonly branch: (directory: string) => Asked<string | undefined>
     readonly defaultBranch: (directory: string) => Asked<DefaultBranch | undefined>
     readonly hasHead: (directory: string) => Asked<boolean>
     readonly mergeBase: (directory: string, ref: string) => Asked<string | undefined>
-    /** Without the files that this program is just writing. */
+    /** Leaves out temporary files that the server is writing. */
     readonly status: (scope: Scope) => Asked<readonly StatusItem[]>
-    /** The tracked files that differ between a commit and the working tree. */
+    /** Lists the tracked files that differ between a commit and the working tree. */
     readonly diff: (scope: Scope, ref: string) => Asked<readonly StatusItem[]>
     readonly stats: (scope: Scope, ref: string) => Asked<Counts>
     readonly patch: (scope: Scope, ref: string, options?: PatchOptions) => Asked<PatchOutput>
     readonly statUntracked: (worktree: string, files: readonly string[]) => Asked<Counts>
     readonly patchUntracked: (worktree: string, files: readonly string[], options?: PatchOptions) => Asked<PatchOutput>
-    /** The changes of those files that are texts in UTF-16, which all others take for binary. */
+    /** Returns the changes of UTF-16 texts, which the other operations treat as binary. */
     readonly utf16: (
       worktree: string,
       ref: string | undefined,
@@ -119,7 +119,8 @@ function make() {
             )
           ),
     utf16: Effect.fnUntraced(function* (worktree, ref, files, options) {
-      // All at once, thousands of new pictures would use up the files that the server may open.
+      // Unlimited concurrency could exhaust the file descriptors of the server when there are thousands of new
+      // pictures.
       const read = (item: StatusItem) => Effect.promise(() => sidesOf(worktree, ref, item))
       const sides = yield* Effect.forEach(files, read, { concurrency: 8 })
       return yield* utf16Changes(
@@ -139,7 +140,7 @@ const within = <A>(
     ? ask([path], { cwd: worktree })
     : Effect.scoped(Effect.flatMap(asNewFiles(worktree, files), ({ place }) => ask(files, place)))
 
-/** What a remote calls its default, "origin" first; else a local branch with one of the usual names. */
+/** Returns the default branch of a remote, preferably "origin", or else a local branch with one of the usual names. */
 const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Return<DefaultBranch | undefined, GitError> {
   const format = "--format=%(refname) %(symref)"
   const [refs = "", configured] = yield* Effect.all(
@@ -169,7 +170,7 @@ function countLines(compared: readonly string[], place: GitOptions) {
   return Effect.map(whileFilesVanish(output), parseCounts)
 }
 
-/** A data set of gigabytes is not read to compare its lines: git takes it for binary. */
+/** Makes git treat files above 64 MB as binary, so that it doesn't read gigabytes of data to compare lines. */
 const withoutHuge = (place: GitOptions): GitOptions => ({
   ...place,
   config: [...(place.config ?? []), "core.bigFileThreshold=64m"]

@@ -1,4 +1,4 @@
-// What git's diff commands print: lists of changed files, and patches.
+// Parses the output of git's diff commands: lists of changed files, and patches.
 
 import { isUtf8 } from "node:buffer"
 import { Effect } from "effect"
@@ -36,7 +36,7 @@ export interface PatchOptions {
   readonly maxOutputBytes?: number | undefined
 }
 
-/** Makes `git diff` print the same whatever the user has configured. */
+/** Arguments that make the output of `git diff` independent of the user's settings. */
 export const plainDiff = [
   "diff",
   "--no-color",
@@ -49,10 +49,10 @@ export const plainDiff = [
   "--dst-prefix=b/"
 ]
 
-/** Else a file that was merely touched is listed. */
+/** Without this, git lists files whose timestamp alone has changed. */
 export const onlyRealChanges = ["diff.autoRefreshIndex=true"]
 
-/** The output of "--raw -z". */
+/** Parses the output of "--raw -z". */
 export function parseChanges(output: Buffer): Change[] {
   const fields = splitNames(output)
   return Array.from({ length: fields.length / 2 }, (_, index) => {
@@ -62,7 +62,7 @@ export function parseChanges(output: Buffer): Change[] {
   })
 }
 
-/** The output of "--numstat -z". */
+/** Parses the output of "--numstat -z". */
 export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
   new Map(
     splitNames(output).map((line): [string, LineCounts] => {
@@ -73,17 +73,17 @@ export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
     })
   )
 
-/** One without a zero byte near its beginning is text to git, and nobody wants to read its innards. */
+/** Git takes a PDF without a zero byte near its beginning for text, but its lines are not worth showing. */
 const isPdf = (path: string) => /\.pdf$/i.test(path)
 
-/** A file that is taken away while git compares it, as compilers do with theirs, ends the whole comparison. */
+/** Retries a comparison that fails because a file was deleted meanwhile, as LaTeX does with its temporary files. */
 export const whileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>
   Effect.retry(comparing, {
     times: 5,
     while: ({ message }) => /^fatal: (stat '|unable to read files to diff)/m.test(message)
   })
 
-/** `compared` are the arguments that say what is compared with what. */
+/** Returns the patch between two states. `compared` holds the arguments that name them. */
 export const readPatch = Effect.fnUntraced(function* (
   compared: readonly string[],
   place: GitOptions,
@@ -95,7 +95,7 @@ export const readPatch = Effect.fnUntraced(function* (
   return { bytes: stdout, truncated }
 }, whileFilesVanish)
 
-/** Each file's patch, to be shown. A file that became a link has two chunks. */
+/** Returns the patch of each file as readable text. A file that became a link has two chunks. */
 export function patchesByFile(output: PatchOutput): ReadonlyMap<string, string> {
   const patches = new Map<string, string>()
   for (const chunk of splitGitPatch(output)) {
@@ -106,16 +106,18 @@ export function patchesByFile(output: PatchOutput): ReadonlyMap<string, string> 
   return patches
 }
 
-/** Of a file whose lines are too many to be shown. */
+/** The header alone, for a file with too many changed lines to show. */
 export const emptyPatch = (file: string) => `diff --git a/${file} b/${file}\n--- a/${file}\n+++ b/${file}\n`
 
-/** What git prints of a binary file. */
+/** Replaces the changed lines with git's line for binary files. */
 function withoutLines(chunk: Buffer) {
   const start = chunk.indexOf("\n--- ")
   return start < 0 ? chunk : Buffer.concat([chunk.subarray(0, start), Buffer.from("\nBinary files differ\n")])
 }
 
-/** The last chunk of a truncated patch may be cut, and is dropped. */
+/**
+ * Splits a patch into one chunk for each file. The last chunk of a truncated patch may be incomplete, and is dropped.
+ */
 export function splitGitPatch({ bytes, truncated }: PatchOutput) {
   const starts = bytes.subarray(0, header.length).toString() === header ? [0] : []
   for (let at = bytes.indexOf(`\n${header}`); at >= 0; at = bytes.indexOf(`\n${header}`, at + 1)) starts.push(at + 1)
@@ -123,7 +125,10 @@ export function splitGitPatch({ bytes, truncated }: PatchOutput) {
   return truncated ? chunks.slice(0, -1) : chunks
 }
 
-/** Without renames both sides of a header name one file, so its second half is the name, also with " b/" in it. */
+/**
+ * Returns the file name of a chunk. Without renames, both halves of the header hold the same name, so its second half
+ * is the name even if that contains " b/".
+ */
 export function fileFromPatchChunk(chunk: Buffer) {
   const sides = chunk.subarray(header.length, chunk.indexOf("\n"))
   const name = unquoteGitPath(decodeName(sides.subarray((sides.length + 1) / 2)))
@@ -132,7 +137,7 @@ export function fileFromPatchChunk(chunk: Buffer) {
 
 const header = "diff --git "
 
-/** Line by line, since the header is UTF-8 and a change may be the very conversion of an old Chinese file. */
+/** Decodes a chunk line by line: its header is UTF-8, and a change may convert a file from GB18030 to UTF-8. */
 function readable(chunk: Buffer) {
   if (isUtf8(chunk)) return chunk.toString()
   const chinese = new TextDecoder("gb18030")

@@ -1,4 +1,4 @@
-// File names as git lists them: bytes, which need not be UTF-8.
+// Decodes and encodes the file names that git prints. They are bytes, and need not be valid UTF-8.
 
 import { isUtf8 } from "node:buffer"
 import { lstat } from "node:fs/promises"
@@ -6,8 +6,8 @@ import { join, resolve } from "node:path"
 import { normalizePath, windowsPath } from "#server/runtime/file/path.ts"
 
 /**
- * An old archive unpacks to names in GBK. Their bytes become lone surrogates, which survive JSON and give the same
- * bytes back.
+ * Old archives may contain file names in GBK. Their bytes are decoded to lone surrogates, which survive JSON and can be
+ * encoded to the same bytes again.
  */
 export function decodeName(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString()
@@ -28,7 +28,7 @@ export function encodeName(name: string): Buffer {
   )
 }
 
-/** The fields of an output that was asked for with "-z". */
+/** Splits output that git separates by zero bytes, as with "-z". */
 export function splitNames(output: Buffer): string[] {
   const fields = isUtf8(output)
     ? output.toString().split("\0")
@@ -41,19 +41,22 @@ export function splitNames(output: Buffer): string[] {
 
 export const joinNames = (names: readonly string[]) => encodeName(names.map((name) => `${name}\0`).join(""))
 
-/** A name of a working tree, as the file system takes it. On Windows, only texts may be longer than 260 characters. */
+/**
+ * Returns the path of a file in a working tree, for Node's file functions. It is a string where possible: on Windows, a
+ * Buffer can't name a path of more than 260 characters.
+ */
 export function pathOf(worktree: string, name: string) {
   const path = join(worktree, name)
   return path.isWellFormed() ? path : encodeName(path)
 }
 
-/** What stands under a name, without following a link; nothing when it can't be seen. */
+/** Returns what lstat knows of a file, or undefined if it can't be read. */
 export const lookAt = (worktree: string, name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)
 
-/** The folders above a name, outermost first. */
+/** Returns the folders that contain a file, outermost first. */
 export const foldersOf = (name: string) => Array.from(name.matchAll(/\//g), ({ index }) => name.slice(0, index))
 
-/** A path that git has printed, resolved against the directory that it ran in. */
+/** Resolves a path that git has printed against the directory that git ran in. */
 export const resolvePath = (directory: string, text: string) =>
   normalizePath(resolve(directory, windowsPath(text.replace(/[\r\n]+$/, ""))))
 

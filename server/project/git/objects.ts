@@ -2,7 +2,7 @@ import { Effect } from "effect"
 import { encodeName } from "#server/project/git/name.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
 
-/** The ids and sizes of those of the named blobs that are there. */
+/** Returns the id and size of each named blob that exists. */
 export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], place: GitOptions) {
   const output = yield* catFile("--batch-check", names, place)
   const lines = output.toString().split("\n")
@@ -14,7 +14,7 @@ export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], 
   )
 })
 
-/** The contents of those of the blobs that are there. */
+/** Returns the content of each blob that exists. */
 export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], place: GitOptions) {
   const output = yield* catFile("--batch", ids, place)
   const blobs = new Map<string, Buffer>()

@@ -1,4 +1,4 @@
-// Puts a patch on a working tree: all of it or nothing, whatever fails, and whoever else writes there.
+// Applies a patch to a working tree, completely or not at all, even if other programs write there meanwhile.
 
 import { randomUUID } from "node:crypto"
 import { copyFileSync, lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync } from "node:fs"
@@ -10,8 +10,8 @@ import { foldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 
 /**
- * Git deletes the old files before it knows that the new ones fit on the disk. So it works on copies, which take the
- * places of the originals when all of them are there.
+ * Git deletes old files before it knows whether the new ones fit on the disk. So it patches copies, and these replace
+ * the originals only when all of them are written.
  */
 export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes: string) {
   const place = { cwd: worktree, stdin: changes }
@@ -29,7 +29,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   const before = yield* Effect.try({
     try: () => {
       mkdirSync(copies)
-      // How git converts a file is written in the folders above it.
+      // The .gitattributes of the parent folders decide how git converts a file.
       const attributes = names.flatMap((name) => ["", ...foldersOf(name).map((folder) => `${folder}/`)])
       for (const folder of new Set(attributes)) copy(worktree, `${folder}.gitattributes`, copies)
       for (const name of names) copy(worktree, name, copies)
@@ -50,7 +50,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   const exchange = Effect.try({
     try: () => {
       deleted.forEach(take)
-      // A file may come where a folder was.
+      // A new file may have the name of a deleted folder.
       removeEmptyFolders(worktree, deleted)
       written.forEach(take)
       for (const name of written) {
@@ -74,7 +74,10 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
 const notPatched = (cause: unknown) =>
   new GitError({ message: cause instanceof Error ? cause.message : "Failed to write the files", cause })
 
-/** Up to the first folder that is none: git has to see what stands in its way, and nothing may be written through a link. */
+/**
+ * Copies a file and creates its parent folders. Stops at a parent that is a file or a link: git has to see it and
+ * refuse, and nothing may be written through a link.
+ */
 function copy(worktree: string, name: string, copies: string) {
   for (const part of [...foldersOf(name), name]) {
     const [from, to] = [pathOf(worktree, part), pathOf(copies, part)]

@@ -1,4 +1,4 @@
-// Patches that can travel as text. Git takes a file in GBK for text, and its patch would be garbled as UTF-8.
+// Makes patches that can be sent as UTF-8 text. Git treats a GBK file as text, and its bytes would be garbled.
 
 import { isUtf8 } from "node:buffer"
 import { createHash } from "node:crypto"
@@ -9,11 +9,11 @@ import { fileFromPatchChunk, readPatch, splitGitPatch } from "#server/project/gi
 import { pathOf } from "#server/project/git/name.ts"
 import { GitError, type GitOptions } from "#server/project/git/run.ts"
 
-/** Of a comparison with the working tree, which is the `cwd` of the place. */
+/** Returns the patch between a commit or an index and the working tree, which must be the `cwd` of `place`. */
 export const readPortablePatch = Effect.fnUntraced(function* (compared: readonly string[], place: GitOptions) {
   const args = ["--binary", "--full-index", ...compared]
   const plain = yield* readPatch(args, place)
-  // A name in GBK has to be escaped.
+  // File names that are not valid UTF-8 have to be escaped.
   const config = [...(place.config ?? []), "core.quotepath=true"]
   const patch = isUtf8(plain.bytes) ? plain : yield* readPatch(args, { ...place, config })
   const chunks = yield* Effect.forEach(splitGitPatch(patch), (chunk) =>
@@ -28,7 +28,7 @@ export const readPortablePatch = Effect.fnUntraced(function* (compared: readonly
   return chunks.join("")
 })
 
-/** Git may take a new PDF for text, and leaves its CR LF out. */
+/** Git may treat a new PDF as text, and its patch then lacks the CR of each line end. */
 async function lacksLineEnds(worktree: string, chunk: Buffer) {
   const id = /^new file mode 100\d+\nindex 0+\.\.(\w+)/m.exec(headerOf(chunk))?.[1]
   if (id === undefined) return false
@@ -37,26 +37,33 @@ async function lacksLineEnds(worktree: string, chunk: Buffer) {
   return blobID(Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1"), id) === id
 }
 
-/** Keeps the header, and puts the whole new content in the place of the hunks. */
+/** Replaces the hunks of a chunk with the whole new content as a binary patch. */
 async function asBinaryPatch(worktree: string, chunk: Buffer) {
   const header = headerOf(chunk)
   if (header.includes("\ndeleted file mode ")) return header + literal(Buffer.alloc(0))
   const path = pathOf(worktree, fileFromPatchChunk(chunk)!)
   const content = await ((await lstat(path)).isSymbolicLink() ? readlink(path, "buffer") : readFile(path))
-  // Git checks the result against this id, and its own is that of the content after line ends were converted.
+  // Git checks the patched file against this id. The original id may be that of the content after converting its line
+  // ends.
   return header.replace(/^index (\w+)\.\.\w+/m, (_, old) => `index ${old}..${blobID(content, old)}`) + literal(content)
 }
 
 const headerOf = (chunk: Buffer) => chunk.toString("utf8", 0, chunk.indexOf("\n--- ") + 1)
 
-/** Git's own, if it stores the content as it is. Repositories with longer ids than usual have another algorithm. */
+/**
+ * Returns git's id for a content that is stored unconverted. `other` is any id of the repository; its length tells
+ * whether the repository uses SHA-1 or SHA-256.
+ */
 export const blobID = (content: Buffer, other = "") =>
   createHash(other.length === 64 ? "sha256" : "sha1")
     .update(`blob ${content.length}\0`)
     .update(content)
     .digest("hex")
 
-/** Deflated, in lines of up to 52 bytes; each begins with a letter for its length. */
+/**
+ * Encodes a content as git's binary patch: deflated, in lines of up to 52 bytes that begin with a letter for their
+ * length.
+ */
 function literal(content: Buffer) {
   const packed = deflateSync(content)
   let text = `GIT binary patch\nliteral ${content.length}\n`

@@ -1,5 +1,5 @@
-// The programs that a repository itself names: filters, hooks, helpers. They may come from a stranger, so git starts them
-// for the server only where the user has agreed to it. Those of her own settings run everywhere.
+// Finds and disables the programs that a repository configures: filters, hooks, helpers. They may come from a stranger,
+// so git runs them only if the user has agreed. Those of the user's own settings always run.
 
 import { access, stat } from "node:fs/promises"
 import { dirname, isAbsolute, join } from "node:path"
@@ -10,13 +10,15 @@ import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 
-/** Runs git without the restrictions, and gives what it prints when it succeeds. Only for what starts no program. */
+/**
+ * Runs git without restrictions, and returns its output if it succeeds. Only for commands that start no other program.
+ */
 type Ask = (args: readonly string[], cwd: string) => Effect.Effect<Buffer | undefined, Error>
 
 interface Setting {
   readonly name: string
   readonly value: string
-  /** The user's, and not the repository's. */
+  /** Whether the setting comes from the user's configuration and not from the repository. */
   readonly isUsers: boolean
 }
 
@@ -25,14 +27,17 @@ type IsTrusted = (root: string) => Effect.Effect<boolean>
 const nobodyAgreed: IsTrusted = () => Effect.succeed(false)
 let isTrusted = nobodyAgreed
 
-/** Until the scope ends, `ask` tells whether the user has agreed to what a working tree brings. */
+/** Sets the function that tells whether the user trusts a working tree. It is reset when the scope closes. */
 export const trustRepositories = (ask: IsTrusted) =>
   Effect.acquireRelease(
     Effect.sync(() => void (isTrusted = ask)),
     () => Effect.sync(() => void (isTrusted = nobodyAgreed))
   )
 
-/** Settings for a single run, each as "key=value", under which git starts no more than it may in a folder. */
+/**
+ * Returns settings ("key=value") for one run of git that disable the repository's programs, or undefined if the folder
+ * is trusted.
+ */
 export const restrictions = Effect.fnUntraced(function* (folder: string, ask: Ask) {
   const root = yield* Effect.promise(() => rootOf(folder))
   if (root === undefined || (yield* isTrusted(root))) return undefined
@@ -41,8 +46,8 @@ export const restrictions = Effect.fnUntraced(function* (folder: string, ask: As
 })
 
 /**
- * What git would do if the repository had its way, in the words of its settings. Its own filters decide what counts as the
- * content of a file, and so as a change; a partial clone fetches old contents when they are looked at.
+ * Lists what the repository would run or fetch, as its settings spell it. Its filters decide what counts as a change,
+ * and a partial clone fetches old contents when they are read.
  */
 export const heldIn = Effect.fnUntraced(function* (folder: string, ask: Ask) {
   const root = yield* Effect.promise(() => rootOf(folder))
@@ -59,8 +64,8 @@ export const heldIn = Effect.fnUntraced(function* (folder: string, ask: Ask) {
 const isForeign = ({ name, value, isUsers }: Setting) => !isUsers && !largeFileSetting.test(`${name}\n${value}`)
 
 /**
- * The folder whose repository git finds from another one. Any folder can be a repository without a working tree. One around
- * the home directory holds the user's own dot files, and needs no trust.
+ * Returns the root of the repository that git would use for a folder. Any folder can be a bare repository. A repository
+ * that contains the home directory holds the user's own dot files, and needs no trust.
  */
 async function rootOf(folder: string): Promise<string | undefined> {
   if (contains(folder, Path.home)) return undefined
@@ -71,9 +76,9 @@ async function rootOf(folder: string): Promise<string | undefined> {
   )
 }
 
-/** In the place of each program comes what the user's own settings say, or else none. */
+/** Replaces each program of the repository with the one from the user's own settings, or disables it. */
 function overrides(settings: readonly Setting[]) {
-  // These make git-lfs start further programs, also where it is the user who has installed it.
+  // These settings make git-lfs start further programs, even if the user has installed git-lfs.
   const isExtended = settings.some(
     ({ name, isUsers }) => !isUsers && /^lfs\.(extension\.|customtransfer\.|standalonetransferagent)/.test(name)
   )
@@ -90,13 +95,13 @@ function overrides(settings: readonly Setting[]) {
       (value) => `${name}=${value}`
     )
   })
-  // A relative path would lead into the working tree.
+  // A relative path would point into the working tree.
   return [`core.hooksPath=${isAbsolute(hooks) || hooks.startsWith("~") ? hooks : "/dev/null"}`, ...programs]
 }
 
 interface Known {
   readonly settings: readonly Setting[]
-  /** The state of each file that they depend on; undefined when there may be others. */
+  /** The state of each file that the settings come from, or undefined if not all of these files are known. */
   readonly stamps: ReadonlyMap<string, string> | undefined
 }
 
@@ -127,7 +132,7 @@ const stampOf = (path: string) =>
     () => ""
   )
 
-/** All settings that count in a working tree, and those of its submodules: git looks into these as well. */
+/** Reads all settings that apply in a working tree and in its submodules, since git also runs there. */
 const readSettings: (root: string, ask: Ask) => Effect.Effect<Known, Error> = Effect.fnUntraced(function* (root, ask) {
   const files = ["config", "config.worktree", "index"].flatMap((name) => ["--git-path", name])
   const places = yield* ask(["rev-parse", ...files, "--show-toplevel"], root)
@@ -142,7 +147,7 @@ const readSettings: (root: string, ask: Ask) => Effect.Effect<Known, Error> = Ef
   const listings = [listSettings(root, ask), ask(["ls-files", "--stage", "-z"], root)] as const
   const [own, staged = nothing] = yield* Effect.all(listings, { concurrency: 2 })
   const settings = [...own]
-  // What is included may lie anywhere, and come later.
+  // Included files can be anywhere, and may be created later, so the result can't be cached.
   let isComplete = places !== undefined && !own.some(({ name, isUsers }) => !isUsers && /^include(if)?\./.test(name))
   for (const line of splitNames(staged).filter((line) => line.startsWith("160000 "))) {
     const name = line.slice(line.indexOf("\t") + 1)
@@ -158,7 +163,7 @@ const readSettings: (root: string, ask: Ask) => Effect.Effect<Known, Error> = Ef
 
 const listSettings = Effect.fnUntraced(function* (root: string, ask: Ask) {
   const listed = yield* ask(["config", "--list", "--show-scope", "-z"], root)
-  // Git before 2.26 tells no scopes: all settings count as the repository's there.
+  // Git before 2.26 doesn't print scopes, so all settings count as the repository's.
   const fields = splitNames(listed ?? (yield* ask(["config", "--list", "-z"], root)) ?? nothing)
   const lines = listed === undefined ? fields.flatMap((line) => ["local", line]) : fields
   return Array.from({ length: lines.length / 2 }, (_, index): Setting => {

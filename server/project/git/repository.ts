@@ -1,4 +1,4 @@
-// A repository, and the ways in which work on one fails.
+// The paths of a git repository, and the errors of operations on it.
 
 import { relative } from "node:path"
 import { Effect, Schema } from "effect"
@@ -27,17 +27,17 @@ export class PatchError extends Schema.TaggedError<PatchError>()("Git.PatchError
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 
-/** Names the operation in every failure of its steps. */
+/** Adds the name of the operation to errors of its steps. */
 export const failingAs =
   (operation: OperationError["operation"]) =>
   <A>(work: Effect.Effect<A, Error>) =>
     Effect.mapError(work, (cause) => new OperationError({ operation, message: cause.message, cause }))
 
-/** Points git at a git directory that lies apart from its working tree. */
+/** Options for git where the git directory is outside of the working tree. */
 export const inside = ({ worktree, gitDirectory }: Repository, environment?: NodeJS.ProcessEnv) => ({
   cwd: worktree,
   environment: { GIT_DIR: gitDirectory, GIT_WORK_TREE: worktree, ...environment }
 })
 
-/** A path as git names it in a working tree; "." for its root. */
+/** Returns a path relative to the working tree, with slashes; "." for its root. */
 export const scopeOf = (worktree: string, path: string) => slashed(relative(worktree, path)) || "."

@@ -1,4 +1,4 @@
-// The one way in which git is started.
+// Runs git. Every git process of the server is started here.
 
 import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
@@ -7,10 +7,10 @@ import { heldIn, restrictions } from "#server/project/git/programs.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
-import { startGroup } from "#server/runtime/process/group.ts"
+import { startGroup } from "#server/runtime/process/starter.ts"
 import { signalGroup } from "#server/runtime/process/tree.ts"
 
-/** Git could not be started, took too long, or has said that it failed. */
+/** Git could not be started, timed out, or reported a failure. */
 export class GitError extends Schema.TaggedError<GitError>()("GitError", {
   message: Schema.String,
   cause: Schema.optionalKey(Schema.Defect())
@@ -34,7 +34,7 @@ interface GitResult {
   readonly truncated: boolean
 }
 
-/** For commands that take patterns, or that run the user's hooks. */
+/** Environment for commands that take patterns as paths, or that run the user's hooks. */
 export const withPatterns = { GIT_LITERAL_PATHSPECS: undefined }
 
 /** An exit code other than 0 is a result, not a failure. */
@@ -46,14 +46,14 @@ export const runGit = (args: readonly string[], options: GitOptions): Effect.Eff
     })
   )
 
-/** Only the user's own settings may start programs in a folder that may be a stranger's. */
+/** A repository may come from a stranger, so only the user's own git settings may start programs in it. */
 const restrict = Effect.fnUntraced(function* ([action]: readonly string[], options: GitOptions) {
   const gitDirectory = options.environment?.["GIT_DIR"]
-  // The storage repositories are the server's own.
+  // The server has created the storage repositories itself.
   if (gitDirectory !== undefined && contains(Path.data, gitDirectory)) return options
   const config = yield* Effect.mapError(restrictions(options.cwd, ask), notStarted(options))
   if (config === undefined) return options
-  // Git fetches missing objects from an address of the repository's choice, whatever it was asked for.
+  // In a partial clone, any command may fetch missing objects from an address that the repository chooses.
   const protocols = action === "fetch" || action === "submodule" ? "http:https:ssh:file" : ""
   return {
     ...options,
@@ -65,14 +65,14 @@ const restrict = Effect.fnUntraced(function* ([action]: readonly string[], optio
 const ask = (args: readonly string[], cwd: string) =>
   Effect.map(runFreely(args, { cwd }), ({ exitCode, stdout }) => (exitCode === 0 ? stdout : undefined))
 
-/** What the repository of a folder would start or fetch by itself, and does not before the user has agreed to it. */
+/** Lists the filters and fetches that the repository of a folder would run if the user agreed to them. */
 export const heldInRepository = (folder: string) => heldIn(folder, ask)
 
 const runFreely = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(
     Effect.tryPromise({ try: () => start(args, options), catch: notStarted(options) }),
     ({ result }) => Effect.tryPromise({ try: () => result, catch: notStarted(options) }),
-    // Whoever comes next must not meet a git that still holds its lock files.
+    // The next git process would fail if this one still held its lock files.
     ({ stop, result }) =>
       Effect.promise(async () => {
         stop("SIGTERM")
@@ -82,7 +82,7 @@ const runFreely = (args: readonly string[], options: GitOptions): Effect.Effect<
       })
   )
 
-/** What git prints when it succeeds; else a failure with git's own message, or with `otherwise` when it gave none. */
+/** Returns git's output, or fails with git's own message; `otherwise` is the message if git printed none. */
 export const gitOutput = (args: readonly string[], options: GitOptions, otherwise = `git ${args[0]} failed`) =>
   Effect.flatMap(runGit(args, options), (result) =>
     result.exitCode === 0
@@ -90,7 +90,7 @@ export const gitOutput = (args: readonly string[], options: GitOptions, otherwis
       : Effect.fail(new GitError({ message: gitMessage(result) || otherwise }))
   )
 
-/** The single value that git prints; nothing when it has none to give. */
+/** Returns the single value that git prints, or undefined if there is none or git failed. */
 export const gitValue = (args: readonly string[], options: GitOptions) =>
   Effect.map(runGit(args, options), ({ exitCode, stdout }) => (exitCode === 0 && stdout.toString().trim()) || undefined)
 
@@ -122,7 +122,8 @@ async function start(args: readonly string[], options: GitOptions) {
   child.stderr.setEncoding("utf8").on("data", (text: string) => (stderr = (stderr + text).slice(-maxErrorLength)))
   const exited = child.exited.then((code) => {
     isRunning = false
-    // A shared ssh connection or a hook's child may keep the error output open. Lists are always read to their end.
+    // A shared ssh connection or a child of a hook may keep stderr open after git has ended. Stdout is always read to
+    // its end.
     setTimeout(() => child.stderr.destroy(), 250).unref()
     return code
   })
@@ -143,13 +144,13 @@ const notStarted =
   ({ cwd }: GitOptions) =>
   (cause: unknown) => {
     const reason = `Cannot run git: ${cause instanceof Error ? cause.message : cause}`
-    // For a folder that is gone, the system says that there is no git.
+    // If the working directory is missing, the system reports that git itself was not found.
     return new GitError({ message: existsSync(cwd) ? reason : `No such folder: ${cwd}`, cause })
   }
 
 const maxErrorLength = 16_000
 
-// Windows would else refuse paths of more than 260 characters.
+// Without core.longpaths, git on Windows refuses paths of more than 260 characters.
 const fixedConfig = [
   "core.longpaths=true",
   "core.quotepath=false",
@@ -159,7 +160,7 @@ const fixedConfig = [
 ]
 
 const fixedEnvironment = {
-  // Started from a git hook, the server would else see the hook's repository everywhere.
+  // A server that was started from a git hook inherits variables that point to the hook's repository.
   GIT_DIR: undefined,
   GIT_WORK_TREE: undefined,
   GIT_COMMON_DIR: undefined,
@@ -167,12 +168,12 @@ const fixedEnvironment = {
   GIT_OBJECT_DIRECTORY: undefined,
   GIT_ALTERNATE_OBJECT_DIRECTORIES: undefined,
   GIT_DIFF_OPTS: undefined,
-  // A file called "a[1].tex" or "*" means itself.
+  // Paths are taken literally, so that files named "a[1].tex" or "*" match only themselves.
   GIT_LITERAL_PATHSPECS: "1",
   GIT_GLOB_PATHSPECS: undefined,
   GIT_ICASE_PATHSPECS: undefined,
   GIT_TERMINAL_PROMPT: "0",
   GIT_OPTIONAL_LOCKS: "0",
-  // Some of git's messages are read by code.
+  // Code in this folder matches some of git's messages.
   LANGUAGE: "en"
 }

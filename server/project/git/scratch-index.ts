@@ -1,4 +1,4 @@
-// Throw-away indexes, for comparisons that must leave the repository's own alone.
+// Temporary git indexes, for comparisons that must not change the repository's own index.
 
 import { randomUUID } from "node:crypto"
 import { rm } from "node:fs/promises"
@@ -8,7 +8,7 @@ import { joinNames } from "#server/project/git/name.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** The place with an empty index, whose file ends with the scope. */
+/** Returns options that make git use an empty index. Its file is deleted when the scope closes. */
 export const scratchIndex = (place: GitOptions, folder: string) =>
   Effect.acquireRelease(
     Effect.sync(() => join(folder, `preview-${randomUUID()}.index`)),
@@ -21,7 +21,7 @@ export const scratchIndex = (place: GitOptions, folder: string) =>
     }))
   )
 
-/** Enters names into an index without reading their files; git looks at the disk when it is asked about them. */
+/** Adds names to an index without reading their files. Git reads a file when a later command compares it. */
 export const enterNames = Effect.fnUntraced(function* (place: GitOptions, names: readonly string[]) {
   const emptyTree = (yield* gitOutput(["hash-object", "-t", "tree", "--stdin"], place)).toString().trim()
   const stdin = joinNames(names.map((name) => `100644 ${emptyTree}\t${name}`))
@@ -29,10 +29,13 @@ export const enterNames = Effect.fnUntraced(function* (place: GitOptions, names:
   return emptyTree
 })
 
-/** What makes one `git diff` show any number of files as new. Nothing is written into the repository. */
+/**
+ * Returns the options and arguments with which one `git diff` shows the files as new. Nothing is written to the
+ * repository.
+ */
 export const asNewFiles = Effect.fnUntraced(function* (worktree: string, names: readonly string[]) {
   const place = yield* scratchIndex({ cwd: worktree }, Path.tmp)
-  // A repository inside the working tree is listed as its folder.
+  // Git lists a nested repository as its folder.
   const files = names.filter((name) => !name.endsWith("/"))
   return { place, compared: [yield* enterNames(place, files), "--"] }
 })

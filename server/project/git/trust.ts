@@ -1,4 +1,4 @@
-// Lets the programs that a repository names run for the server once the user has agreed to them.
+// Lets git run the programs that a repository configures, once the user has agreed to them.
 
 import { Effect, Layer } from "effect"
 import { Trust } from "#server/config/trust/trust.ts"

@@ -1,4 +1,4 @@
-// To git, a text in UTF-16 is a binary file. These are its changes all the same, as those of a text in UTF-8.
+// Git treats UTF-16 text as binary. This converts both versions to UTF-8 to get their line changes.
 
 import { mkdir, mkdtemp, open, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
@@ -9,7 +9,7 @@ import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
 import { guessEncoding, readableText } from "#server/runtime/file/encoding.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** A side is the name of a blob or a file's content; undefined where there is no such file. */
+/** A version is the name of a blob or the content of a file, or undefined if the file doesn't exist. */
 export interface Sides {
   readonly path: string
   readonly before: string | undefined
@@ -22,10 +22,10 @@ export interface TextChange {
   readonly deletions: number
 }
 
-/** Of one file, and of all files that are compared with each other at once. */
+/** The limit for one file, and for all files of one comparison together. */
 const MAX_BYTES = 20_000_000
 
-/** Leaves out the files that are no texts in UTF-16. */
+/** Returns the changes of the files that are UTF-16 text, and skips all others. */
 export const utf16Changes = Effect.fnUntraced(function* (
   files: readonly Sides[],
   place: GitOptions,
@@ -54,7 +54,7 @@ export const utf16Changes = Effect.fnUntraced(function* (
   return changes
 }, Effect.scoped)
 
-/** Undefined for any other file, of which only the first bytes are read. */
+/** Returns undefined unless the file is UTF-16 text. Other files are not read beyond their first bytes. */
 export async function readUtf16(path: string | Buffer) {
   await using file = await open(path).catch(() => undefined)
   if (file === undefined || (await file.stat()).size > MAX_BYTES) return undefined

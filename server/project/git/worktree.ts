@@ -1,4 +1,4 @@
-// The working trees of a repository.
+// Creates, removes and lists the working trees of a repository.
 
 import { resolve } from "node:path"
 import { Effect } from "effect"
@@ -14,7 +14,7 @@ export interface WorktreeEntry {
 
 type Of = Pick<Repository, "worktree">
 
-/** Without a branch the checkout is detached. An `empty` one is registered, and its files are left to the caller. */
+/** Without `branch`, HEAD is detached. With `empty`, no files are checked out. */
 function create(input: {
   readonly repository: Of
   readonly directory: string
@@ -32,7 +32,7 @@ function remove(input: { readonly repository: Of; readonly directory: string; re
   return Effect.asVoid(gitOutput(args, { cwd: input.repository.worktree }, "Failed to remove git worktree"))
 }
 
-/** The main working tree comes first. */
+/** Lists the main working tree first. */
 const list = ({ worktree }: Of) =>
   Effect.map(
     gitOutput(["worktree", "list", "--porcelain"], { cwd: worktree }, "Failed to read git worktrees"),

@@ -1,4 +1,4 @@
-// The directories that are known for each project: its clones, working trees and copies.
+// Stores the known directories of each project: its clones, working trees and copies.
 
 import { Clock, Context, Effect, Layer } from "effect"
 import type { ProjectDirectory } from "#common/project.ts"
@@ -12,11 +12,11 @@ interface Entry {
 
 interface NewEntry extends Entry {
   readonly strategy?: string | undefined
-  /** What becomes of the strategy of an entry that is there already; by default it stays. */
+  /** Whether an existing entry gets the new strategy. It keeps its own by default. */
   readonly behavior?: "ignore" | "replace"
 }
 
-/** Writes join the transaction of their caller, and tell whether they have changed anything. */
+/** Writes join the transaction of the caller, and return whether they changed anything. */
 export class ProjectDirectories extends Context.Service<
   ProjectDirectories,
   {
@@ -25,7 +25,7 @@ export class ProjectDirectories extends Context.Service<
     /** Newest first. */
     readonly list: (projectID: string) => Effect.Effect<readonly ProjectDirectory[]>
     readonly get: (entry: Entry) => Effect.Effect<ProjectDirectory | undefined>
-    /** The project that a directory was last registered for. */
+    /** Returns the project for which a directory was registered last. */
     readonly projectOf: (directory: string) => Effect.Effect<string | undefined>
   }
 >()("@kestrune/ProjectDirectories") {

@@ -1,4 +1,4 @@
-// The icon that a project brings along.
+// Finds the icon of a project among its files.
 
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -7,10 +7,10 @@ import { gitOutput, withPatterns } from "#server/project/git/run.ts"
 import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 
-/** The record goes to every window with every change of the project. */
+/** The icon is part of the project's record, which is sent to every window with every change. */
 const maxIconBytes = 256 * 1024
 
-/** The favicon with the shortest path, as a data address. */
+/** Returns the favicon with the shortest path, as a data URL. */
 export const findIcon = Effect.fnUntraced(function* (fs: FSUtil["Service"], worktree: string) {
   const patterns = ["ico", "png", "svg", "jpg", "jpeg", "webp"].map((type) => `:(glob)**/favicon.${type}`)
   const args = ["ls-files", "--cached", "--others", "--exclude-standard", "-z", "--", ...patterns]

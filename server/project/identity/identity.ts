@@ -1,4 +1,4 @@
-// Which project a directory belongs to: clones and working trees of one repository get the same identifier.
+// Finds the project of a directory. All clones and working trees of a repository share one identifier.
 
 import { dirname, join, parse } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -16,7 +16,7 @@ export interface Resolution {
   readonly id: string
   /** The identifier that is stored in the repository. */
   readonly previous?: string
-  /** The working tree; outside of any, the root of the file system. */
+  /** The root of the working tree, or of the file system if there is no repository. */
   readonly directory: string
   /** `store` is the git directory that all working trees share. */
   readonly vcs?: { readonly type: "git"; readonly store: string }
@@ -26,7 +26,7 @@ export class ProjectIdentity extends Context.Service<
   ProjectIdentity,
   {
     readonly resolve: (directory: string) => Effect.Effect<Resolution>
-    /** Stores the identifier in the repository, which keeps it when its remote goes away. */
+    /** Stores the identifier in the repository, so that it stays the same if the remote is removed. */
     readonly commit: (input: { readonly store: string; readonly id: string }) => Effect.Effect<void>
     readonly directories: (input: { readonly projectID: string }) => Effect.Effect<readonly ProjectDirectory[]>
   }
@@ -51,7 +51,8 @@ function* make() {
     const [repository, remote] = yield* Effect.all([git.repo.discover(directory), git.remote.get(directory)], {
       concurrency: 2
     })
-    // A repository that git can't read just now, in the middle of a sync or without git, is still the same project.
+    // If git can't read a repository, for instance during a sync or because git is missing, its last known project is
+    // used.
     const known = repository?.worktree === dirname(marker) ? undefined : yield* directories.projectOf(dirname(marker))
     if (known !== undefined && known !== globalID) return { id: known, directory: dirname(marker) }
     if (repository === undefined) return outside
@@ -62,7 +63,10 @@ function* make() {
     return { id, ...(previous && { previous }), directory: repository.worktree, vcs: { type: "git", store } }
   })
 
-  /** Clones agree on their remote. Without one a repository keeps the identifier that is stored in it. */
+  /**
+   * The identifier comes from the remote's address, which all clones share. Without a remote, a stored identifier is
+   * used, and else the first commit.
+   */
   const identify = Effect.fnUntraced(function* (repository: Repository, remote = "", stored: string | undefined) {
     const address = normalizeRemote(remote)
     if (address !== undefined) return Hash.fast(`git-remote:${address}`)

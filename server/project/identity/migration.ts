@@ -1,4 +1,4 @@
-// A repository whose identifier changes, since it got another remote, takes its project along.
+// Moves a project's records to a new identifier, which a repository gets when its remote changes.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -10,12 +10,12 @@ interface Migration {
   readonly to: string
   /** The working tree that is being opened. */
   readonly sandbox: string
-  /** Folders of other clones, which still go by the old identifier. As long as there is one, the old project stays. */
+  /** Folders of other clones that still have the old identifier. The old project is kept while there are any. */
   readonly staying: readonly string[]
   readonly now: number
 }
 
-/** The folders of a project that exist and lie in none of the repository's working trees. */
+/** Returns the existing folders of a project that are outside of the given working trees. */
 export const foldersElsewhere = Effect.fnUntraced(function* (
   db: SqlClient.SqlClient,
   projectID: string,
@@ -28,7 +28,7 @@ export const foldersElsewhere = Effect.fnUntraced(function* (
   return yield* Effect.filter(others, (folder) => Effect.promise(() => isDirectory(folder)), { concurrency: 8 })
 })
 
-/** A project that has the new identifier already keeps its own name, icon and commands. */
+/** If a project with the new identifier exists, it keeps its name, icon and commands. */
 export const migrateProjectId = (db: SqlClient.SqlClient, { from, to, sandbox, staying, now }: Migration) =>
   Effect.gen(function* () {
     const isWhole = Number(staying.length === 0)
@@ -41,7 +41,7 @@ export const migrateProjectId = (db: SqlClient.SqlClient, { from, to, sandbox, s
 
     const stays = db`(SELECT value FROM json_each(${JSON.stringify(staying)}))`
     yield* db`UPDATE session SET project_id = ${to} WHERE project_id = ${from} AND directory NOT IN ${stays}`
-    // Only their entries say that copies are the server's to remove.
+    // These entries are the only record that the server has made a copy and may remove it.
     yield* db`
       UPDATE OR IGNORE project_directory SET project_id = ${to}
       WHERE project_id = ${from} AND strategy IS NOT NULL AND directory NOT IN ${stays}`

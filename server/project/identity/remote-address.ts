@@ -1,6 +1,6 @@
-// One name for a remote repository, however its address is written.
+// Normalizes the address of a remote repository, so that different spellings compare as equal.
 
-/** "host/path"; nothing for an address that names no other computer. */
+/** Returns "host/path", or undefined if the address is a local path. */
 export function normalizeRemote(address: string): string | undefined {
   const [host, path] = parts(address.trim()) ?? []
   const name = path

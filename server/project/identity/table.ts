@@ -1,4 +1,4 @@
-// The stored side of a project: its row, and what one opening of a folder changes in it.
+// Reads and writes the `project` table.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -39,7 +39,7 @@ export const listProjects = (db: SqlClient.SqlClient) =>
 export const readProject = (db: SqlClient.SqlClient, id: string) =>
   Effect.map(db<Row>`SELECT * FROM project WHERE id = ${id}`, ([row]) => row && fromRow(row))
 
-/** Reads and writes in one transaction, since others open and rename the same project meanwhile. */
+/** Reads and writes in one transaction, since another server may change the same project concurrently. */
 export const changeProject = (db: SqlClient.SqlClient, id: string, next: (project: Project) => Project) =>
   Effect.gen(function* () {
     const known = yield* readProject(db, id)
@@ -48,7 +48,7 @@ export const changeProject = (db: SqlClient.SqlClient, id: string, next: (projec
     return fromRow(row!)
   }).pipe(db.withTransaction)
 
-/** Does nothing to a project that is known. */
+/** Adds a project unless it exists. */
 export const addProject = (db: SqlClient.SqlClient, { id, worktree, now = Date.now() }: NewProject) =>
   db`
     INSERT INTO project (id, worktree, sandboxes, time_created, time_updated)
@@ -67,13 +67,13 @@ export const recordOpening = (db: SqlClient.SqlClient, { id, directory, sandbox,
   Effect.gen(function* () {
     yield* addProject(db, { id, worktree: sandbox, now })
     const project = yield* changeProject(db, id, ({ vcs: _, ...known }) => {
-      // A project whose folder was moved or renamed follows it.
+      // If the project's folder was moved or renamed, the project points to its new place.
       const worktree = id === globalID || vanished.has(known.worktree) ? sandbox : known.worktree
       const others = id === globalID ? [] : [...new Set([...known.sandboxes, sandbox])]
       const sandboxes = others.filter((path) => path !== worktree && !vanished.has(path))
       return { ...known, worktree, ...(vcs && { vcs }), sandboxes, time: { ...known.time, updated: now } }
     })
-    // A conversation stays with its folder, whatever has become of the repository around it.
+    // A conversation belongs to its folder, so it moves to the project that this folder now belongs to.
     yield* db`UPDATE session SET project_id = ${id} WHERE project_id <> ${id} AND directory IN (${directory}, ${sandbox})`
     return project!
   }).pipe(db.withTransaction)

@@ -1,12 +1,12 @@
-// The latest output of a terminal. Positions count UTF-16 units from its very first character, as pages do.
+// Buffers the latest output of a terminal. Positions count UTF-16 units since its start, as pages do.
 
-/** Keystrokes are echoed one by one; they share a chunk. */
+/** The echo of keystrokes arrives one by one, so small outputs are merged into chunks of this size. */
 const minChunkLength = 16 * 1024
 
 export class Output {
-  /** The position of the oldest text that is kept. */
+  /** The position of the oldest buffered text. */
   start = 0
-  /** The position of the text that comes next. */
+  /** The position of the next output. */
   end = 0
   private readonly chunks: string[] = []
   private readonly keptLength: number
@@ -24,7 +24,10 @@ export class Output {
     while (this.end - this.start - chunks[0]!.length >= this.keptLength) this.start += chunks.shift()!.length
   }
 
-  /** What follows a position, or the nearest one that is kept. A negative one asks for nothing old. */
+  /**
+   * Returns the output after a position, or after the nearest buffered one. For a negative position, returns no old
+   * output.
+   */
   after(wanted: number) {
     const position = wanted < 0 ? this.end : Math.min(Math.max(wanted, this.start), this.end)
     let skipped = position - this.start

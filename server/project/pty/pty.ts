@@ -1,4 +1,4 @@
-// The terminals of an open folder. They end with it.
+// Manages the terminals of an open folder. They are closed with it.
 
 import { resolve } from "node:path"
 import { Context, Effect, Exit, FiberSet, Layer, Schema, Scope } from "effect"
@@ -27,15 +27,15 @@ class PtyStartError extends Schema.TaggedError<PtyStartError>()("PtyStartError",
 export class Pty extends Context.Service<
   Pty,
   {
-    /** Also those that have ended: they stay until they are removed. */
+    /** Includes terminals whose program has exited. They stay until they are removed. */
     readonly list: () => Effect.Effect<readonly PtyRecord[]>
-    /** Without a command, the user's shell. */
+    /** Starts the command, or the user's shell by default. */
     readonly create: (input: PtyCreateInput) => Effect.Effect<PtyRecord, PtyStartError>
     readonly get: (ptyID: string) => Effect.Effect<PtyRecord, PtyNotFoundError>
     readonly update: (ptyID: string, input: PtyUpdateInput) => Effect.Effect<PtyRecord, PtyNotFoundError>
-    /** Returns when the program and its children are gone. */
+    /** Ends the program and its children, and waits until they are gone. */
     readonly remove: (ptyID: string) => Effect.Effect<void, PtyNotFoundError>
-    /** For reading its output and typing into it. */
+    /** Returns the terminal, to read its output and write input. */
     readonly terminal: (ptyID: string) => Effect.Effect<Terminal, PtyNotFoundError>
   }
 >()("@kestrune/Pty") {
@@ -61,7 +61,7 @@ function* make() {
     const cwd = resolve((yield* currentInstance).directory, input.cwd ?? "")
     const command = input.command || Shell.preferred((yield* config.get()).shell)
     const env = { ...terminalEnvironment(), ...input.env }
-    // The child would only print these and end, after we have said that it runs.
+    // Otherwise, the child process would print these errors and exit after it was reported as running.
     if (!(yield* Effect.promise(() => isDirectory(cwd)))) {
       return yield* new PtyStartError({ message: `No such folder: ${cwd}` })
     }
@@ -92,7 +92,8 @@ function* make() {
     entries.set(id, { terminal, scope })
     const { info } = terminal
     yield* events.publish(Event.PtyCreated, { info })
-    // A process that the system cannot kill, as on a drive that hangs, must not hold the folder open.
+    // A process that can't be killed, for instance because a network drive hangs, must not keep the folder from
+    // closing.
     const stop = Effect.interruptible(Effect.promise(() => terminal.stop()))
     yield* Scope.addFinalizer(scope, Effect.timeoutOption(stop, "3 seconds"))
     return info
@@ -126,13 +127,13 @@ function* make() {
 
 function* makeState() {
   const run = yield* FiberSet.makeRuntime<never>()
-  // All terminals end at once, and while their ends can still be announced.
+  // Terminals are closed in parallel, while their events can still be published.
   const scope = yield* Scope.fork(yield* Effect.scope, "parallel")
   return { run, scope, entries: new Map<string, { readonly terminal: Terminal; readonly scope: Scope.Closeable }>() }
 }
 
 function terminalEnvironment(): NodeJS.ProcessEnv {
-  // These describe the terminal that the server itself was started in.
+  // These variables describe the terminal in which the server was started.
   const { COLUMNS, LINES, TMUX, TMUX_PANE, STY, TERMCAP, ...environment } = commandEnvironment()
   return { ...readableGit, ...environment, TERM: "xterm-256color" }
 }

@@ -1,4 +1,4 @@
-// A program under a pseudo-terminal, of whose input and output nothing is lost.
+// Runs a program in a pseudo-terminal without losing any of its input and output.
 
 import { readSync, writeSync } from "node:fs"
 import type { Socket } from "node:net"
@@ -9,9 +9,9 @@ import type { spawn as LibrarySpawn } from "@lydell/node-pty"
 interface SpawnOptions {
   readonly cwd: string
   readonly env: NodeJS.ProcessEnv
-  /** Whole characters only. */
+  /** Called with complete characters. */
   readonly onData: (text: string) => void
-  /** After the last output. A signal counts as shells count it: 128 and its number. */
+  /** Called after the last output. For a signal, the exit code is 128 plus its number, as in shells. */
   readonly onExit: (exitCode: number) => void
 }
 
@@ -19,7 +19,7 @@ export interface PtyProcess {
   readonly pid: number
   readonly write: (input: Buffer) => void
   readonly resize: (cols: number, rows: number) => void
-  /** While nothing is read, a program that writes has to wait. */
+  /** Stops reading. The program blocks when it writes more. */
   readonly pause: () => void
   readonly resume: () => void
 }
@@ -34,8 +34,8 @@ export async function loadSpawn(platform = process.platform): Promise<Spawn> {
 }
 
 /**
- * Windows has no descriptor for a terminal, and the library loses nothing there. But it tells of an end a second late, and
- * until then everything that is sent to the program may end the server.
+ * Windows has no file descriptor for a terminal, and the library loses nothing there. But it reports the exit a second
+ * late, and until then, everything sent to the program may crash the server.
  */
 const throughLibrary =
   (open: typeof LibrarySpawn): Spawn =>
@@ -53,7 +53,7 @@ const throughLibrary =
       }
     }
     child.onData((text) => {
-      // What is asked of the library before would fail where nobody can catch it.
+      // If the library is called before the first output, it throws where the error can't be caught.
       if (!isRunning) setImmediate(fit)
       isRunning = true
       onData(text)
@@ -84,28 +84,33 @@ const throughDescriptor =
     return {
       pid: child.pid,
       write: makeWriter(master),
-      // The number of a closed descriptor may already mean another file.
+      // The number of a closed file descriptor may have been reused for another file.
       resize: (cols, rows) => master._socket.destroyed || child.resize(cols, rows),
       pause: () => child.pause(),
       resume: () => child.resume()
     }
   }
 
-/** Our end of the pseudo-terminal, as the library holds it. */
+/** The parts of the library's terminal object that are used here. */
 interface Master {
   readonly fd: number
   readonly _socket: ReadStream
 }
 
-/** More than the system holds for a terminal; a job in the background may write for ever. */
+/**
+ * The system buffers less than this for a terminal. The limit is needed because a background job may write for ever.
+ */
 const maxLeftoverBytes = 1024 * 1024
 
-/** The library closes the terminal 200 ms after the program's end, and would drop what a paused reader has left there. */
+/**
+ * Reads all output. The library closes the terminal 200 ms after the program's exit, and would discard output that a
+ * paused reader has not read.
+ */
 function readAll({ fd, _socket: socket }: Master, onData: (text: string) => void) {
   const decoder = new StringDecoder("utf8")
   const emit = (text: string) => text !== "" && onData(text)
-  // One decoder must see these bytes and the rest that is read at the end. The library has to be told UTF-8 all the same,
-  // or backspace erases single bytes.
+  // One decoder has to process these bytes and those that are read at the end. The library still needs the setting
+  // UTF-8, or backspace would erase single bytes.
   socket.setEncoding("latin1").on("data", (bytes: string) => emit(decoder.write(Buffer.from(bytes, "latin1"))))
 
   const destroy = socket.destroy.bind(socket)
@@ -124,12 +129,12 @@ function readSome(fd: number, into: Buffer) {
   try {
     return readSync(fd, into)
   } catch {
-    // An empty terminal answers EAGAIN, or EIO once its other end is closed.
+    // Reading an empty terminal fails with EAGAIN, or with EIO if its other end is closed.
     return 0
   }
 }
 
-/** The library's own write stops the whole server until the program has read a long paste. */
+/** Writes without blocking. The library's own write blocks the server until the program has read a long paste. */
 function makeWriter({ fd, _socket: socket }: Master) {
   const waiting: Buffer[] = []
   const flush = () => {
@@ -141,7 +146,7 @@ function makeWriter({ fd, _socket: socket }: Master) {
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "EAGAIN") return void setTimeout(flush, 5)
     }
-    // What is still there has no reader any more.
+    // The terminal is closed, so the rest has no reader.
     waiting.length = 0
   }
   return (input: Buffer) => {

@@ -1,4 +1,4 @@
-// One terminal: its program, its output, and those who watch it.
+// A terminal: its program, its output, and its subscribers.
 
 import type { Pty } from "#common/pty.ts"
 import { Output } from "#server/project/pty/output.ts"
@@ -6,7 +6,7 @@ import type { PtyProcess, Spawn } from "#server/project/pty/spawn.ts"
 import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
 export interface Subscriber {
-  /** The text that follows begins at this position. Also told where old output ends and live output begins. */
+  /** Called with the position of the next output, and when the replay of old output ends. */
   readonly onPosition: (cursor: number) => void
   readonly onOutput: (text: string) => void
   readonly onEnd: () => void
@@ -19,7 +19,7 @@ interface Start {
   readonly onSubscriberFailure: (error: unknown) => void
 }
 
-/** Time for a shell to save its history. The server itself waits less than two seconds at its end. */
+/** Time for a shell to save its history. The whole server has less than two seconds to shut down. */
 const graceMs = 500
 
 export class Terminal {
@@ -28,9 +28,9 @@ export class Terminal {
   private readonly exited = Promise.withResolvers<void>()
   private readonly output = new Output()
   private readonly subscribers = new Set<Subscriber>()
-  /** Those who are behind with their reading. */
+  /** Subscribers that are behind. While there are any, the program is paused. */
   private readonly holders = new Set<Subscriber>()
-  /** What still ran in the program's session when it ended. */
+  /** Processes of the program's session that were still running when it exited. */
   private orphans = Promise.resolve<readonly number[]>([])
   private readonly onSubscriberFailure: Start["onSubscriberFailure"]
 
@@ -56,7 +56,9 @@ export class Terminal {
     this.info = { ...record, status: "running", pid: this.process.pid }
   }
 
-  /** Replays what follows the cursor and goes live, in one step: nothing is lost or doubled in between. */
+  /**
+   * Replays the output after the cursor and subscribes synchronously, so that nothing is lost or repeated in between.
+   */
   attach(subscriber: Subscriber, cursor: number) {
     const { position, chunks } = this.output.after(cursor)
     if (position !== cursor) subscriber.onPosition(position)
@@ -71,7 +73,7 @@ export class Terminal {
     this.release(subscriber)
   }
 
-  /** Makes the program wait until this subscriber has caught up. */
+  /** Pauses the program until this subscriber has caught up. */
   hold(subscriber: Subscriber) {
     this.holders.add(subscriber)
     this.process.pause()
@@ -89,7 +91,7 @@ export class Terminal {
     this.process.resize(cols, rows)
   }
 
-  /** Hangs up on the program and all that it has started, and kills what stays. */
+  /** Sends SIGHUP to the program and its children, and kills those that don't exit. */
   async stop() {
     if (this.info.status === "running" || (await this.hasOrphans())) {
       await endTree(this.info.pid, { signal: "SIGHUP", graceMs })
@@ -97,7 +99,7 @@ export class Terminal {
     await this.exited.promise
   }
 
-  /** The number of a program that has ended may be somebody else's by now, but not while its session lives on. */
+  /** The process id of an exited program may have been reused, but not while its session has other processes. */
   private async hasOrphans() {
     const orphans = await this.orphans
     return orphans.length > 0 && (await descendants(this.info.pid)).some((pid) => orphans.includes(pid))
@@ -108,7 +110,7 @@ export class Terminal {
     this.subscribers.clear()
   }
 
-  /** One who fails keeps nothing from the others. */
+  /** If a subscriber throws, the others are still notified. */
   private notify(tell: (subscriber: Subscriber) => void) {
     for (const subscriber of this.subscribers) {
       try {

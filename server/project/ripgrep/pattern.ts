@@ -1,13 +1,14 @@
-// Ripgrep takes every text for UTF-8. Many Chinese ones, above all tables from office programs, are in GB18030.
+// Makes ripgrep find Chinese text in GB18030. It reads every file as UTF-8, but many Chinese files, above all tables
+// from office programs, are in GB18030.
 
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 
 /**
- * The same pattern in the bytes of GB18030. Nothing for one that a single Chinese character can satisfy: its two bytes
- * may also stand in the middle of a UTF-8 text.
+ * Converts a pattern to the bytes of GB18030. Returns undefined if a single Chinese character can match: its two bytes
+ * may also occur inside of a UTF-8 text.
  */
 export function inGb18030(pattern: string): string | undefined {
-  // In a set every byte would stand for itself.
+  // Character sets become groups, since each byte would be a member of its own in a set.
   const grouped = pattern.replace(
     /(?<!\\)\[([^[\]^\\-]*)\]/g,
     (_, characters: string) => `(?:${[...characters].map(literal).join("|")})`
@@ -19,12 +20,15 @@ export function inGb18030(pattern: string): string | undefined {
   return `(?-u:${inBytes})`
 }
 
-/** The two bytes of a Chinese character, which "." would take for two characters. */
+/** The two bytes of a Chinese character, which "." would match as two characters. */
 const anyPair = "[\\x81-\\xFE][\\x30-\\xFE]"
 
 const literal = (character: string) => character.replace(/[.*+?^${}()|]/, "\\$&")
 
-/** How many Chinese characters a match has at least. From the inside out, a group becomes as many as it stands for. */
+/**
+ * Returns the minimal number of Chinese characters in a match. Groups are replaced from the inside out by as many
+ * characters as they require.
+ */
 function fewestChinese(pattern: string): number {
   const [group, inner, optional] = /\((?:\?[^()|]*?[:>=!])?([^()]*)\)([?*]|\{0?,)?/.exec(pattern) ?? []
   if (group !== undefined) {

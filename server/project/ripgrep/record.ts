@@ -1,16 +1,17 @@
-// How ripgrep is told to write a matching line, and how that is read. In these texts every character is one byte.
+// Defines the format in which ripgrep prints matching lines, and parses it. In these strings, each character stands for
+// one byte.
 
 import { isUtf8 } from "node:buffer"
 import { normalize } from "node:path"
 import type { FileMatch, Submatch } from "#common/file.ts"
 
-/** Stands before and behind each match. */
+/** Marks the start and the end of each match. */
 const mark = "\x1E\x01\x1F"
 const maxSubmatches = 100
 
 /**
- * The path, a zero byte, then line:offset:text. Ripgrep's JSON output would tell the same, but has no bound: one data
- * file in a single line would come whole, with a record for each of its matches.
+ * A line is printed as path, zero byte, line:offset:text. Ripgrep's JSON output has no size limit: a data file in a
+ * single line would be printed whole, with a record for each of its matches.
  */
 export const lineFormat = [
   "--no-heading",
@@ -43,7 +44,7 @@ export function readMatch(record: string): FileMatch | undefined {
 
 export const readName = (bytes: string) => (/[\x80-\xFF]/.test(bytes) ? decoderOf(bytes)(bytes) : bytes)
 
-/** Reads pieces of a text in the encoding of the whole. */
+/** Decodes parts of a text in the encoding of the whole. */
 const decoderOf = (whole: string) =>
   isUtf8(Buffer.from(whole, "latin1"))
     ? (bytes: string) => Buffer.from(bytes, "latin1").toString()

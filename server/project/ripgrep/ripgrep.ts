@@ -1,4 +1,4 @@
-// Names and contents of files, found by ripgrep.
+// Searches file names and contents with ripgrep.
 
 import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
@@ -15,30 +15,32 @@ export type SearchError = RipgrepError | InvalidPatternError
 interface Query {
   readonly cwd: string
   readonly pattern: string
-  /** A result of this length may not be all. */
+  /** The maximum number of results. A result of this length may be incomplete. */
   readonly limit: number
-  /** Leaves out files by their paths, before they count for the limit. */
+  /** Excludes files by their path, before the limit is applied. */
   readonly accept?: (path: string) => boolean
 }
 
-/** Paths are relative to `cwd` and come in no order. Ignored files are left out. */
+/** Paths are relative to `cwd` and unsorted. Ignored files are excluded. */
 export class Ripgrep extends Context.Service<
   Ripgrep,
   {
     /**
-     * Files whose path matches; hidden ones only where the pattern names them. A pattern without a slash matches names
-     * in every folder; one that begins with "!" matches the others.
+     * Finds files whose path matches. Hidden files are only included if the pattern names them. A pattern without a
+     * slash matches names in every folder; one that begins with "!" is negated.
      */
     readonly glob: (query: Query) => Effect.Effect<readonly FileEntry[], SearchError>
-    /** As `glob`, with a say on hidden files and symbolic links. Interrupting it stops the program. */
+    /** Like `glob`, with options for hidden files and symbolic links. Interrupting it stops ripgrep. */
     readonly find: (
       query: Query & { readonly hidden?: boolean; readonly follow?: boolean }
     ) => Effect.Effect<readonly FileEntry[], SearchError>
-    /** Lines that match a regular expression, without their line ends. Those of one file come together. */
+    /**
+     * Finds lines that match a regular expression. They don't include line ends, and those of one file are adjacent.
+     */
     readonly grep: (
       query: Query & {
         readonly include?: string
-        /** A single file instead of the whole folder. */
+        /** Searches a single file instead of the whole folder. */
         readonly file?: string
       }
     ) => Effect.Effect<readonly FileMatch[], SearchError>
@@ -74,25 +76,25 @@ function* make() {
       }
       const where = file === undefined ? [...anyFile, "."] : ["--", `./${file}`]
       const find = (...patterns: readonly string[]) => {
-        // Patterns that the fast engine doesn't know go to the full one.
+        // Patterns that the default engine doesn't support are run with PCRE2.
         const regexps = ["--engine=auto", "--crlf", ...patterns.map((one) => `--regexp=${one}`)]
         const args = [...lineFormat, ...wanted.args, ...regexps, ...where]
         return runRipgrep(spawn, { cwd, args, separator: "\n", parse }, limit)
       }
       const national = inGb18030(pattern)
       if (national === undefined) return yield* find(pattern)
-      // The full engine knows no bytes.
+      // PCRE2 doesn't support byte patterns, so only the original pattern is searched then.
       return yield* Effect.catch(find(pattern, national), () => find(pattern))
     })
   })
 }
 
-/** Passes over files in silence that cannot be read; one that was asked for by name is another matter. */
+/** Ignores errors of unreadable files. A file that was requested by name should report them. */
 const anyFile = ["--no-messages"]
 
 /**
- * Ripgrep's own "--glob" would also bring back the ignored files that match, so it is not used. Case doesn't count:
- * cameras and measuring devices write "IMG_1.JPG" and "DATA.CSV".
+ * Builds ripgrep's arguments and a filter for paths. Ripgrep's own "--glob" isn't used, since it also includes ignored
+ * files that match. Case is ignored: cameras and measuring devices write "IMG_1.JPG" and "DATA.CSV".
  */
 function pathFilter(cwd: string, pattern: string): { args: readonly string[]; matches: (path: string) => boolean } {
   if (pattern === "*") return { args: [], matches: () => true }
@@ -102,10 +104,10 @@ function pathFilter(cwd: string, pattern: string): { args: readonly string[]; ma
   }
   const below = slashed(isAbsolute(pattern) ? relative(cwd, pattern) : pattern).replace(/^(\.\/)+/, "")
   const wanted = comparable(slashed(pattern).includes("/") ? below : `**/${below}`)
-  // "[草稿] *.md" also means the files that are called so.
+  // "[草稿] *.md" also matches files with these brackets in their names.
   const globs = [...new Set([wanted, wanted.replace(/(?<!\\)\[/g, "[[]")])].map((text) => Glob.make(text))
   const namesHidden = /(^|[/{,])\./.test(below)
-  // A file type spares ripgrep the look into other files. It speaks of names only, and cannot hold a colon.
+  // With a file type, ripgrep skips other files without reading them. It only matches names, and can't contain a colon.
   const [, name = ""] = /^(?:[^{[]*\/)?([^/:[\\]+)$/.exec(below) ?? []
   const isOneForm = name.normalize("NFC") === name.normalize("NFD")
   return {
@@ -120,7 +122,7 @@ function pathFilter(cwd: string, pattern: string): { args: readonly string[]; ma
   }
 }
 
-/** A Mac writes "ü" as two characters. */
+/** macOS stores "ü" as two characters, so names are normalized. */
 const comparable = (path: string) => slashed(path).normalize("NFC").toLowerCase()
 
 const inAnyCase = (glob: string) =>

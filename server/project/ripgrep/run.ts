@@ -1,4 +1,4 @@
-// Runs the ripgrep program and reads what it finds.
+// Runs ripgrep and parses its output.
 
 import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
@@ -16,16 +16,16 @@ export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>
 interface RipgrepRun<Item> {
   readonly cwd: string
   readonly args: readonly string[]
-  /** What ends each record of the output. */
+  /** The separator of records in the output. */
   readonly separator: string
-  /** Reads a record, in which every character is one byte; gives nothing for what doesn't count. */
+  /** Parses a record, in which each character stands for one byte. Returns undefined to skip it. */
   readonly parse: (record: string) => Item | undefined
 }
 
-/** Symbolic links are followed only on request, so a search never leaves its folder. */
+/** Links are not followed by default, so that a search stays in its folder. */
 const always = ["--no-config", "--no-require-git", "--no-ignore-messages", "--color=never", "--glob=!.git"]
 
-/** Stops the program as soon as it has found `limit` items. */
+/** Stops ripgrep when it has found `limit` items. */
 export const runRipgrep = <Item>(
   spawn: AppProcess["Service"]["spawn"],
   { cwd, args, separator, parse }: RipgrepRun<Item>,
@@ -52,9 +52,9 @@ export const runRipgrep = <Item>(
 
     const code = yield* child.exitCode
     const message = (yield* Fiber.join(complaint)).trim()
-    // It also ends with 2 when "--no-messages" keeps it from naming a file that it could not read.
+    // With "--no-messages", ripgrep also exits with 2 if it could not read a file.
     if (code < 2 || (code === 2 && message === "")) return items
-    // One that was killed, or that Windows could not load, has not searched everything.
+    // Ripgrep was killed or could not be loaded, so the search is incomplete.
     if (code > 2) return yield* new RipgrepError({ message: message || `The search ended with code ${code}` })
     const isPattern = /regex parse error|error parsing regex/.test(message)
     return yield* isPattern ? new InvalidPatternError({ message }) : new RipgrepError({ message })

@@ -1,4 +1,4 @@
-// How a shell is called with one command line.
+// Builds the process that runs a command in a shell.
 
 import { ChildProcess } from "effect/process"
 import { onlySearchPath } from "#common/search-path.ts"
@@ -7,49 +7,50 @@ import { Shell } from "#server/project/shell/shell.ts"
 interface Place {
   readonly cwd: string
   readonly env: NodeJS.ProcessEnv
-  /** Reads the start files of the user's shell, so that her aliases and programs are there. */
+  /** Loads the start files of the user's shell, so that the user's aliases and programs are available. */
   readonly asUser?: boolean
 }
 
-/** The child process that runs the line. It gets no input. */
+/** Returns the child process that runs a command. Its stdin is empty. */
 export function shellCommand(shell: string, line: string, place: Place, platform = process.platform) {
   const { cwd, env, asUser = false } = place
   const options = { cwd, env, stdin: "ignore" } as const
   const call = asUser ? Shell.args : Shell.plainArgs
   if (platform !== "win32") return ChildProcess.make(shell, call(shell, line, cwd), options)
-  // It takes what is written by rules of its own, which Node keeps to only in this mode.
+  // cmd.exe has its own quoting rules, which Node follows only with the option `shell`.
   if (Shell.toKind(shell) === "cmd") {
-    // The agent's "ls" must not be a file of that name in the project.
+    // Windows searches the current folder first, so a file named "ls" in the project could be run in place of the
+    // program.
     const own = asUser ? env : { ...env, ...onlySearchPath }
     return ChildProcess.make(writingChinese + inOneLine(line), [], { ...options, env: own, shell })
   }
   if (!Shell.posix(shell)) return ChildProcess.make(shell, call(shell, inUtf8(line), cwd), options)
 
-  // Git Bash takes its arguments apart in a way that costs backslashes, so the line travels as a variable.
+  // Git Bash loses backslashes when it parses its arguments, so the command is passed in a variable.
   const args = call(shell, `eval "unset ${variable}; $${variable}"`, cwd.replaceAll("\\", "/"))
   return ChildProcess.make(shell, args, { ...options, env: { LANG: "C.UTF-8", ...env, [variable]: line } })
 }
 
 const variable = "KESTRUNE_COMMAND_LINE"
 
-/** Nothing may stand before "using" and "param". */
+/** "using" and "param" must come first in a script. */
 const inUtf8 = (line: string) => (/^\s*(using|param)\b/i.test(line) ? line : `${preparation}\n${line}`)
 
 /**
- * PowerShell writes into pipes, and reads from programs, in the old encoding of the system: GBK for most of our users.
- * Its progress bars would be XML there, and slow down every download.
+ * PowerShell uses the legacy encoding of the system for pipes, which is GBK for most of our users. Its progress bars
+ * would appear as XML, and slow down every download.
  */
 const preparation = `$ProgressPreference = "SilentlyContinue"
 try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}`
 
 const system = "%SystemRoot%\\System32"
 /**
- * On a Windows in another language, cmd.exe writes question marks for Chinese names, unless it is told to use UTF-8. By
- * their bare names, these programs could be files of the project.
+ * On a Windows in another language, cmd.exe prints question marks for Chinese characters unless it is switched to
+ * UTF-8. The programs are named with their full paths, since the project may contain files with their names.
  */
 const writingChinese = `(${system}\\chcp | ${system}\\findstr "936 65001" >nul || ${system}\\chcp 65001 >nul 2>&1) & `
 
-/** Cmd.exe would run the first line and drop the others without a word. */
+/** Joins the lines of a command. cmd.exe would run the first line and silently ignore the others. */
 export const inOneLine = (text: string) =>
   text
     .trim()

@@ -1,4 +1,4 @@
-// Which shell runs the commands of the user and of the agent, and its arguments.
+// Chooses the shell for the commands of the user and of the agent, and builds its arguments.
 
 import { readFileSync, realpathSync } from "node:fs"
 import type { ShellItem } from "#common/shell.ts"
@@ -10,7 +10,7 @@ type ShellKind = "posix" | "powershell" | "cmd" | "other"
 
 interface KnownShell {
   readonly kind: ShellKind
-  /** Reads the user's start files, which a shell that is not interactive would leave out. */
+  /** Commands that load the user's start files, which a non-interactive shell skips. */
   readonly startScript?: readonly string[]
 }
 
@@ -29,7 +29,7 @@ const shells = new Map<string, KnownShell>([
   ["nu", { kind: "other" }]
 ])
 
-/** The name by which a shell is known: "bash" for "/usr/bin/bash". */
+/** Returns the plain name of a shell, such as "bash" for "/usr/bin/bash". */
 const name = (shell: string) =>
   shell
     .replace(/^.*[/\\]/s, "")
@@ -40,7 +40,7 @@ const toKind = (shell: string): ShellKind => shells.get(name(shell))?.kind ?? "o
 const posix = (shell: string) => toKind(shell) === "posix"
 const ps = (shell: string) => toKind(shell) === "powershell"
 
-/** Others have a syntax of their own, which neither the model nor the check of its commands expects. */
+/** Whether the agent can use a shell. The syntax of others is unknown to the model and to the analysis of commands. */
 const isAcceptable = (shell: string) => toKind(shell) !== "other"
 
 interface Machine {
@@ -52,7 +52,7 @@ const thisMachine: Machine = { platform: process.platform, find: which }
 const gitbash = (environment = process.env, find = which) =>
   gitBashPlaces(environment, find("git", environment)).find((path) => find(path, environment))
 
-/** The shell as a path that can be started. On Windows, "bash" and "/usr/bin/bash" mean that of Git. */
+/** Returns the path of a shell. On Windows, "bash" and "/usr/bin/bash" stand for Git's bash. */
 function full(shell: string, environment = process.env, { platform, find } = thisMachine) {
   if (platform !== "win32") return shell
   const path = windowsPath(shell, platform)
@@ -64,7 +64,7 @@ function full(shell: string, environment = process.env, { platform, find } = thi
   return (isBare ? find(path, environment) : undefined) ?? path
 }
 
-/** The configured shell, else the user's, else what the machine has. */
+/** Returns the configured shell, or else the user's, or else an installed one. */
 const choose =
   (fits: (shell: string) => boolean, onWindows: readonly string[]) =>
   (configured: string | undefined, environment = process.env, machine = thisMachine) => {
@@ -76,29 +76,36 @@ const choose =
     return isWindows ? "cmd.exe" : "/bin/sh"
   }
 
-/** The shell for terminals and for the user's own commands. Service accounts have one that only turns people away. */
+/**
+ * The shell for terminals and for the user's own commands. Service accounts may have "nologin" or "false", which run
+ * nothing.
+ */
 const preferred = choose((shell) => !["nologin", "false"].includes(name(shell)), ["pwsh", "powershell"])
 
-/** The shell for the agent's commands. Models know bash best, and it writes no file in an encoding of its own. */
+/**
+ * The shell for the agent's commands. Models know bash best, and unlike PowerShell it doesn't change the encoding of
+ * files.
+ */
 const acceptable = choose(isAcceptable, ["bash", "pwsh", "powershell"])
 
-/** The arguments with which a shell runs one command line as in the user's terminal, with her aliases and search path. */
+/** Returns the arguments that run a command as in the user's terminal, with the user's aliases and search path. */
 function args(shell: string, command: string, directory: string) {
   const { kind, startScript } = shells.get(name(shell)) ?? {}
   if (kind === "cmd") return ["/c", command]
   if (kind === "powershell") return ["-NoProfile", "-Command", command]
   if (startScript === undefined) return ["-c", command]
-  // Start files may change the folder. Written into the script, the command would be expanded twice.
+  // Start files may change the folder, so it is set again. The command is passed as an argument, since as part of the
+  // script it would be expanded twice.
   return ["-l", "-c", [...startScript, 'cd -- "$1" || exit', 'eval "$2"'].join("\n"), "kestrune", directory, command]
 }
 
-/** The arguments with which a shell runs one command line as it stands, without start files. */
+/** Returns the arguments that run a command without the user's start files. */
 function plainArgs(shell: string, command: string) {
   if (ps(shell)) return ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", command]
   return [toKind(shell) === "cmd" ? "/c" : "-c", command]
 }
 
-/** The shells of this machine. "/bin/bash" and "/usr/bin/bash" are often one file, which is listed once. */
+/** Lists the installed shells. "/bin/bash" and "/usr/bin/bash" are often the same file, which is listed once. */
 function list(environment = process.env, register = "/etc/shells"): readonly ShellItem[] {
   const found = new Map<string, ShellItem>()
   for (const shell of [...shells.keys(), preferred(undefined, environment), ...registered(register)]) {
@@ -114,7 +121,7 @@ function fileOf(path: string) {
   try {
     return realpathSync(path)
   } catch {
-    // Programs from the Windows store can only be started.
+    // The path of programs from the Windows store can't be resolved.
     return path
   }
 }
@@ -123,7 +130,7 @@ function registered(register: string) {
   try {
     return readFileSync(register, "utf8").match(/^\/\S+/gm) ?? []
   } catch {
-    // Not every system keeps such a list.
+    // Not every system has this file.
     return []
   }
 }

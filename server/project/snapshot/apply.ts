@@ -1,4 +1,5 @@
-// Carries out the plan of a revert. Not by `git checkout`, which unlinks a file before it knows that it can write it.
+// Executes the plan of a revert. `git checkout` isn't used, because it deletes a file before it knows whether it can
+// write the new one.
 
 import { constants, type Stats } from "node:fs"
 import { chmod, copyFile, mkdir, open, readdir, readFile, rm, rmdir, stat, symlink, unlink } from "node:fs/promises"
@@ -15,21 +16,21 @@ import type { Store } from "#server/project/snapshot/store.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 
-/** So much of the files is held in memory at a time. */
+/** Files are restored in batches of this size, to limit memory use. */
 const batchBytes = 16 * 1024 ** 2
 const concurrency = 16
-/** More copies than these would bury the user's own files. */
+/** With more copies than this, they go into a folder of their own, so that the user still finds the other files. */
 const maxCopiesBeside = 10
 
 export interface Outcome {
   readonly kept: readonly Kept[]
-  /** New files that hold what the user had written into files that were replaced. */
+  /** New files with the user's edits of files that were replaced. */
   readonly copies: readonly string[]
 }
 
 /**
- * Goes on after a file that fails. A file among `edited` is copied before it is replaced or deleted: to a place beside it,
- * or with many others into a new folder of the `directory`.
+ * Continues if a file fails. Each file in `edited` is copied before it is replaced or deleted: to a name beside it, or,
+ * if there are many, to a new folder in `directory`.
  */
 export const applyPlan = Effect.fnUntraced(function* (
   storage: Git["Service"]["storage"],
@@ -63,7 +64,7 @@ export const applyPlan = Effect.fnUntraced(function* (
     )
 
   const made = yield* Effect.promise(() => missingFolders(worktree, plan))
-  // Deletions come first: they make room for a file where a folder was, and the other way round.
+  // Deletions come first, since a file may replace a folder or a folder a file.
   const deleted = changes.filter(({ status }) => status === "deleted")
   yield* each(deleted, ({ path }) => unlink(pathOf(worktree, path)))
   yield* Effect.promise(() => removeIfEmpty(worktree, plan.folders))
@@ -77,7 +78,7 @@ export const applyPlan = Effect.fnUntraced(function* (
       return content === undefined ? "lost" : putBack(worktree, change, content, modes.get(change.path))
     })
   }
-  // Folders come last, since their permissions may forbid writing.
+  // Permissions of folders are set last, since they may forbid writing.
   const chmods = [...plan.chmods, ...made.map((folder) => `${folder}/`)].flatMap((path) => {
     const mode = modes.get(path)
     return mode === undefined ? [] : [{ path, mode }]
@@ -86,7 +87,7 @@ export const applyPlan = Effect.fnUntraced(function* (
   return { kept, copies: [...copies] }
 })
 
-/** The folders that carrying out the plan will make. */
+/** Returns the folders that the plan will create. */
 export async function missingFolders(worktree: string, { changes }: Plan) {
   const needed = [...new Set(changes.flatMap(({ status, path }) => (status === "added" ? foldersOf(path) : [])))]
   const found = await Promise.all(needed.map((folder) => lookAt(worktree, folder)))
@@ -95,7 +96,7 @@ export async function missingFolders(worktree: string, { changes }: Plan) {
 
 async function removeIfEmpty(worktree: string, folders: readonly string[]) {
   for (const folder of folders.toSorted((one, other) => other.length - one.length)) {
-    // What the user has put there since keeps its folder.
+    // rmdir fails if the user has added files to the folder.
     if (await isReachable(worktree, folder)) await rmdir(pathOf(worktree, folder)).catch(() => {})
   }
 }
@@ -114,12 +115,14 @@ function batches(changes: Plan["changes"]) {
   return all
 }
 
-/** The new content is written beside its place and moved there, so that a crash leaves one state or the other. */
+/**
+ * Writes the new content to a temporary file and renames it, so that a crash leaves either the old or the new state.
+ */
 async function putBack(worktree: string, { path, status, after }: Change, content: Buffer, mode: number | undefined) {
   if (!(await isReachable(worktree, path))) return "blocked"
   const old = await lookAt(worktree, path)
   if (old === undefined) await mkdir(pathOf(worktree, dirname(path)), { recursive: true })
-  // No snapshot holds what stands there.
+  // The existing file is in no snapshot, so it must not be overwritten.
   else if (status === "added" && !(old.isDirectory() && (await removeEmptyTree(worktree, path)))) return "blocked"
 
   const temporary = pathOf(worktree, join(dirname(path), temporaryName()))
@@ -138,7 +141,7 @@ async function putBack(worktree: string, { path, status, after }: Change, conten
 async function writeNew(path: string | Buffer, content: Buffer, mode: number, replaced: Stats | undefined) {
   await using file = await open(path, "wx", mode)
   await file.writeFile(content)
-  // Memory sticks know neither owners nor permissions, and a foreign owner is not ours to give.
+  // USB sticks have no owners and permissions, and only root may give a file to another owner.
   if (replaced !== undefined) await file.chown(replaced.uid, replaced.gid).catch(() => {})
   await file.chmod(mode).catch(() => {})
   await file.datasync().catch((error: NodeJS.ErrnoException) => {
@@ -153,8 +156,8 @@ async function changeMode(worktree: string, name: string, mode: number) {
 }
 
 /**
- * "论文.tex" is copied to "论文.edited-1.tex", or to the next number that is free. Given a folder, the copy goes to
- * "edited-1/论文.tex" in there, and the name is that of the new folder. One copy of a text is enough.
+ * Copies "论文.tex" to "论文.edited-1.tex", or to the next free number. Given a folder, copies it to "edited-1/论文.tex" in
+ * that folder, and returns the name of the new folder. An existing copy with the same content is reused.
  */
 async function copyAside(worktree: string, file: string, folder?: string) {
   const { dir, name, ext } = parse(file)
@@ -175,7 +178,7 @@ async function haveSameContent(one: string | Buffer, other: string | Buffer) {
   return size === otherSize && (await readFile(one)).equals(await readFile(other))
 }
 
-/** Never through a link, which may lead anywhere. */
+/** Returns whether all parent folders are real folders. A link could lead out of the working tree. */
 async function isReachable(worktree: string, name: string) {
   for (const folder of foldersOf(name)) if ((await lookAt(worktree, folder))?.isDirectory() === false) return false
   return true

@@ -1,13 +1,16 @@
-// Tells in a few milliseconds, and without starting git, that nothing in a small folder has changed.
+// Detects within milliseconds, and without starting git, that nothing in a small folder has changed.
 
 import { lstatSync, readdirSync } from "node:fs"
 
 export type Fingerprint = readonly (string | number)[]
 
-/** Synchronous calls are several times faster here; a folder that takes longer than this is left to git. */
+/** Synchronous calls are several times faster here. If a folder takes longer than this, git has to check it. */
 const budgetMs = 20
 
-/** Nothing when the folder is too large or too slow, or so freshly changed that the next change might look the same. */
+/**
+ * Returns undefined if the folder is too large or slow, or if it changed so recently that another change could have the
+ * same timestamp.
+ */
 export function takeFingerprint(directory: string, isSkipped: (path: string) => boolean): Fingerprint | undefined {
   const deadline = performance.now() + budgetMs
   const now = Date.now()
@@ -32,7 +35,7 @@ export function takeFingerprint(directory: string, isSkipped: (path: string) => 
     }
     return facts
   } catch {
-    // Whatever can't be read here, git knows how to deal with.
+    // Git can handle unreadable files.
     return undefined
   }
 }
@@ -40,5 +43,5 @@ export function takeFingerprint(directory: string, isSkipped: (path: string) => 
 export const isSame = (one: Fingerprint | undefined, other: Fingerprint | undefined) =>
   one !== undefined && one.length === other?.length && one.every((fact, index) => fact === other[index])
 
-/** Memory sticks and some network drives count in steps of up to two seconds. */
+/** USB sticks and some network drives store times in steps of up to two seconds. */
 const clockStepMs = (time: number) => (time % 10 === 0 ? 2000 : 20)

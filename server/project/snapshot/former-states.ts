@@ -1,4 +1,4 @@
-// Every saved state of a large file takes as much room as the file. The newest ones are kept.
+// Deletes old states of large files, each of which needs as much disk space as the file.
 
 import { readdir, rm, stat, utimes } from "node:fs/promises"
 import { join } from "node:path"
@@ -15,8 +15,8 @@ interface State {
 }
 
 /**
- * Removes the oldest states of large files that together are larger than `maxBytes`. What the files hold now stays. Needs
- * the lock only once it knows the states.
+ * Deletes the oldest states of large files beyond a total of `maxBytes`. Current states are kept. The lock is taken
+ * only after the states are listed.
  */
 export const dropFormerStates = Effect.fnUntraced(function* (
   repository: Repository,
@@ -31,7 +31,7 @@ export const dropFormerStates = Effect.fnUntraced(function* (
     const now = new Date()
     let bytes = 0
     for (const state of states.toSorted((one, other) => other.modifiedMs - one.modifiedMs)) {
-      // The times tell since when a state is a former one.
+      // Updates the timestamp of current states, so that it tells since when a state is outdated.
       if (present.has(state.id)) yield* Effect.promise(() => utimes(state.path, now, now).catch(() => {}))
       else if ((bytes += state.size) > maxBytes) yield* Effect.promise(() => rm(state.path, { force: true }))
     }
@@ -40,7 +40,7 @@ export const dropFormerStates = Effect.fnUntraced(function* (
 
 async function largeStates(objects: string) {
   const states: State[] = []
-  // There are none where the first snapshot has failed.
+  // The folder is missing if the first snapshot has failed.
   for (const folder of await readdir(objects).catch(() => [])) {
     if (folder.length !== 2) continue
     for (const name of await readdir(join(objects, folder))) {

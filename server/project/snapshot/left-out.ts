@@ -1,5 +1,5 @@
-// What was on the disk beside a snapshot: ignored, large and unreadable files, and folders without a kept file.
-// Only what is neither in the snapshot nor here is known not to have existed.
+// Lists what a snapshot doesn't contain: ignored, large and unreadable files, and folders without tracked files. Only a
+// file that is neither in the snapshot nor in this list is known not to have existed.
 
 import { readdir } from "node:fs/promises"
 import { Effect } from "effect"
@@ -11,13 +11,15 @@ export interface LeftOut {
   readonly files: ReadonlySet<string>
   /** Folders whose entries are all listed. */
   readonly folders: ReadonlySet<string>
-  /** Folders that could not be read or hold too much, such as node_modules. Anything may have been in them. */
+  /**
+   * Folders that could not be read or have too many entries, such as node_modules. They may have contained any file.
+   */
   readonly unknown: ReadonlySet<string>
 }
 
 const maxEntriesPerFolder = 2000
 
-/** Everything below the scope that the repository's index does not name. */
+/** Lists all files below the scope that are not in the repository's index. */
 export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, scope: string) {
   const output = yield* gitOutput(["ls-files", "--others", "--directory", "-z", "--", scope], inside(repository))
   return yield* Effect.promise(() => expand(repository.worktree, splitNames(output)))
@@ -32,7 +34,9 @@ export const stampsOf = (worktree: string, names: readonly string[]) =>
     return new Map(names.map((name, index) => [name, `${found[index]?.size} ${found[index]?.mtimeMs}`]))
   })
 
-/** Git names a folder without any indexed file as a whole, but a file that is put into it later is new all the same. */
+/**
+ * Lists the files in untracked folders. Git only names the folder, but later patches must recognise new files in it.
+ */
 async function expand(worktree: string, names: readonly string[]): Promise<LeftOut> {
   const files = new Set(names.filter((name) => !name.endsWith("/")))
   const folders = new Set<string>()

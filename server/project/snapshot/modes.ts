@@ -1,4 +1,4 @@
-// The permissions of files and folders. A git tree knows only whether a file is executable.
+// Stores the permissions of files and folders. A git tree only stores whether a file is executable.
 
 import type { Stats } from "node:fs"
 import { readFile, writeFile } from "node:fs/promises"
@@ -8,19 +8,21 @@ import { foldersOf, lookAt } from "#server/project/git/name.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 
-/** Only those other than 644 and 755, by name in the working tree; a folder's ends in "/". */
+/** Permissions other than 644 and 755, by name relative to the working tree. The names of folders end in "/". */
 export type Modes = ReadonlyMap<string, number>
 
-/** Stands for 755 too, where the tree says that the file is executable. */
+/** Also stands for 755 if the tree marks the file as executable. */
 export const usualMode = 0o644
 
 interface Stored {
   readonly modes: readonly (readonly [string, number])[]
-  /** Git tells times apart by whole seconds, so it would miss the next chmod of these. */
+  /** Files that changed in the last two seconds. Git compares whole seconds, and could miss their next chmod. */
   readonly recent: readonly string[]
 }
 
-/** Looks at the names that git has found changed, and gives the modes of all. Needs the store's lock. */
+/**
+ * Updates the permissions of the changed files, and returns those of all files. The caller must hold the store's lock.
+ */
 export async function updateModes({ worktree, gitDirectory }: Repository, changed: readonly string[]) {
   const file = join(gitDirectory, "modes.json")
   const text = await readFile(file, "utf8").catch(() => "")
@@ -46,7 +48,7 @@ export async function updateModes({ worktree, gitDirectory }: Repository, change
 
 const modeOf = ({ mode }: Stats) => (hasModes ? mode & 0o7777 : usualMode)
 
-/** What a patch has to remember so that its files, and the folders that they need, get their permissions back. */
+/** Returns the permissions that a patch must store to restore its files and their parent folders. */
 export function modesBefore(names: readonly string[], before: Modes, after: Modes) {
   const entries = withFolders(names).flatMap((name) =>
     before.has(name) || (after.has(name) && !name.endsWith("/")) ? [[name, before.get(name) ?? usualMode] as const] : []
@@ -62,7 +64,7 @@ export function withExecution(mode: number, isExecutable: boolean) {
 const withFolders = (names: readonly string[]) =>
   names.flatMap((name) => [name, ...foldersOf(name).map((folder) => `${folder}/`)])
 
-/** A power cut can leave the file empty. */
+/** A power failure can leave the file empty. */
 function parse(text: string): Stored {
   try {
     return JSON.parse(text)

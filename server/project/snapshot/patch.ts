@@ -1,4 +1,4 @@
-// What has happened between two captures, as far as it can be taken back.
+// The changes between two captures, as far as they can be reverted.
 
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -11,21 +11,21 @@ import type { Capture } from "#server/project/snapshot/store.ts"
 export interface Patch {
   /** The snapshot before the changes. */
   readonly hash: string
-  /** Absolute paths. One that the snapshot lacks did not exist. */
+  /** Absolute paths. A file that is missing in the snapshot did not exist. */
   readonly files: readonly string[]
-  /** Those of the files that the user may have written. A revert copies them aside before it replaces or deletes them. */
+  /** Files that the user may have written. A revert copies them before it replaces or deletes them. */
   readonly doubtful?: readonly string[]
-  /** Absolute paths of folders that did not exist. */
+  /** Absolute paths of folders that did not exist before. */
   readonly folders?: readonly string[]
-  /** Permissions before the changes, where the snapshot does not tell them. */
+  /** Permissions before the changes, if the snapshot doesn't contain them. */
   readonly modes?: Readonly<Record<string, number>>
-  /** Absolute paths of files that have changed too, but are too large for snapshots. */
+  /** Absolute paths of changed files that are too large for snapshots. */
   readonly large?: readonly string[]
   /** The snapshot after the changes. */
   readonly after?: string
 }
 
-/** `changes` are those between the two trees, with their folders. */
+/** `changes` are the differences between the two trees, including folders. */
 export const patchBetween = Effect.fnUntraced(function* (
   worktree: string,
   before: Capture,
@@ -42,7 +42,7 @@ export const patchBetween = Effect.fnUntraced(function* (
     (name) => !oldFolders.has(name) && !mayHaveExisted(before.leftOut, name)
   )
   const inTrees = new Set(changes.map(({ path }) => path))
-  // Listing a file that the snapshots lack would say that it did not exist.
+  // A listed file that is missing in the snapshot would count as new, and be deleted by a revert.
   const chmodded = differing(before.modes, after.modes).filter(
     (name) => !name.endsWith("/") && !inTrees.has(name) && !mayHaveExisted(before.leftOut, name)
   )
@@ -66,8 +66,8 @@ const folderMode = "040000"
 const isFolder = ({ before, after }: Change) => before.mode === folderMode || after.mode === folderMode
 
 /**
- * After `mv results.log results.txt` the new name is the only copy of a file that no snapshot holds. So when something
- * left out is gone, a new name with an old content is not ours to delete.
+ * After `mv results.log results.txt`, the new name may be the only copy of a file that no snapshot contains. So if an
+ * unrecorded file has disappeared, new files with an old timestamp must not be deleted.
  */
 async function movedFromOutside(worktree: string, before: Capture, after: Capture, added: readonly string[]) {
   if (added.length === 0) return new Set<string>()

@@ -1,4 +1,4 @@
-// Which files a revert deletes and writes. It touches only those of which both states can be read back.
+// Decides which files a revert deletes and writes. It changes only files whose old and current states can both be read.
 
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -10,29 +10,29 @@ import type { Patch } from "#server/project/snapshot/patch.ts"
 import type { Capture, Store } from "#server/project/snapshot/store.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
-/** A file that stays as it is. */
+/** A file that the revert leaves unchanged. */
 export interface Kept {
   readonly file: string
   /**
-   * "lost": its snapshot can't be read. "large", "beyond": it was in none. "blocked": something else stands in its place.
-   * "failed": the disk refused.
+   * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "blocked": something else has its
+   * name. "failed": writing it failed.
    */
   readonly reason: "lost" | "large" | "beyond" | "blocked" | "failed"
   readonly detail?: string
 }
 
 export interface Plan {
-  /** From the present state to the wanted one. */
+  /** Changes from the current state to the wanted one. */
   readonly changes: readonly (Change & { readonly size: number })[]
   readonly modes: Modes
-  /** Files of which only the permissions change. */
+  /** Files whose permissions alone change. */
   readonly chmods: readonly string[]
-  /** Removed where they are empty afterwards. */
+  /** Folders to delete if they are empty afterwards. */
   readonly folders: readonly string[]
   readonly kept: readonly Kept[]
 }
 
-/** The snapshot that each file returns to: that of the first patch that lists it. */
+/** Maps each file to the snapshot that it returns to: that of the first patch that lists it. */
 export function targetsOf(store: Store, patches: readonly Patch[]) {
   const targets = new Map<string, string>()
   for (const { hash, files } of patches) {
@@ -54,7 +54,7 @@ export const planRevert = Effect.fnUntraced(function* (
   const changesTo = (hash: string) =>
     storage.changes({ repository, from: present.hash, to: hash }).pipe(
       Effect.map((changes) => changes.filter(({ path }) => targets.get(path) === hash)),
-      // A snapshot that can't be read says nothing about a file, least of all that it did not exist.
+      // An unreadable snapshot must not count as proof that a file did not exist.
       Effect.catch(({ message }) => {
         for (const [name, target] of targets) if (target === hash) lost.add(name)
         return Effect.as(Effect.logWarning("snapshot not readable", { hash, error: message }), [])
@@ -77,7 +77,7 @@ export const planRevert = Effect.fnUntraced(function* (
   const chmods = [...targets.keys()].filter(
     (name) => !settled.has(name) && modes.has(name) && modes.get(name) !== (present.modes.get(name) ?? usualMode)
   )
-  // The conversation has been moved here, and its snapshots are where it was.
+  // If the conversation was moved here from another folder, its snapshots are still there.
   const elsewhere = new Set(patches.flatMap(({ files }) => files.filter((file) => !contains(store.directory, file))))
   const kept = [
     ...Array.from(elsewhere, (file): Kept => ({ file, reason: "lost" })),
@@ -87,7 +87,10 @@ export const planRevert = Effect.fnUntraced(function* (
   return { changes, modes, chmods, folders, kept } satisfies Plan
 })
 
-/** A file that an earlier patch holds goes back, however large it has become. */
+/**
+ * Returns files that were too large for snapshots. A file that an earlier patch contains can be restored whatever its
+ * size.
+ */
 function tooLarge(patches: readonly Patch[]) {
   const held = new Set<string>()
   const found = new Set<string>()
@@ -101,7 +104,10 @@ function tooLarge(patches: readonly Patch[]) {
 const blobsOf = ({ status, before, after }: Change) =>
   status === "added" ? [after.id] : status === "deleted" ? [before.id] : [before.id, after.id]
 
-/** Clients can change stored parts: nothing outside of the open folder is ever touched. */
+/**
+ * Converts paths to names relative to the working tree. Clients can change stored patches, so paths outside of the open
+ * folder are dropped.
+ */
 export const namesIn = ({ repository, directory }: Store, paths: readonly string[]) =>
   paths
     .filter((path) => contains(directory, path))

@@ -1,4 +1,5 @@
-// The snapshots of one open folder: a storage repository, its lock, and the capture of the folder's state.
+// The snapshots of an open folder are stored in a git repository of the server. This locks it, and captures the
+// folder's state.
 
 import { existsSync, mkdirSync, rmSync } from "node:fs"
 import { join } from "node:path"
@@ -22,16 +23,16 @@ export interface Capture {
   readonly hash: string
   readonly modes: Modes
   readonly leftOut: LeftOut
-  /** The files that were left out for their size, each with a stamp that changes with it. */
+  /** The files that were too large, each with a stamp that changes when the file does. */
   readonly large: ReadonlyMap<string, string>
   readonly time: number
 }
 
-/** Enough for a thesis with its pictures. Tests have smaller files. */
+/** Large enough for a thesis with its pictures. Tests lower it. */
 export const MaxSnapshotFileBytes = Context.Reference("@kestrune/MaxSnapshotFileBytes", {
   defaultValue: () => 100 * 1024 ** 2
 })
-/** More than this is no paper but somebody's photo archive, and would fill the disk a second time. */
+/** A larger folder is likely a photo archive, and would need as much disk space again. */
 const maximumUntrackedBytes = 2 * 1024 ** 3
 const maximumFormerBytes = 2 * 1024 ** 3
 
@@ -42,18 +43,18 @@ export const makeStore = Effect.gen(function* () {
   const { directory, worktree: root } = yield* currentInstance
   const worktree = root === "/" ? directory : root
   const scope = scopeOf(worktree, directory)
-  // Not named after the project, whose identifier changes with its first commit and with every new remote.
+  // The project's identifier isn't used, since it changes with the first commit and with every new remote.
   const gitDirectory = join(Path.data, "snapshot", Hash.fast(`${worktree}\0${scope}`))
   const repository: Repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
   const index = join(gitDirectory, "index")
   const findProject = yield* Effect.cached(
     root === "/" ? Effect.undefined : Effect.uninterruptible(repo.discover(root))
   )
-  /** The large files of the last capture, each with a stamp that changes with it. */
+  /** The large files of the last capture, each with a stamp that changes when the file does. */
   let slow: ReadonlyMap<string, string> = new Map()
   let last: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
-  /** A server that was killed holds up the next one for a few seconds only. */
+  /** A lock of a killed server expires after a few seconds. */
   const locked = <A, E>(work: Effect.Effect<A, E>) =>
     Flock.withLock(`snapshot:${gitDirectory}`, work, { staleMs: 6000, maxDelayMs: 250 })
 
@@ -67,16 +68,19 @@ export const makeStore = Effect.gen(function* () {
         : look
     )
 
-  /** A changed file of many megabytes. To keep it takes up to a second, in which a tool would have to wait. */
+  /** Whether a large file has changed. Storing it takes up to a second, and a tool would have to wait for that. */
   const isSlow = Effect.map(
     Effect.suspend(() => stampsOf(worktree, [...slow.keys()])),
     (stamps) => [...stamps].some(([name, stamp]) => slow.get(name) !== stamp)
   )
 
-  /** Needs the lock. The named files are kept however large or ignored they are. */
+  /**
+   * Captures the folder. The caller must hold the lock. The named files are stored even if they are too large or
+   * ignored.
+   */
   const scan = Effect.fnUntraced(function* (including: readonly string[]) {
     const time = Date.now()
-    // Taken first, so that a change during the scan shows in the next one.
+    // The fingerprint is taken first, so that the next scan notices changes that happen during this one.
     const before = fingerprint()
     const project = yield* findProject
     if (!existsSync(gitDirectory)) {
@@ -94,14 +98,17 @@ export const makeStore = Effect.gen(function* () {
     return last.capture
   })
 
-  /** Takes the lock itself, where there is anything to do. Whoever had it before may have scanned the same state. */
+  /**
+   * Takes the lock itself, unless nothing has changed. It checks again with the lock, since its last holder may have
+   * captured the same state.
+   */
   const capture = unlessKnown(locked(unlessKnown(Effect.suspend(() => scan([])))))
 
   const stage = Effect.fnUntraced(function* (project: Repository | undefined, including: readonly string[]) {
     yield* Effect.try(() => {
-      // Whoever made it is dead, since we hold the lock.
+      // A leftover lock belongs to a killed process, since we hold the lock of the store.
       rmSync(`${index}.lock`, { force: true })
-      // Backups drop empty folders, and without this one git knows no repository.
+      // Backup programs may drop empty folders, and without "refs" git doesn't recognise the repository.
       mkdirSync(join(gitDirectory, "refs"), { recursive: true })
     })
     const tracked = project === undefined || existsSync(index) ? [] : yield* trackedBy(project)
@@ -134,5 +141,8 @@ export const makeStore = Effect.gen(function* () {
   return { repository, directory, locked, capture, scan, isSlow, makeRoom }
 })
 
-/** The index is only a cache: it may be torn, or name objects that the project's repository has pruned since. */
+/**
+ * The index is only a cache and can be rebuilt. It may be truncated, or name objects that the project's repository has
+ * pruned.
+ */
 const isDamage = ({ message }: Error) => /invalid object|index file|bad signature|error building trees/.test(message)

@@ -4,7 +4,7 @@ import { type Image, normalizer } from "#server/project/image.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
-/** Makes pictures fit for models, within the limits that a location's configuration sets. */
+/** Converts pictures to what models accept, within the limits of the location's configuration. */
 export class ImageV2 extends Context.Service<ImageV2, Image["Service"]>()("@kestrune/v2/Image") {
   static readonly layer = Layer.effect(ImageV2, Effect.gen(make))
   static readonly node = LayerNode.makeLocationNode({
@@ -17,7 +17,7 @@ export class ImageV2 extends Context.Service<ImageV2, Image["Service"]>()("@kest
 function* make() {
   const config = yield* ConfigV2
   const settings = Effect.map(config.entries(), (entries) =>
-    // The project may set one limit, and the user another.
+    // Settings are merged: the project may set one limit and the user another.
     Object.assign({}, ...documents(entries).flatMap(({ attachments }) => attachments?.image ?? []))
   )
   return ImageV2.of(yield* normalizer(settings))

@@ -1,4 +1,4 @@
-// Copies of other people's repositories, for reading only: the newest state of one branch, without its history.
+// Maintains read-only copies of foreign repositories: the newest state of one branch, without its history.
 
 import { randomUUID } from "node:crypto"
 import { mkdir, rm } from "node:fs/promises"
@@ -21,7 +21,7 @@ import { Flock, FlockError } from "#server/runtime/file/directory-lock.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** An address comes from a project's settings, and some of git's transports run programs. */
+/** The address comes from a project's settings, and some of git's transports run programs. */
 const environment = { GIT_ALLOW_PROTOCOL: "http:https:ssh:git" }
 
 function clone({ reference, branch }: CachedRepository, folder: string) {
@@ -36,7 +36,8 @@ function clone({ reference, branch }: CachedRepository, folder: string) {
 }
 
 const update = Effect.fnUntraced(function* ({ reference, branch = "HEAD" }: CachedRepository, cwd: string) {
-  // Whoever made them is dead, since we hold the lock of this copy. They would stop every later update.
+  // Leftover locks of a killed process would block every later update. We hold the lock of this copy, so nobody uses
+  // them.
   const left = ["index.lock", "shallow.lock"].map((name) => join(cwd, ".git", name))
   yield* onDisk(reference, () => Promise.all(left.map((file) => rm(file, { force: true }))))
   const fetch = gitOutput(["fetch", "--quiet", "--depth=1", "--no-tags", "origin", branch], { cwd, environment })
@@ -45,7 +46,7 @@ const update = Effect.fnUntraced(function* ({ reference, branch = "HEAD" }: Cach
   yield* Effect.mapError(reset, failing(ResetFailedError, reference))
 })
 
-/** Git repeats the address, which may hold a password. */
+/** Git's messages contain the address, which may include a password. */
 const failing =
   <Failure>(
     Kind: new (fields: { readonly repository: string; readonly message: string }) => Failure,

@@ -1,4 +1,4 @@
-// States of a location's folder, and the way back to them.
+// The snapshots of a location's folder.
 
 import { parse } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -10,7 +10,7 @@ import { Location } from "#server/runtime/location.ts"
 export class SnapshotV2 extends Context.Service<
   SnapshotV2,
   Snapshot["Service"] & {
-    /** The folder in which steps name the files that they have changed. */
+    /** Steps record their changed files relative to this folder. */
     readonly root: string
   }
 >()("@kestrune/v2/Snapshot") {

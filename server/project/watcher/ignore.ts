@@ -1,4 +1,4 @@
-// What is not watched: what programs make and nobody edits, and what the system guards with a question to the user.
+// Files that are not watched: generated ones, and those for which the system would ask the user for permission.
 
 import { join } from "node:path"
 import { contains } from "#server/runtime/file/path.ts"
@@ -10,10 +10,10 @@ const patterns = words(`
   **/*.swp **/*.swo **/*.pyc **/.DS_Store **/Thumbs.db **/logs/** **/tmp/** **/temp/** **/*.log **/coverage/**
   **/.nyc_output/**`)
 
-/** The server writes a file under such a name before it moves it into place. */
+/** The temporary names of files that the server is writing. */
 const ownTemporaryFiles = "**/.kestrune-????????-*"
 
-/** Only directly inside the watched folder. */
+/** Ignored only at the top of the watched folder. */
 const folders = words(`
   node_modules bower_components .pnpm-store vendor .npm dist build out .next target bin obj .git .svn .hg .vscode .idea
   .turbo .output desktop .sst .cache .webkit-cache __pycache__ .pytest_cache mypy_cache .history .gradle`)
@@ -33,7 +33,7 @@ function protectedPaths(platform: NodeJS.Platform): readonly string[] {
   ]
 }
 
-/** A protected folder that the user has opened herself is watched. */
+/** Returns all ignored paths. A protected folder is watched if the user has opened it. */
 export const ignoreList = (directory: string, configured: readonly string[], platform = process.platform) => [
   ...patterns,
   ownTemporaryFiles,

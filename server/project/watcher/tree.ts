@@ -1,4 +1,4 @@
-// Watches a folder with all that lies below it, through the watcher of the operating system.
+// Watches a folder recursively, through the file watcher of the operating system.
 
 import { access, readdir } from "node:fs/promises"
 import type ParcelWatcher from "@parcel/watcher"
@@ -26,8 +26,8 @@ export const watchTree = Effect.fnUntraced(function* (
   const { default: native } = yield* Effect.tryPromise(() => import("@parcel/watcher"))
   yield* Effect.logInfo("watcher backend", { directory, platform, backend })
 
-  // Of a tree that appears at once (unpacked, moved, checked out) inotify watches only the top, and of a folder that was
-  // renamed and has its old name again only what lies below, until we subscribe anew.
+  // If a whole tree appears at once (unpacked, moved, checked out), inotify watches only its top folder. If a folder is
+  // renamed and gets its old name back, inotify watches only its contents. Both are fixed by subscribing again.
   const incomplete = Latch.makeUnsafe()
   let isGone = false
   const onBatch: ParcelWatcher.SubscribeCallback = (_error, batch) => {
@@ -60,8 +60,9 @@ export const watchTree = Effect.fnUntraced(function* (
           if (isGone) report({ file: directory, event: "add" })
           isGone = false
           yield* incomplete.await
-          // Changes go unnoticed between two subscriptions, so what is being written gets time to end. A folder that has
-          // gone is left at once: the native package can't end a watch whose folders were deleted under another name.
+          // Changes between two subscriptions are missed, so programs get time to finish writing. If the folder is
+          // gone, we unsubscribe at once: the native package can't end a watch whose folders were deleted under another
+          // name.
           if (!isGone) yield* Effect.sleep("1 second")
         }),
       cancel
@@ -69,7 +70,7 @@ export const watchTree = Effect.fnUntraced(function* (
   }
 })
 
-/** One that is still being set up is cancelled as soon as it is there; nobody waits long for that. */
+/** Unsubscribes, also if the subscription is still being set up. Callers don't wait long for that. */
 const cancel = (subscription: Promise<ParcelWatcher.AsyncSubscription>) =>
   Effect.tryPromise(async () => (await subscription).unsubscribe()).pipe(Effect.timeout("1 second"), Effect.ignore)
 

@@ -1,4 +1,4 @@
-// Tells of files that change on disk, so that pages can show them anew and a change of the branch is noticed.
+// Publishes events for files that change on disk, so that pages can update and a change of the branch is noticed.
 
 import { watch } from "node:fs"
 import { join } from "node:path"
@@ -15,10 +15,10 @@ import { Flag } from "#server/runtime/flag.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
-/** A commit moves the branch and leaves HEAD as it is, but locks it meanwhile. */
+/** A commit changes the branch and not HEAD, but it locks HEAD meanwhile. */
 const HEAD_FILES = new Set<string | null>(["HEAD", "HEAD.lock"])
 
-/** Has no operations: it watches as long as the services of its location live. */
+/** This service has no operations: it watches as long as the services of its location live. */
 export class FileWatcher extends Context.Service<FileWatcher, object>()("@kestrune/v2/FileWatcher") {
   static readonly layer = Layer.effect(FileWatcher, Effect.gen(make))
   static readonly node = LayerNode.makeLocationNode({
@@ -39,7 +39,7 @@ function* make() {
   const fork = yield* FiberSet.makeRuntime<never, unknown, never>()
   const report = (change: Change) => void fork(events.publish(Event.FileChanged, change, { location }))
 
-  /** Waits until the folder has become a repository, as by a command in a terminal. */
+  /** Waits until the folder becomes a repository, for instance through a command in a terminal. */
   const repositoryMade = Effect.scoped(
     Effect.gen(function* () {
       const made = Latch.makeUnsafe()
@@ -48,13 +48,13 @@ function* make() {
         (watcher) => Effect.sync(() => watcher.close())
       )
       if (!(yield* fs.exists(join(directory, ".git")))) yield* made.await
-      // The folder ".git" is there a moment before git can read it.
+      // The folder ".git" exists a moment before git can read it.
       const isReadable = Effect.map(git.repo.discover(directory), (found) => found !== undefined)
       yield* Effect.repeat(isReadable, { until: Boolean, schedule: Schedule.spaced("200 millis"), times: 20 })
     })
   )
 
-  /** Every folder that is opened has this watch, so it does without the native package. */
+  /** Watches HEAD. Every open folder has this watch, so it uses Node's watcher and not the native package. */
   const watchHead = Effect.fnUntraced(function* (ignored: readonly string[]) {
     if (vcs === undefined) yield* repositoryMade
     const found = (yield* git.repo.discover(directory))?.gitDirectory
@@ -63,13 +63,13 @@ function* make() {
     if ([".git", found, folder].some((name) => ignored.includes(name))) return
 
     const change = { file: join(folder, "HEAD"), event: "change" } as const
-    // Git moves a new HEAD into place, which would end a watch of the file itself.
+    // Git replaces HEAD by renaming, which would end a watch of the file itself.
     const watcher = yield* Effect.acquireRelease(
       Effect.try(() => watch(folder, { persistent: false }, (_, name) => HEAD_FILES.has(name) && report(change))),
       (watcher) => Effect.sync(() => watcher.close())
     )
     watcher.on("error", (error) => fork(logFailure(error)))
-    // Whoever has read the branch before the watch began must not miss a change.
+    // A change between the first read of the branch and the start of the watch must not be missed.
     if (vcs === undefined || (yield* fs.stat(change.file)).modifiedMs >= builtAt) report(change)
     yield* Effect.never
   }, Effect.scoped)

@@ -1,4 +1,4 @@
-// The kinds of workspaces that a project knows: those of its plugins, and git worktrees.
+// The types of workspaces that a project supports: git worktrees, and those of its plugins.
 
 import { Context, Effect, Layer } from "effect"
 import type { WorkspaceAdapterEntry } from "#common/workspace.ts"
@@ -12,7 +12,7 @@ import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 interface ProjectAdapters {
-  /** The project's primary checkout, in which the adapters work. */
+  /** The instance of the project's main working tree, in which the adapters run. */
   readonly instance: Instance
   readonly byType: ReadonlyMap<string, WorkspaceAdapter>
 }
@@ -20,7 +20,7 @@ interface ProjectAdapters {
 export class WorkspaceAdapters extends Context.Service<
   WorkspaceAdapters,
   {
-    /** Opens the project's folder where it isn't open: only its plugins know their adapters. */
+    /** Opens the project's folder if necessary, since its adapters come from its plugins. */
     readonly of: (projectID: string) => Effect.Effect<ProjectAdapters, Error>
     readonly list: (projectID: string) => Effect.Effect<readonly WorkspaceAdapterEntry[], Error>
   }

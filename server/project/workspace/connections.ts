@@ -1,4 +1,4 @@
-// How this server is connected with the places in which conversations live.
+// The connections to the servers of workspaces.
 
 import { Effect, FiberMap } from "effect"
 import type { Workspace } from "#common/workspace.ts"
@@ -13,7 +13,7 @@ import { waitUntil } from "#server/project/workspace/wait.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 
 interface Surroundings extends Pick<Copy, "db" | "events"> {
-  /** Whether other servers are followed at all. */
+  /** Whether workspaces are enabled. */
   readonly isOn: boolean
   readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>
   readonly keep: (workspace: Workspace, sessionID: string) => Effect.Effect<void, Error>
@@ -60,7 +60,7 @@ export const makeConnections = Effect.fnUntraced(function* ({ db, events, isOn, 
     yield* FiberMap.run(syncing, id, loop)
   })
 
-  /** Returns when the workspace is connected, or can't be. Fails when nothing comes from there for too long. */
+  /** Waits until the workspace is connected or has failed. Fails if no events arrive for too long. */
   const connect = Effect.fnUntraced(function* (workspace: Workspace) {
     const { id } = workspace
     yield* startSync(workspace)
@@ -72,7 +72,7 @@ export const makeConnections = Effect.fnUntraced(function* ({ db, events, isOn, 
       return count !== before
     }
     hasMore()
-    // A long history takes its time.
+    // A long history takes longer than the timeout, so this waits again as long as events arrive.
     yield* Effect.retry(
       waitUntil(isSettled, (event) => event.workspace === id, patienceMs),
       { while: hasMore }
@@ -82,7 +82,7 @@ export const makeConnections = Effect.fnUntraced(function* ({ db, events, isOn, 
   const isSyncing = Effect.fnUntraced(function* (workspace: Workspace) {
     const { id } = workspace
     if (!isOn || statuses.of(id) === "connected") return isOn
-    // Nobody waits for the end of a pause in which nothing is tried.
+    // If the loop is pausing before its next attempt, restart it and connect at once.
     if (statuses.of(id) === "disconnected") yield* FiberMap.remove(syncing, id)
     yield* Effect.ignore(connect(workspace))
     return statuses.of(id) === "connected"

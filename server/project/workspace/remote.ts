@@ -1,4 +1,4 @@
-// Requests to the agent server that a workspace lives on.
+// Sends requests to the agent server of a workspace.
 
 import { Effect, Schema } from "effect"
 import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
@@ -15,13 +15,13 @@ class SyncHttpError extends Schema.TaggedError<SyncHttpError>()("SyncHttpError",
 
 interface RemoteRequest {
   readonly path: string
-  /** Sent as JSON. Without one it is a GET request. */
+  /** Sent as JSON in a POST request. Without a body, the request is a GET. */
   readonly body?: unknown
 }
 
 const remoteURL = ({ url }: RemoteTarget, path: string) => url.replace(/\/+$/, "") + path
 
-/** A server that takes longer only to begin its answer is taken for unreachable. */
+/** A server that doesn't begin its response in this time counts as unreachable. */
 const patience = "30 seconds"
 
 const reach = (request: (signal: AbortSignal) => Promise<Response>) =>
@@ -35,7 +35,7 @@ function unreachable(cause: unknown) {
   return new Error(`The server of the workspace can't be reached: ${errorMessage(reason)}`, { cause })
 }
 
-/** Whatever the server answers. */
+/** Returns any response, whatever its status. */
 const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
   reach((signal) =>
     send(remoteURL(target, path), {
@@ -45,7 +45,7 @@ const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
     })
   )
 
-/** An answer that goes on until the scope closes. */
+/** Opens a streaming response, which is cancelled when the scope closes. */
 export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: string) {
   const controller = yield* Effect.acquireRelease(
     Effect.sync(() => new AbortController()),
@@ -61,7 +61,7 @@ export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: str
 const textOf = (response: Response) =>
   Effect.tryPromise({ try: () => response.text(), catch: (error) => error as Error })
 
-/** A good answer; `failure` begins what is said of any other one. */
+/** Returns a successful response. For any other status, fails with a message that begins with `failure`. */
 export const askWell = Effect.fnUntraced(function* (target: RemoteTarget, request: RemoteRequest, failure: string) {
   const response = yield* ask(target, request)
   if (response.ok) return response

@@ -1,4 +1,4 @@
-// How each workspace is connected. Nothing is known of one that nobody has followed yet.
+// The connection status of each workspace. Workspaces that were never connected have none.
 
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
@@ -11,7 +11,7 @@ export function makeStatuses() {
     of: (workspaceID: string) => statuses.get(workspaceID),
     all: (): readonly ConnectionStatus[] => Array.from(statuses, ([workspaceID, status]) => ({ workspaceID, status })),
     forget: (workspaceID: string) => void statuses.delete(workspaceID),
-    /** Announces a change, and nothing else. */
+    /** Publishes an event if the status has changed. */
     set: (workspaceID: string, status: ConnectionStatus["status"]) => {
       if (statuses.get(workspaceID) === status) return
       statuses.set(workspaceID, status)

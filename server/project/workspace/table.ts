@@ -1,4 +1,4 @@
-// The stored side of a workspace.
+// Reads and writes the `workspace` table.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -45,11 +45,11 @@ export const workspaceTable = (db: SqlClient.SqlClient) => ({
     ),
   remove: (id: string) =>
     db`DELETE FROM workspace WHERE id = ${id}`.pipe(joiningTransaction(db), Effect.orDie, Effect.asVoid),
-  /** Its sessions, each with the one above it. */
+  /** The sessions of a workspace, with their parents. */
   sessions: (id: string) =>
     Effect.orDie(db<{ id: string; parent_id: string | null }>`
       SELECT id, parent_id FROM session WHERE workspace_id = ${id}`),
-  /** Those of the project with sessions that are not archived. */
+  /** The project's workspaces that have sessions which are not archived. */
   inUse: (projectID: string) =>
     Effect.map(
       Effect.orDie(db<Row>`

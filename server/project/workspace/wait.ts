@@ -1,10 +1,10 @@
-// Waits for what the server announces.
+// Waits for a condition that depends on events of the server.
 
 import { Effect } from "effect"
 import type { GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
-/** Looks at once, and again after every event that `concerns` it. */
+/** Checks the condition at once, and again after each event that `concerns` selects. */
 export const waitUntil = <E>(
   isReached: Effect.Effect<boolean, E>,
   concerns: (event: GlobalEvent) => boolean,
@@ -14,7 +14,7 @@ export const waitUntil = <E>(
     Effect.gen(function* () {
       let news = Promise.withResolvers<void>()
       const hear = (event: GlobalEvent) => void (concerns(event) && news.resolve())
-      // Listens before it looks: what happens between the two is not missed.
+      // Subscribes before the first check, so that no event in between is missed.
       yield* Effect.acquireRelease(
         Effect.sync(() => GlobalBus.on(hear)),
         () => Effect.sync(() => GlobalBus.off(hear))

@@ -1,4 +1,5 @@
-// Where the conversations of a project can live: in its own checkout, in another one, or on another agent server.
+// The workspaces of a project, in which its conversations can live: its own checkout, a worktree, or another agent
+// server.
 
 import { Clock, Context, Effect, Layer, type Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -28,7 +29,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 interface Theft {
   readonly sessionID: string
   readonly workspaceID: string
-  /** This server's own folder. */
+  /** The session's folder on this server. */
   readonly directory: string
 }
 
@@ -37,32 +38,32 @@ export class WorkspaceService extends Context.Service<
   {
     readonly list: (projectID: string) => Effect.Effect<readonly Workspace[]>
     readonly get: (workspaceID: string) => Effect.Effect<Workspace | undefined>
-    /** Returns when the workspace is connected, or can't be. */
+    /** Creates a workspace, and waits until it is connected or has failed. */
     readonly create: (input: WorkspaceCreateInput & { readonly projectID: string }) => Effect.Effect<Workspace, Error>
-    /** Takes in what the adapters have found by themselves. */
+    /** Registers workspaces that the adapters have found. */
     readonly syncList: (projectID: string) => Effect.Effect<void, Error>
-    /** With its sessions. */
+    /** Deletes a workspace and its sessions. */
     readonly remove: (workspaceID: string) => Effect.Effect<Workspace | undefined>
     readonly status: () => readonly ConnectionStatus[]
 
-    /** What another server that follows this one doesn't know yet, as JSON. */
+    /** Returns the events that another server doesn't know yet, as JSON. */
     readonly history: (known: KnownEvents, projectID?: string) => Stream.Stream<string>
     readonly receive: (delivery: Delivery) => Effect.Effect<void>
-    /** From now on the conversation that was received lives here. */
+    /** Moves a received conversation to this server. */
     readonly steal: (theft: Theft) => Effect.Effect<void, NotFoundError>
 
-    /** The project's working trees on this computer, its own checkout first. */
+    /** The project's working trees on this computer, the main one first. */
     readonly folders: (projectID: string) => Effect.Effect<readonly string[]>
-    /** Lets this server change its copy of a conversation that is nobody else's any more. */
+    /** Makes this server the owner of its copy of a conversation, so that it can change it. */
     readonly disown: (sessionID: string) => Effect.Effect<void>
     readonly target: (workspace: Workspace) => Effect.Effect<WorkspaceTarget, Error>
-    /** Follows the workspaces of a project that have sessions. */
+    /** Connects to the project's workspaces that have sessions. */
     readonly startWorkspaceSyncing: (projectID: string) => Effect.Effect<void>
-    /** Whether this server's copy of the workspace's conversations can be trusted. Tries to connect if it can't. */
+    /** Whether this server's copy of the workspace's conversations is up to date. Tries to connect if not. */
     readonly isSyncing: (workspace: Workspace) => Effect.Effect<boolean>
-    /** Takes over what the workspace's server knows by now. */
+    /** Fetches the events that the workspace's server has and this one lacks. */
     readonly catchUp: (workspace: Workspace, target: RemoteTarget) => Effect.Effect<void, Error>
-    /** Returns once this server knows what another one has told in an answer. */
+    /** Waits until this server has received all events up to a given state of another server. */
     readonly waitForSync: (workspace: Workspace, state: SyncState) => Effect.Effect<void, Error>
   }
 >()("@kestrune/Workspace") {
@@ -126,7 +127,7 @@ function* make() {
       KESTRUNE_AUTH_CONTENT: JSON.stringify(yield* credentials.all()),
       KESTRUNE_WORKSPACE_ID: id,
       KESTRUNE_EXPERIMENTAL_WORKSPACES: "true",
-      // Its server opens the same project, and there is nobody who could be asked a second time.
+      // The workspace's server opens the same project, and can't ask the user again.
       KESTRUNE_PROJECT_TRUST: (yield* trust.isTrusted(projectRoot(instance)))
         ? "trust"
         : process.env["KESTRUNE_PROJECT_TRUST"],
@@ -161,13 +162,13 @@ function* make() {
   })
 
   const remove = Effect.fn("Workspace.remove")(function* (workspaceID: string) {
-    // Else what it tells meanwhile would bring a removed conversation back.
+    // Otherwise, an event that arrives meanwhile could restore a deleted conversation.
     yield* stopSync(workspaceID)
     const own = yield* table.sessions(workspaceID)
     const roots = own.filter(({ parent_id }) => !own.some(({ id }) => id === parent_id))
-    // The server that has written them has no say in this.
+    // The events belong to the workspace's server. Claiming them allows this server to delete them.
     yield* Effect.forEach(own, ({ id }) => events.claim(id, undefined), { discard: true })
-    // What lies below them goes with them.
+    // Deleting a session also deletes its child sessions.
     yield* Effect.forEach(roots, ({ id }) => Effect.ignore(sessions.remove(id)), { discard: true })
     const workspace = yield* table.get(workspaceID)
     if (workspace === undefined) return undefined
@@ -192,7 +193,7 @@ function* make() {
     status: connections.status,
     history: (known, projectID) => unknownEvents(db, known, projectID),
     steal: Effect.fn("Workspace.steal")(function* ({ directory, ...session }) {
-      // Requests find the folder by the workspace. The second runtime only knows that of the session.
+      // The first runtime finds the folder through the workspace, the second one only through the session.
       const isSecond = yield* isOfSecondRuntime(db, session.sessionID)
       yield* sessions.setWorkspace({ ...session, ...(isSecond && { directory }) })
     }),
@@ -213,6 +214,6 @@ function* make() {
   })
 }
 
-/** Adapters are the code of plugins, and throw what they like. */
+/** Adapters are plugin code, and may throw any value. */
 const attempt = <A>(work: () => A | Promise<A>) =>
   Effect.tryPromise({ try: async () => work(), catch: (error) => new Error(errorMessage(error), { cause: error }) })

@@ -1,4 +1,4 @@
-// Workspaces that are further checkouts of the project.
+// The workspace type for git worktrees.
 
 import { Effect, Schema } from "effect"
 import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"

@@ -8,7 +8,7 @@ export class CreateFailedError extends Schema.TaggedError<CreateFailedError>()("
 export class RemoveFailedError extends Schema.TaggedError<RemoveFailedError>()("WorktreeRemoveFailedError", fields) {}
 export class ResetFailedError extends Schema.TaggedError<ResetFailedError>()("WorktreeResetFailedError", fields) {}
 
-/** Every failure of the work, with its own message. */
+/** Converts every error to the given one, and keeps its message. */
 export const failingWith =
   <Failure>(Failure: new (fields: { readonly message: string }) => Failure) =>
   <A, R>(work: Effect.Effect<A, Error, R>) =>

@@ -1,4 +1,4 @@
-// The files of a worktree that has none yet. What is written there meanwhile is left as it is.
+// Checks out the files of a new worktree. Files that were created there meanwhile are not overwritten.
 
 import { existsSync, globSync, statSync } from "node:fs"
 import { readFile, rm } from "node:fs/promises"
@@ -8,10 +8,13 @@ import { move } from "#common/held.ts"
 import { GitError, gitMessage, gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** A server that dies while it fills a worktree leaves files out, and the next commit there would delete them. */
+/**
+ * Completes worktrees whose checkout was interrupted by a crash. Otherwise, the next commit there would delete the
+ * missing files.
+ */
 export const fillUnfilled = Effect.fn("Worktree.fillUnfilled")(function* () {
   const root = join(Path.data, "worktree")
-  // Few have any, and the start should not wait until Node has loaded its search for names.
+  // Most users have no worktrees, and then Node needn't load its glob module at the start.
   if (!existsSync(root)) return
   for (const link of globSync("*/*/.git", { cwd: root }))
     yield* Effect.ignore(resume(dirname(join(root, link))), { log: "Warn" })
@@ -20,13 +23,17 @@ export const fillUnfilled = Effect.fn("Worktree.fillUnfilled")(function* () {
 const resume = Effect.fnUntraced(function* (cwd: string) {
   const index = yield* indexOf(cwd)
   if (!existsSync(dirname(index)) || existsSync(index)) return
-  // Another server is at work. Git's own lock is empty, and the one below is not when its server has died.
+  // Another server is working here. Git's own lock is empty. Ours isn't, and it has a lock of its own while its server
+  // lives.
   if (existsSync(`${index}.lock.lock`) || statSync(`${index}.lock`, { throwIfNoEntry: false })?.size === 0) return
   yield* Effect.logInfo("filling a worktree that was cut off", { directory: cwd })
   yield* fillWorktree(cwd)
 })
 
-/** The new index is git's lock until all files are there: a commit would else delete those that are missing. */
+/**
+ * The new index is written under the name of git's lock until all files are there. Otherwise, a commit meanwhile would
+ * delete missing files.
+ */
 export const fillWorktree = Effect.fnUntraced(function* (cwd: string) {
   const index = yield* indexOf(cwd)
   const lock = `${index}.lock`
@@ -34,7 +41,7 @@ export const fillWorktree = Effect.fnUntraced(function* (cwd: string) {
   yield* Effect.gen(function* () {
     yield* gitOutput(["read-tree", "HEAD"], place)
     const written = yield* runGit(["checkout-index", "--all", "--index", "--quiet"], place)
-    // Git counts each file that is already there as a failure.
+    // Git reports each existing file as a failure.
     const missing = yield* gitOutput(["ls-files", "--deleted"], place)
     if (missing.length > 0) yield* new GitError({ message: gitMessage(written) || "Failed to populate worktree" })
     yield* Effect.tryPromise(() => move(lock, index))

@@ -1,4 +1,4 @@
-// The folders of worktrees: where the server makes them, what they are really called, and their deletion.
+// Locates and deletes the folders of worktrees.
 
 import { rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
@@ -9,11 +9,14 @@ import { realPath } from "#server/runtime/file/real-path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
-/** The identifier may come from a file in the repository, and must not lead anywhere else. */
+/**
+ * The folder in which the server creates a project's worktrees. The identifier may come from a file in the repository,
+ * so it must not be used as a path unchecked.
+ */
 export const homeOfWorktrees = (projectID: string) =>
   canonical(join(Path.data, "worktree", /^\w+$/.test(projectID) ? projectID : Hash.fast(projectID)))
 
-/** The real path, as far as it exists. */
+/** Returns the real path. Parts that don't exist stay as they are. */
 export const canonical = (path: string): Effect.Effect<string> =>
   Effect.catch(
     Effect.tryPromise(() => realPath(path)),
@@ -23,7 +26,10 @@ export const canonical = (path: string): Effect.Effect<string> =>
         : Effect.map(canonical(dirname(path)), (folder) => join(folder, basename(path)))
   )
 
-/** Programs that have just been stopped hold their files a little longer, on Windows much longer. */
+/**
+ * Deletes a folder. Retries, since programs that have just been stopped may still lock their files, on Windows for
+ * seconds.
+ */
 export const cleanDirectory = (path: string, platform = process.platform) =>
   Effect.tryPromise({
     try: () => rm(path, { recursive: true, force: true }),

@@ -1,4 +1,4 @@
-// Puts a worktree back on the default branch, with nothing else in it.
+// Resets a worktree to the default branch, and deletes all other files.
 
 import { resolve } from "node:path"
 import { Effect } from "effect"
@@ -28,7 +28,7 @@ const submoduleSteps = [
   [["foreach", "--recursive", "git", "clean", "-fdx"], "Failed to clean submodules"]
 ] as const
 
-/** What git can't delete at once gets more patience, and then git looks again. */
+/** Deletes untracked files. Those that git can't delete at once are retried, and then git checks again. */
 const sweep = Effect.fnUntraced(function* (directory: string) {
   const clean = ["clean", "-ffdx"]
   const { exitCode, stderr } = yield* runGit(clean, { cwd: directory })
@@ -39,7 +39,7 @@ const sweep = Effect.fnUntraced(function* (directory: string) {
   yield* gitOutput(clean, { cwd: directory }, "Failed to clean worktree")
 })
 
-/** The paths that git says it could not delete. */
+/** Parses the paths that git could not delete. */
 const failedRemoves = (text: string) =>
   Array.from(text.matchAll(/^\s*warning:\s+failed to remove\s+(.+):\s/gim), ([, path = ""]) =>
     unquoteGitPath(path.trim()).replace(/^'(.*)'$/, "$1")

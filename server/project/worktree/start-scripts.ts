@@ -1,4 +1,4 @@
-// The commands that make a fresh worktree ready for work.
+// Runs the project's start commands in a new worktree.
 
 import { Effect } from "effect"
 import { shellCommand } from "#server/project/shell/command.ts"
@@ -8,12 +8,12 @@ import { commandEnvironment } from "#server/runtime/process/environment.ts"
 
 interface StartScripts {
   readonly directory: string
-  /** As it is configured. */
+  /** The configured shell, if any. */
   readonly shell: string | undefined
   readonly commands: readonly (string | undefined)[]
 }
 
-/** In the user's own shell, one after the other; one that fails is logged and ends the rest. */
+/** Runs the commands in the user's shell, one after the other. If one fails, this logs it and skips the rest. */
 export const runStartScripts = Effect.fnUntraced(
   function* (processes: AppProcess["Service"], { directory, shell, commands }: StartScripts) {
     const program = Shell.preferred(shell)

@@ -1,4 +1,4 @@
-// Further checkouts of the current project, in which a session can work without touching the primary one.
+// Git worktrees of the current project, in which a session can work without changing the main working tree.
 
 import { existsSync } from "node:fs"
 import { basename, dirname, isAbsolute, join } from "node:path"
@@ -38,19 +38,22 @@ type CreateInput = WorktreeCreateInput & { readonly detached?: boolean }
 export class Worktree extends Context.Service<
   Worktree,
   {
-    /** All but the primary checkout. */
+    /** Lists all worktrees except the main one. */
     readonly list: () => Effect.Effect<readonly WorktreeInfo[], ListFailedError>
-    /** The name, folder and branch that a new worktree would get. */
+    /** Returns the name, folder and branch that a new worktree would get. */
     readonly makeWorktreeInfo: (input: {
       readonly name?: string
       readonly detached: boolean
     }) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
     readonly createFromInfo: (info: WorktreeInfo) => Effect.Effect<void, NotGitError | CreateFailedError>
-    /** Answers before the files are there; "worktree.ready" or "worktree.failed" follows. */
+    /** Returns before the files are checked out. The event "worktree.ready" or "worktree.failed" follows. */
     readonly create: (input?: CreateInput) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
-    /** With its folder and its branch, unless that is the default one. A folder that is no worktree of the project is refused. */
+    /**
+     * Deletes a worktree, its folder, and its branch unless that is the default one. Refuses folders that are no
+     * worktrees of the project.
+     */
     readonly remove: (input: WorktreeTarget) => Effect.Effect<true, NotGitError | RemoveFailedError>
-    /** Throws away all that differs from the default branch. */
+    /** Resets a worktree to the default branch, and discards all changes. */
     readonly reset: (input: WorktreeTarget) => Effect.Effect<true, NotGitError | ResetFailedError>
   }
 >()("@kestrune/Worktree") {
@@ -82,7 +85,7 @@ function* make() {
   const processes = yield* AppProcess
   const projects = yield* Project
   const trust = yield* Trust
-  /** What still fills a worktree or runs its start scripts, by directory. */
+  /** Fibers that check out a worktree or run its start scripts, by directory. */
   const starting = yield* FiberMap.make<string>()
   const naming = Semaphore.makeUnsafe(1)
   yield* Effect.forkScoped(fillUnfilled())
@@ -94,10 +97,10 @@ function* make() {
     )
   })
 
-  /** What a caller's path really names, and its entry if git knows it. */
+  /** Resolves a caller's path, and returns git's entry for it if there is one. */
   const locate = Effect.fnUntraced(function* (path: string) {
     const instance = yield* currentInstance
-    // Not normalised first: behind a link, ".." leads elsewhere.
+    // The path is not normalised first, since ".." behind a symbolic link leads elsewhere.
     const directory = yield* canonical(isAbsolute(path) ? path : `${instance.directory}/${path}`)
     const all = yield* entriesOf(instance.worktree)
     const primary = all[0]?.directory ?? instance.worktree
@@ -186,15 +189,16 @@ function* make() {
 
       yield* FiberMap.remove(starting, directory)
       yield* instances.disposeDirectory(directory)
-      // Git's own watcher, where there is one, holds the folder open.
+      // Git's file watcher, if enabled, would keep the folder open.
       yield* Effect.ignore(git.run(["fsmonitor--daemon", "stop"], { cwd: directory, timeout: "5 seconds" }))
-      // What a removal that was cut off has left is no worktree to git, which refuses to touch it.
+      // After an interrupted removal, ".git" may be missing. Git then doesn't recognise the worktree, and refuses to
+      // delete it.
       const isCutOff = !existsSync(join(directory, ".git")) && (yield* isLeftover(project.id, directory))
       if (isCutOff) yield* cleanDirectory(directory)
       if (entry !== undefined) yield* unregister(primary, directory)
       yield* cleanDirectory(directory)
       yield* projects.removeSandbox(project.id, directory)
-      // What started on a branch of its own may have been switched to the one that all others come from.
+      // The worktree may have been switched to the default branch, which must not be deleted.
       if (entry?.branch !== undefined && entry.branch !== (yield* commands.defaultBranch(primary))?.name) {
         yield* gitOutput(["branch", "-D", "--", entry.branch], { cwd: primary }, "Failed to delete worktree branch")
       }
@@ -205,13 +209,13 @@ function* make() {
     onlyInGit
   )
 
-  /** Of the folders that git does not know, only those that the server itself has made may be deleted. */
+  /** Whether the server has created a folder that git doesn't know. Only such folders may be deleted. */
   const isLeftover = Effect.fnUntraced(function* (projectID: string, directory: string) {
     if (dirname(directory) === (yield* homeOfWorktrees(projectID))) return true
     return (yield* directories.get({ projectID, directory }))?.strategy !== undefined
   })
 
-  /** Git may drop the registration and then fail to delete the files. */
+  /** Git may unregister the worktree and then fail to delete its files. That is no error here. */
   const unregister = (worktree: string, directory: string) =>
     Effect.catch(git.worktree.remove({ repository: { worktree }, directory, force: true }), (error) =>
       Effect.flatMap(entriesOf(worktree), (left) =>
@@ -223,7 +227,7 @@ function* make() {
     function* (target: WorktreeTarget) {
       const { directory, primary, entry } = yield* locate(target.directory)
       if (entry?.kind === "main") return yield* refusal("Cannot reset the primary workspace")
-      // In a folder that has lost its ".git", git would reset the repository around it.
+      // If a folder has lost its ".git", git would reset the repository around it.
       if (entry === undefined || (yield* git.repo.discover(directory))?.worktree !== directory) {
         return yield* refusal("Worktree not found")
       }

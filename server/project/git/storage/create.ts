@@ -1,4 +1,4 @@
-// A storage repository: a git directory of the server's own, laid over a working tree of the user's.
+// Creates a storage repository: a git directory of the server whose working tree is the user's folder.
 
 import { appendFile, mkdir, readFile, rm, writeFile } from "node:fs/promises"
 import { join, resolve } from "node:path"
@@ -12,13 +12,16 @@ interface CreateInput {
   readonly worktree: string
   readonly gitDirectory: string
   /**
-   * Lends its objects. Its index is not copied: that vouches for files by their converted content, without CR LF or as
-   * a pointer to a large file, and not by the bytes on the disk.
+   * A repository whose objects are shared. Its index is not copied: its entries may describe converted content (without
+   * CR LF, or as an LFS pointer) and not the bytes on the disk.
    */
   readonly seed?: Repository | undefined
 }
 
-/** It is made beside its place and moved there, so that a crash never leaves one without its settings. */
+/**
+ * The repository is created under a temporary name and then moved, so that a crash never leaves one without its
+ * settings.
+ */
 export const create = Effect.fnUntraced(function* ({ worktree, gitDirectory, seed }: CreateInput) {
   const draft = `${gitDirectory}.new`
   yield* onDisk("Failed to create Git storage", async () => {
@@ -67,5 +70,5 @@ const settings = `[core]
 	threads = true
 `
 
-/** Outranks the project's .gitattributes: files are kept byte for byte. */
+/** These override the project's .gitattributes, so that files are stored byte for byte. */
 const noConversions = "* -text -eol -filter -ident -working-tree-encoding\n"

@@ -1,4 +1,4 @@
-// Brings the index of a storage repository up to date with its working tree.
+// Updates the index of a storage repository to the state of its working tree.
 
 import { existsSync, type Stats } from "node:fs"
 import { open } from "node:fs/promises"
@@ -15,21 +15,26 @@ import { isTemporary } from "#server/runtime/file/replace.ts"
 interface RefreshInput {
   readonly repository: Repository
   readonly scope: string
-  /** A changed file that this repository ignores is dropped. */
+  /** Changed files that this repository ignores are removed from the index. */
   readonly ignores?: Repository | undefined
   readonly maximumUntrackedFileBytes?: number
-  /** When the untracked files together are larger, large ones are left out. The refresh fails when that is not enough. */
+  /** If the untracked files together are larger, large ones are left out. The refresh fails if that doesn't suffice. */
   readonly maximumUntrackedBytes?: number
-  /** Names that are staged however large or ignored they are. */
+  /** Files that are staged even if they are too large or ignored. */
   readonly including?: readonly string[]
-  /** Is given the changed names before the index forgets that they have changed. */
+  /** Called with the names of the changed files before they are staged. */
   readonly beforeStaging?: (names: readonly string[]) => Effect.Effect<void, Error>
 }
 
-/** Word files with pictures, scans, data. A folder has few of them, but they are most of what it takes to keep it. */
+/**
+ * A folder has few files above this size (scans, data, Word files with pictures), but they take most of the time and
+ * space.
+ */
 export const largeFileBytes = 2 * 1024 ** 2
 
-/** `skipped` are the files that were left out for their size, `large` the others that took long. */
+/**
+ * Returns the files that were left out for their size (`skipped`), and the other large ones, which took long (`large`).
+ */
 export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const { repository, scope, ignores, including = [] } = input
   const place = inside(repository)
@@ -48,7 +53,7 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const added = untracked.filter((name) => !known.has(name))
   const bytesWithout = (isLeftOut: (name: string) => boolean) =>
     added.reduce((sum, name) => sum + (isLeftOut(name) ? 0 : sizeOf(name)), 0)
-  // A library of papers must not keep the thesis beside it from being kept.
+  // A thesis must still be stored if there is a large collection of papers beside it.
   const isLeftOut = [
     isTooLarge,
     (name: string) => isTooLarge(name) || (isLarge(name) && isCollected(name)),
@@ -62,7 +67,7 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const skipped = added.filter(isLeftOut)
   for (const name of skipped) sizes.delete(name)
 
-  // These take exact names, and any number of them in linear time; "add" and "rm" match every file with every name.
+  // "update-index" takes exact names in linear time; "add" and "rm" would compare every file with every name.
   const update = (options: readonly string[], names: readonly string[], config: readonly string[] = []) =>
     names.length === 0
       ? Effect.void
@@ -77,15 +82,15 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
     add,
     names.filter((name) => !isLarge(name))
   )
-  // They are compressed already, and trying it again would take three times as long.
+  // Most large files are compressed already, and compressing them again would take three times as long.
   yield* update(add, large, ["core.looseCompression=0"])
   return { skipped, large }
 }, failingAs("refresh"))
 
-/** Read or looked at, but seldom changed. */
+/** Images, audio, video and PDFs are usually collected, not edited. */
 const isCollected = (name: string) => /^(image|audio|video)\/|\/pdf$/.test(mimeType(name))
 
-/** Git does not look into a repository inside the working tree until the index names something in there. */
+/** Git lists the files of a nested repository only if the index names something in it, so a placeholder is added. */
 const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores }: RefreshInput) {
   const place = inside(repository)
   const rules = ignores && join(ignores.commonDirectory, "info", "exclude")
@@ -102,11 +107,13 @@ const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores 
   }
 })
 
-/** What a project tracks is not ignored there, whatever its rules say. A failed test counts as nothing ignored. */
+/**
+ * Returns the ignored files among the names. Tracked files are never ignored. If git fails, nothing counts as ignored.
+ */
 const ignoredAmong = Effect.fnUntraced(function* (names: readonly string[], own: Repository, ignores?: Repository) {
   if (ignores === undefined || names.length === 0) return new Set<string>()
   const index = ignores.gitDirectory === own.gitDirectory ? ["--no-index"] : []
-  // The command refuses literal pathspecs; "./" keeps a leading colon from being read as magic.
+  // "check-ignore" refuses literal pathspecs. The prefix "./" keeps a leading colon from being read as pathspec magic.
   const { exitCode, stdout } = yield* runGit(["check-ignore", ...index, "--stdin", "-z"], {
     ...inside(ignores, withPatterns),
     stdin: joinNames(names.map((name) => `./${name}`))
@@ -114,12 +121,12 @@ const ignoredAmong = Effect.fnUntraced(function* (names: readonly string[], own:
   return new Set(exitCode === 0 ? splitNames(stdout).map((name) => name.slice("./".length)) : [])
 })
 
-/** The sizes of the names that git can stage. A single one that it can't would fail them all. */
+/** Returns the sizes of the files that git can stage. One file that it can't read would make it fail for all. */
 const readableFiles = (worktree: string, names: ReadonlySet<string>) =>
   Effect.promise(async (signal) => {
     const folders = new Map<string, Promise<Stats | undefined>>()
     const sizeOf = async (name: string) => {
-      // Git Bash leaves files called "nul" behind, which nothing else can read.
+      // Git Bash may create files named "nul", which other Windows programs can't read.
       if (impossibleName(name) !== undefined) return undefined
       for (const folder of foldersOf(name)) {
         if (!folders.has(folder)) folders.set(folder, lookAt(worktree, folder))
@@ -138,13 +145,13 @@ const readableFiles = (worktree: string, names: ReadonlySet<string>) =>
       }
     }
     await Promise.all(Array.from({ length: 8 }, work))
-    // Git takes names into its index much faster in their order.
+    // Git updates its index much faster if the names are sorted.
     return new Map([...sizes].sort(([one], [other]) => (one < other ? -1 : 1)))
   })
 
 const isReadable = async (path: string | Buffer, { uid, mode }: Stats) =>
   (uid === process.getuid?.() && (mode & 0o400) !== 0) ||
-  // On Windows a program may keep a file to itself, as Word does with one beside each open document.
+  // On Windows, a program may lock a file, as Word does with one beside each open document.
   open(path).then(
     (file) => file.close().then(() => true),
     () => false

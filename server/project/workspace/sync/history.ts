@@ -1,20 +1,20 @@
-// The stored events of a server on their way to another one: a JSON array with one event a line. There may be gigabytes
-// of them, and neither side holds more than a few at a time.
+// Transfers the stored events of a server to another one, as a JSON array with one event per line. There may be
+// gigabytes of them, so neither side holds more than a few in memory.
 
 import { Effect, Option, Stream } from "effect"
 import type { SqlClient } from "effect/sql"
 import type { HistoryEvent } from "#common/workspace.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 
-/** The last number that the other server has of each aggregate. */
+/** The last sequence number that the other server has of each aggregate. */
 export type KnownEvents = Readonly<Record<string, number>>
 
-/** One event may hold a PDF. */
+/** A single event may contain a PDF. */
 const pageLength = 20
 
 /**
- * All events that the other server doesn't have, in the order of their numbers. With a project, of the conversations
- * that it doesn't know only those of that project.
+ * Returns all events that the other server lacks, ordered by sequence number. If a project is given, conversations that
+ * are new to the other server are restricted to it.
  */
 export const unknownEvents = (
   db: SqlClient.SqlClient,
@@ -43,7 +43,7 @@ export const unknownEvents = (
     }).pipe(Effect.orDie)
   )
 
-/** The data stays the text that it is in the database. */
+/** The data is copied as text and not parsed. */
 const readPage = (db: SqlClient.SqlClient, rows: readonly number[]) =>
   Effect.map(
     db<{ head: string; data: string }>`
@@ -52,7 +52,7 @@ const readPage = (db: SqlClient.SqlClient, rows: readonly number[]) =>
     (events) => events.map(({ head, data }) => `${head.slice(0, -1)},"data":${data}}`).join(",\n")
   )
 
-/** Fails when the answer ends early. */
+/** Parses the events of a response. Fails if the response is truncated. */
 export async function* readHistory({ body }: Response): AsyncGenerator<SerializedEvent, void> {
   let isWhole = false
   for await (const line of linesOf(body!)) {

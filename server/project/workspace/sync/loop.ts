@@ -1,4 +1,4 @@
-// Keeps this server's copy of another server's conversations up to date, and tells its clients what happens there.
+// Keeps this server's copy of a workspace's conversations up to date, and forwards the workspace's events to clients.
 
 import { type Cause, Effect, Exit, Queue, type Scope, Stream } from "effect"
 import { readEventStream } from "#common/client/event-stream.ts"
@@ -11,13 +11,13 @@ import { recentlyAnnounced } from "#server/project/workspace/sync/recent.ts"
 import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
-/** Events that may wait while the history is read. After that the other server has to. */
+/** The number of events that are buffered while the history is read. Then the other server has to wait. */
 const longestQueue = 10_000
 const longestPauseMs = 120_000
-/** Three heartbeats of the other server. A cable that was pulled says nothing. */
+/** Three heartbeats of the other server. A broken network connection may not report an error. */
 const longestSilence = "30 seconds"
 
-/** Ends only with its fiber. */
+/** Reconnects for ever; ends only when its fiber is interrupted. */
 export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
   { replica, statuses }: { readonly replica: Replica; readonly statuses: Statuses },
   { id: workspaceID, name }: Workspace,
@@ -34,7 +34,7 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
       const taken = yield* Effect.exit(replica.take(syncEvent))
       if (Exit.isFailure(taken)) {
         yield* Effect.logWarning("failed to replay global event", { workspaceID }, taken.cause)
-        // Without it, every later event of the conversation would be refused too.
+        // Without this event, every later event of the conversation would be refused too.
         return yield* replica.catchUp(target, syncEvent.aggregateID)
       }
     }
@@ -44,7 +44,7 @@ export const syncWorkspaceLoop = Effect.fn("Workspace.syncLoop")(function* (
   const follow = Effect.gen(function* () {
     const arrived = yield* Queue.bounded<unknown, Cause.Done>(longestQueue)
     const stream = yield* eventsOf(target)
-    // From now on, or what happens while the history is taken over would be lost.
+    // Events are buffered before the history is read, so that none in between are lost.
     yield* Effect.forkScoped(
       Effect.ensuring(
         Stream.runForEach(stream, (item) => Queue.offer(arrived, item)),

@@ -1,4 +1,4 @@
-// What another server hands over to this one.
+// Receives conversations that another server sends to this one.
 
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
@@ -8,30 +8,30 @@ import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 
 export interface Delivery {
   readonly events: readonly [SerializedEvent, ...(readonly SerializedEvent[])]
-  /** The workspace that this server serves, if any. */
+  /** The workspace that this server was started for, if any. */
   readonly workspaceID: string | undefined
   readonly worktree: string
 }
 
-/** Takes over a conversation, or more of it. Nobody is told: it is not at work here yet. */
+/** Stores the events of a conversation. They aren't published, since the conversation isn't active here yet. */
 export const receiveEvents = Effect.fn("Workspace.receiveEvents")(function* (
   copy: Omit<Copy, "ownerID">,
   { events, workspaceID: ownerID, worktree }: Delivery
 ) {
   const [{ data }] = events
-  // The other server may know the project under an identifier that is new here.
+  // The other server may use a project identifier that is unknown here.
   const { projectID } = isRecord(data) && isRecord(data["info"]) ? data["info"] : {}
   if (typeof projectID === "string") yield* addProject(copy.db, { id: projectID, worktree })
   if (ownerID !== undefined) {
     const { db } = copy
-    // This server may follow the other one, and have a copy for that reason.
+    // This server may already have a copy, because it is connected to the other server.
     yield* db`
       UPDATE event_sequence SET owner_id = ${ownerID}
       WHERE aggregate_id = ${events[0].aggregateID} AND owner_id IN (SELECT id FROM workspace)`.pipe(
       db.withTransaction,
       Effect.orDie
     )
-    // Or it was here before, and has gone on elsewhere.
+    // The conversation may have been here before, and continued on the other server.
     yield* Effect.findFirst(events, (event) => makeRoom({ ...copy, ownerID }, event))
   }
   yield* copy.events.replayAll(events, { strictOwner: true, ...(ownerID !== undefined && { ownerID }) })

@@ -1,13 +1,13 @@
-// Two servers may follow each other. What one of them hears back must not go round for ever.
+// If two servers are connected to each other, this prevents events from being forwarded back and forth endlessly.
 
 import { Effect } from "effect"
 import type { GlobalEvent } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
-/** At least so many of the newest are remembered. */
+/** At least this many of the newest events are remembered. */
 const kept = 10_000
 
-/** Tells whether this server has announced an event lately, whoever told it first. */
+/** Returns a function that tells whether this server has published an event recently, whatever its origin. */
 export const recentlyAnnounced = Effect.gen(function* () {
   let older = new Set<string>()
   let newer = new Set<string>()
@@ -24,6 +24,6 @@ export const recentlyAnnounced = Effect.gen(function* () {
   return ({ payload }: GlobalEvent) => newer.has(nameOf(payload)) || older.has(nameOf(payload))
 })
 
-/** A durable event is told twice: to clients, and for copies. */
+/** A durable event is published twice: for clients, and for synchronization. */
 const nameOf = (payload: GlobalEvent["payload"]) =>
   "syncEvent" in payload ? `sync ${payload.syncEvent.id}` : `${payload.id ?? payload.type}`

@@ -1,4 +1,4 @@
-// This server's copy of the conversations of a workspace that lives on another one.
+// This server's copy of the conversations in a remote workspace.
 
 import { Cause, Effect, Exit, Semaphore, Stream } from "effect"
 import { Event, versionedType } from "#common/event.ts"
@@ -11,7 +11,7 @@ import { joiningTransaction } from "#server/runtime/database/database.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { WorkspaceRef } from "#server/runtime/instance/instance.ts"
 
-/** More would hold back other work for too long, and one event may hold a PDF. */
+/** Larger batches would block other work for too long, and a single event may contain a PDF. */
 const batchLength = 20
 
 export type Replica = ReturnType<typeof makeReplica>
@@ -20,11 +20,16 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
   const { db, events } = surroundings
   const copy = { ...surroundings, ownerID: workspaceID }
   const oneAtATime = Semaphore.makeUnsafe(1)
-  /** The other server's conversations that are none of this workspace, with the last number that it has told of each. */
+  /**
+   * The last sequence number of each conversation that the other server has sent but that isn't part of this workspace.
+   */
   const passedOver = new Map<string, number>()
   let count = 0
 
-  /** Those of other projects aren't, nor those that both servers know and that now live elsewhere. */
+  /**
+   * Whether an event belongs to this workspace. Conversations of other projects don't, nor those that both servers have
+   * and that have moved elsewhere.
+   */
   const isOurs = Effect.fnUntraced(function* ({ aggregateID, seq, data }: SerializedEvent) {
     const [row] = yield* Effect.orDie(
       db<{ owner_id: string | null }>`SELECT owner_id FROM event_sequence WHERE aggregate_id = ${aggregateID}`
@@ -42,23 +47,26 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
       ours.add(aggregateID)
       passedOver.delete(aggregateID)
       yield* events.replay(event, { publish: true, ownerID: workspaceID })
-      // The other server may not know itself as a workspace.
+      // The other server may not know the identifier of its own workspace.
       if (event.type.startsWith("session."))
         yield* db`UPDATE session SET workspace_id = ${workspaceID} WHERE id = ${aggregateID} AND workspace_id IS NOT ${workspaceID}`
-      // Its number stays, for those who wait for it.
+      // The sequence number is kept for callers that wait for it.
       if (event.type === sessionDeleted) yield* db`DELETE FROM event WHERE aggregate_id = ${aggregateID}`
     },
     joiningTransaction(db),
     Effect.orDie
   )
 
-  /** The other server may have gone on from an earlier state, such as after a power cut. */
+  /**
+   * If an event conflicts with a local one, makes room and retries. The other server may have continued from an earlier
+   * state, for instance after a power failure.
+   */
   const takeAnyway = (event: SerializedEvent) =>
     Effect.catchCause(take(event), (cause) =>
       Effect.flatMap(makeRoom(copy, event), (hasRoom) => (hasRoom ? take(event) : Effect.failCause(cause)))
     )
 
-  /** Takes over what is new. What one conversation lacks is no reason to give up the others. */
+  /** Fetches and stores new events. If a conversation fails, the others are still stored. */
   const takeHistory = Effect.fnUntraced(function* (target: RemoteTarget, doubtful?: string) {
     const rows = yield* Effect.orDie(db<{ id: string; seq: number }>`
       SELECT session.id, seq FROM session JOIN event_sequence ON aggregate_id = session.id
@@ -82,7 +90,7 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
     })
     const takeBatch = Effect.fnUntraced(function* (batch: readonly SerializedEvent[]) {
       if (refused.size > 0) return yield* takeEach(batch)
-      // Most of the time goes into commits. A failure has undone the whole batch.
+      // One transaction per batch is much faster. If it fails, it is rolled back, and the events are stored one by one.
       const together = yield* Effect.exit(
         db.withTransaction(Effect.forEach(batch, (event) => take(event, ours), { discard: true }))
       )
@@ -98,11 +106,11 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
 
   return {
     catchUp,
-    /** An event that the other server has just told. */
+    /** Stores an event that the other server has just published. */
     take: (event: SerializedEvent) => oneAtATime.withPermit(takeAnyway(event)),
-    /** How many events have come so far. */
+    /** The number of events received so far. */
     count: () => count,
-    /** Whether this server will never know more of the conversation. */
+    /** Whether this server ignores the conversation, and will get no more of its events. */
     isPassedOver: (aggregateID: string) => passedOver.has(aggregateID)
   }
 }

@@ -1,4 +1,4 @@
-// Two servers have gone on with one conversation, each without the other. It can only go on in one way.
+// Resolves conflicts: two servers have continued the same conversation independently, and only one version can stay.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -9,15 +9,15 @@ import type { EventBus } from "#server/runtime/event/event.ts"
 export interface Copy {
   readonly db: SqlClient.SqlClient
   readonly events: EventBus
-  /** Whom the other server's events are taken over for. */
+  /** The workspace for which events are stored. */
   readonly ownerID: string
-  /** Makes a conversation of its own out of what this server has. */
+  /** Copies this server's version to a new conversation. */
   readonly keep: (sessionID: string) => Effect.Effect<void, Error>
 }
 
 /**
- * Makes room for an event of the server on which the conversation lives, if another one has its number here. What was
- * said since then is kept as a conversation of its own; changes of the record alone are not.
+ * If a local event has the sequence number of an event from the conversation's own server, deletes the local one and
+ * all after it. If they contain messages, a copy of the conversation is kept. Changes of its record alone are dropped.
  */
 export const makeRoom = Effect.fn("Workspace.makeRoom")(function* (
   { db, events, ownerID, keep }: Copy,

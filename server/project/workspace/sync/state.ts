@@ -1,4 +1,4 @@
-// How far this server's copy of another server's conversations has come.
+// Waits until this server's copy of a conversation has reached a given state.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -6,7 +6,7 @@ import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { waitUntil } from "#server/project/workspace/wait.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"
 
-/** The number of the last event of each aggregate. */
+/** The sequence number of the last event of each aggregate. */
 export type SyncState = Readonly<Record<string, number>>
 
 interface Awaited {
@@ -16,7 +16,7 @@ interface Awaited {
   readonly timeoutMs: number
 }
 
-/** Returns once this server knows all that the state speaks of, as far as it follows that. */
+/** Returns once this server has all events up to `state`, except for conversations that it ignores. */
 export const waitUntilSynced = Effect.fn("Workspace.waitUntilSynced")((
   db: SqlClient.SqlClient,
   { workspaceID, replica, state, timeoutMs }: Awaited

@@ -3,10 +3,12 @@ import { stripTypeScriptTypes } from "node:module"
 
 const sources = new Map<string, string>()
 
-/** A TypeScript file of the folder `page`, as the JavaScript that the browser can run. */
+/** Converts a TypeScript file of the folder `page` to JavaScript for the browser. */
 export function pageSource(path: string): string {
-  const source =
-    sources.get(path) ?? stripTypeScriptTypes(readFileSync(new URL(`../page/${path}`, import.meta.url), "utf8"))
+  const source = sources.get(path) ?? compile(readFileSync(new URL(`../page/${path}`, import.meta.url), "utf8"))
   sources.set(path, source)
   return source
 }
+
+/** The browser can't resolve imports from the project's root. It gets the files of the window frame from "/". */
+const compile = (source: string) => stripTypeScriptTypes(source).replaceAll('"#desktop/host/page/frame/', '"/')

@@ -1,4 +1,4 @@
-// Smart approval beside the real agent server, whose scripted model asks, and a scripted gateway that judges.
+// Tests smart approval with the real agent server. The agent's model and the reviewing gateway are scripted.
 
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { createRequire } from "node:module"
@@ -9,7 +9,7 @@ import { expect, vi } from "vitest"
 import * as z from "zod/mini"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { PermissionRequest } from "#common/permission.ts"
-import { createNativeApproval } from "#desktop/approval/bridge.ts"
+import { createNativeApproval } from "#desktop/approval/approval.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { signedInClient } from "#test/cloud/client.ts"
@@ -40,7 +40,7 @@ const startWith = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
   const model = yield* startModel
   const server = yield* startServer({ model: model.url, config: { permission: { "*": "ask" }, ...config } })
   const session = yield* Effect.promise(() => server.session())
-  // What is left to the user would keep its turn waiting.
+  // A request that is left to the user would keep the turn running.
   yield* Effect.addFinalizer(() => Effect.promise(() => server.request("POST", `/session/${session.id}/abort`)))
   const approval = approvalBeside(server, client)
   const place = [session.id, server.project] as const
@@ -60,7 +60,7 @@ const startWith = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
     place,
     pending,
     judged: () => cloud.seen("POST", "/gateway/chat/completions"),
-    /** Has the gateway judge by the evidence that it gets. */
+    /** Lets the gateway decide by the evidence that it receives. */
     judge: (verdict: (evidence: any) => unknown) =>
       cloud.answer("POST", "/gateway/chat/completions", async ({ json }) => {
         const { messages } = await json(Asked)
@@ -72,7 +72,10 @@ const startWith = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
       }),
     model,
     waiting,
-    /** Has the agent make these calls at once, and gives its requests when all are there, and the end of the turn. */
+    /**
+     * Lets the agent make these calls at the same time. Returns its requests when all have arrived, and the end of the
+     * turn.
+     */
     async work(...calls: [tool: string, input: object][]) {
       model.say(
         calls.map(([call, input]) => ({ call, with: input })),
@@ -85,7 +88,7 @@ const startWith = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
 })
 const start = startWith()
 
-it.live("a harmless command runs after one look of the model, and none that it judges for another request", () =>
+it.live("a harmless command runs after one review by the model, and a verdict on another request doesn't count", () =>
   Effect.flatMap(start, ({ server, approval, place, judge, judged, pending, work }) =>
     Effect.promise(async () => {
       writeFileSync(join(server.project, "notes.txt"), "绿地")
@@ -110,7 +113,7 @@ it.live("a harmless command runs after one look of the model, and none that it j
   )
 )
 
-it.live("the usual work on a paper needs nobody's click, whatever the settings hold", () =>
+it.live("routine work on a paper needs no click, whatever the user's settings are", () =>
   Effect.flatMap(
     startWith({ mcp: { lab: { type: "local", command: ["lab", "file://data"], enabled: false } } }),
     ({ server, approval, place, judge, pending, work }) =>
@@ -145,7 +148,7 @@ it.live("the usual work on a paper needs nobody's click, whatever the settings h
   )
 )
 
-it.live("what is not plainly harmless stays with the user, and no model sees it", () =>
+it.live("requests that are not plainly harmless are left to the user, and are not sent to a model", () =>
   Effect.flatMap(
     startWith({
       instructions: ["./规则.md", "$HOME/Style.md"],
@@ -190,7 +193,7 @@ it.live("what is not plainly harmless stays with the user, and no model sees it"
   )
 )
 
-it.live("of requests that wait together, approvals are sent first, a denial last, and none twice", () =>
+it.live("among simultaneous requests, approvals are sent first and a denial last, and none is sent twice", () =>
   Effect.flatMap(start, ({ server, session, approval, place, judge, judged, pending, work }) =>
     Effect.promise(async () => {
       const files = ["甲.md", "乙.md", "丙.md"].map((name) => join(server.project, name))
@@ -204,7 +207,7 @@ it.live("of requests that wait together, approvals are sent first, a denial last
         return {}
       })
 
-      // The page may hand them in one by one, and does so as soon as the user has clicked.
+      // The page may send the requests one by one, and does so immediately after the user's click.
       const on = approval.setMode(...place, true)
       const denied = requests.find(({ patterns }) => patterns[0] === "甲.md")!.id
       const reviews = [denied, denied].map((id) => approval.review(...place, id))
@@ -220,7 +223,7 @@ it.live("of requests that wait together, approvals are sent first, a denial last
   )
 )
 
-it.live("a verdict is not carried out when the file, the user or the switch was faster", () =>
+it.live("a verdict is dropped if the file, the user's answer or the switch has changed meanwhile", () =>
   Effect.flatMap(start, ({ server, approval, place, judge, pending, work }) =>
     Effect.promise(async () => {
       const [changed, answered, late] = ["甲.md", "乙.md", "丙.md"].map((name) => join(server.project, name))
@@ -249,49 +252,56 @@ it.live("a verdict is not carried out when the file, the user or the switch was 
   )
 )
 
-it.live("without a gateway, proposals for a paper are accepted at once, and all else is left to the user", () =>
-  Effect.gen(function* () {
-    const cloud = yield* startCloud
-    const client = yield* Effect.promise(() => signedInClient(cloud))
-    const environment = { ...cloud.env, QUORVEL_AUTH_DIR: client.config.directory }
-    const { server, session, call } = yield* startProductTools(environment, {
-      "*": "ask",
-      quorvel_write: { "latex:native-propose": "allow" }
-    })
-    const approval = approvalBeside(server, client)
-    yield* Effect.promise(async () => {
-      const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
-      cloud.answer("POST", "/latex/projects/{id}/compile", () => ({ job_id: "j1" }))
-      const place = [session.id, server.project] as const
-      const reviewed = async () => {
-        const list = () => server.request<PermissionRequest[]>("GET", "/permission")
-        const [request] = await vi.waitUntil(async () => (await list()).length === 1 && list(), { timeout: 60_000 })
-        await approval.review(...place, request!.id)
-        const isLeft = (await list()).length > 0
-        const refusal = { reply: "reject", message: "不行" }
-        if (isLeft) await server.request("POST", `/permission/${request!.id}/reply`, refusal)
-      }
-      const propose = (text: string, expected_version: number) => ({
-        project_id,
-        operations: [
-          { operation: "insert_latex_text", arguments: { path: "main.tex", expected_version, after_line: 1, text } }
-        ]
+it.live(
+  "without a gateway, proposed edits of a paper are accepted immediately, and everything else is left to the user",
+  () =>
+    Effect.gen(function* () {
+      const cloud = yield* startCloud
+      const client = yield* Effect.promise(() => signedInClient(cloud))
+      const environment = { ...cloud.env, QUORVEL_AUTH_DIR: client.config.directory }
+      const { server, session, call } = yield* startProductTools(environment, {
+        "*": "ask",
+        quorvel_write: { "latex:native-propose": "allow" }
       })
-      const read = { name: "latex.read", parameters: { project_id, path: "main.tex" } }
+      const approval = approvalBeside(server, client)
+      yield* Effect.promise(async () => {
+        const { id: project_id } = projectOf(
+          await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" })
+        )
+        cloud.answer("POST", "/latex/projects/{id}/compile", () => ({ job_id: "j1" }))
+        const place = [session.id, server.project] as const
+        const reviewed = async () => {
+          const list = () => server.request<PermissionRequest[]>("GET", "/permission")
+          const [request] = await vi.waitUntil(async () => (await list()).length === 1 && list(), { timeout: 60_000 })
+          await approval.review(...place, request!.id)
+          const isLeft = (await list()).length > 0
+          const refusal = { reply: "reject", message: "不行" }
+          if (isLeft) await server.request("POST", `/permission/${request!.id}/reply`, refusal)
+        }
+        const propose = (text: string, expected_version: number) => ({
+          project_id,
+          operations: [
+            { operation: "insert_latex_text", arguments: { path: "main.tex", expected_version, after_line: 1, text } }
+          ]
+        })
+        const read = { name: "latex.read", parameters: { project_id, path: "main.tex" } }
 
-      await approval.setMode(...place, true)
-      expect(await call("latex_edit", propose("% 一\n", 1), reviewed)).toMatchObject({ applied: true, pending: false })
-      expect(await call("action", read, reviewed)).toContain("不行")
-      await client.latexSelection(session.id, { projectID: project_id, path: "main.tex" })
-      expect(await call("action", read, reviewed)).toMatchObject({ content: expect.stringContaining("% 一") })
-      await approval.setMode(...place, false)
-      expect(await call("latex_edit", propose("% 二\n", 2))).toMatchObject({ applied: false, pending: true })
-      expect((await approval.state(...place)).records.map(({ applied }) => applied)).toEqual([true, false, true])
+        await approval.setMode(...place, true)
+        expect(await call("latex_edit", propose("% 一\n", 1), reviewed)).toMatchObject({
+          applied: true,
+          pending: false
+        })
+        expect(await call("action", read, reviewed)).toContain("不行")
+        await client.latexSelection(session.id, { projectID: project_id, path: "main.tex" })
+        expect(await call("action", read, reviewed)).toMatchObject({ content: expect.stringContaining("% 一") })
+        await approval.setMode(...place, false)
+        expect(await call("latex_edit", propose("% 二\n", 2))).toMatchObject({ applied: false, pending: true })
+        expect((await approval.state(...place)).records.map(({ applied }) => applied)).toEqual([true, false, true])
+      })
     })
-  })
 )
 
-it.live("the agent may click in an application what it has seen there, as long as it is still there", () =>
+it.live("the agent may click what it has seen in an application, as long as it has not changed", () =>
   Effect.gen(function* () {
     const folder = scratchFolder()
     const [program, file] = [join(folder, "program"), join(folder, "interface")]

@@ -1,9 +1,9 @@
-// What answers the pages' calls to smart approval. Each window has its own, which ends with the page that it shows.
+// Handles the pages' calls to smart approval. Each window has its own state, which ends with its page.
 
 import type { BrowserWindow } from "electron"
 import type { SidecarConnection } from "#common/bridge.ts"
 import type { APPROVAL_REQUESTS } from "#common/bridge/approval.ts"
-import { createNativeApproval, type NativeApproval } from "#desktop/approval/bridge.ts"
+import { createNativeApproval, type NativeApproval } from "#desktop/approval/approval.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
@@ -13,7 +13,7 @@ import type { ApprovalSurface } from "#desktop/workbench/injected/research/contr
 interface ApprovalOperationsInput {
   runtime: Promise<{ client: QuorvelClient; beforeSwitch: Set<() => Promise<void>> }>
   connection: () => Promise<SidecarConnection>
-  /** What the agent does in the research browser is judged by it. */
+  /** Reads the page of the research browser, as evidence for the agent's actions there. */
   readResearchPage: (
     window: BrowserWindow,
     sessionID: string,
@@ -22,13 +22,13 @@ interface ApprovalOperationsInput {
 }
 
 export function approvalOperations({ runtime, connection, readResearchPage }: ApprovalOperationsInput) {
-  const bridges = new Map<BrowserWindow, NativeApproval>()
+  const approvals = new Map<BrowserWindow, NativeApproval>()
   const claims = new Set<string>()
 
-  function bridgeOf({ window, folder }: Caller, client: QuorvelClient) {
-    const known = bridges.get(window)
+  function approvalOf({ window, folder }: Caller, client: QuorvelClient) {
+    const known = approvals.get(window)
     if (known) return known
-    const bridge = createNativeApproval({
+    const approval = createNativeApproval({
       client,
       connection,
       claims,
@@ -40,39 +40,39 @@ export function approvalOperations({ runtime, connection, readResearchPage }: Ap
         return identity
       }
     })
-    bridges.set(window, bridge)
+    approvals.set(window, approval)
     endWithPage(window, () => end(window))
-    return bridge
+    return approval
   }
 
   async function end(window: BrowserWindow) {
-    const bridge = bridges.get(window)
-    bridges.delete(window)
-    await bridge?.clear().catch(logFailure("approval", "failed to switch smart approval off"))
+    const approval = approvals.get(window)
+    approvals.delete(window)
+    await approval?.clear().catch(logFailure("approval", "failed to switch smart approval off"))
   }
 
   runtime.then(
     ({ beforeSwitch }) =>
-      beforeSwitch.add(async () => void (await Promise.all([...bridges.keys()].map((window) => end(window))))),
-    () => "told of with the start of the agent server"
+      beforeSwitch.add(async () => void (await Promise.all([...approvals.keys()].map((window) => end(window))))),
+    () => undefined // The start of the agent server reports this failure.
   )
 
   const serve =
-    <Values extends unknown[], Answer>(operation: (bridge: NativeApproval, ...values: Values) => Promise<Answer>) =>
+    <Values extends unknown[], Answer>(operation: (approval: NativeApproval, ...values: Values) => Promise<Answer>) =>
     async (caller: Caller, ...values: Values) => {
       const { client } = await runtime
       if (caller.window.isDestroyed()) throw new Error("The window has closed")
-      return operation(bridgeOf(caller, client), ...values)
+      return operation(approvalOf(caller, client), ...values)
     }
 
   return {
-    "quorvel.approval.state": serve((bridge, ...place) => bridge.state(...place)),
-    "quorvel.approval.setMode": serve((bridge, ...mode) => bridge.setMode(...mode)),
-    "quorvel.approval.review": serve((bridge, ...request) => bridge.review(...request))
+    "quorvel.approval.state": serve((approval, ...place) => approval.state(...place)),
+    "quorvel.approval.setMode": serve((approval, ...mode) => approval.setMode(...mode)),
+    "quorvel.approval.review": serve((approval, ...request) => approval.review(...request))
   } satisfies Pick<Handlers, keyof typeof APPROVAL_REQUESTS>
 }
 
-/** Calls once, when the window's page goes. */
+/** Calls `end` once, when the window's page is closed, reloaded or has crashed. */
 function endWithPage(window: BrowserWindow, end: () => Promise<void>) {
   const page = window.webContents
   const stop = () => {

@@ -9,7 +9,7 @@ const switchOn = async () => ({
   disable: async () => {}
 })
 
-/** A session whose requests the model judges as given. A rejection answers all of them, as on the agent server. */
+/** Returns a session whose model decides as given. As on the agent server, a rejection answers all pending requests. */
 function sessionWith(verdicts: Record<string, ApprovalDecision["decision"]>, enable = switchOn) {
   const waiting = new Set(Object.keys(verdicts))
   const replies: string[] = []
@@ -46,21 +46,21 @@ test.each([
   ["not while the user has to decide another", { a: "deny", b: "ask_user" }, [], ["a", "b"]]
 ] as const)("a denial is sent %s", async (_, verdicts, sent, left) => {
   const { reviewer, replies, waiting } = sessionWith(verdicts)
-  // The request has overtaken the click.
+  // The request arrives before the click that switches the mode on.
   const review = reviewer.review("a")
   void reviewer.setMode(true)
   expect(await review).toBe(true)
   expect([replies, [...waiting]]).toEqual([sent, left])
 })
 
-test("a failure to switch on is told once, and not again when the page closes", async () => {
+test("an error while switching on is reported once, and not again when the page closes", async () => {
   const enable = async () => Promise.reject(new Error("no"))
   const { reviewer } = sessionWith({}, enable)
   await expect(reviewer.setMode(true)).rejects.toThrow("no")
   expect(await reviewer.setMode(false)).toMatchObject({ enabled: false })
 })
 
-test("three reviews run at once, and those that wait end with the mode", async () => {
+test("three reviews run at the same time, and the waiting ones end when the mode is switched off", async () => {
   const names = ["a", "b", "c", "d", "e", "f", "g"]
   const { reviewer, counts, replies } = sessionWith(Object.fromEntries(names.map((name) => [name, "approve_once"])))
   void reviewer.setMode(true)

@@ -1,35 +1,35 @@
-// The order and the end of the reviews of one session.
+// Runs the reviews of one session, and decides in which order the answers are sent.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { isDeepStrictEqual } from "node:util"
 import type { ApprovalRecord, ApprovalState } from "#common/bridge/approval.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence, ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
-import { UNFINISHED } from "#desktop/approval/model/review.ts"
+import { UNFINISHED } from "#desktop/approval/model.ts"
 import { RequestResolved } from "#desktop/approval/server.ts"
 
 interface ReviewSteps {
-  /** Tells everybody else who has to know. What it answers holds until `disable` is called. */
+  /** Switches the mode on for the plugin. The result stays valid until `disable` is called. */
   enable: (signal: AbortSignal) => Promise<{ scope: ApprovalScope; disable: () => Promise<void> }>
-  /** All requests that the session waits for. */
+  /** Returns the ids of all pending requests of the session. */
   pending: (scope: ApprovalScope, signal: AbortSignal) => Promise<string[]>
-  /** Fails with `RequestResolved` when there is nothing to answer any more. */
+  /** Throws `RequestResolved` if the request no longer needs an answer. */
   read: (scope: ApprovalScope, requestID: string, signal: AbortSignal) => Promise<ApprovalEvidence>
-  /** The decision that needs no judgement, if there is one. */
+  /** Returns a decision if none is needed from the model. */
   automatic: (evidence: ApprovalEvidence, signal: AbortSignal) => Promise<ApprovalDecision | undefined>
-  /** What has to be done before an automatic approval is sent. It may answer what undoes it. */
+  /** Runs before an automatic approval is sent. May return a function that reverts it. */
   authorize: (evidence: ApprovalEvidence, signal: AbortSignal) => Promise<(() => Promise<void>) | undefined>
-  /** Nothing when another window has the request reviewed. */
+  /** Returns undefined if another window is already reviewing the request. */
   review: (evidence: ApprovalEvidence, signal: AbortSignal) => Promise<ApprovalDecision | undefined>
   reply: (scope: ApprovalScope, decision: ApprovalDecision, signal: AbortSignal) => Promise<void>
 }
 
-/** The time from one switching on to the next switching off. */
+/** The state between switching the mode on and off. */
 interface Mode {
   ended: AbortController
   enabled: ReturnType<ReviewSteps["enable"]>
   reviews: Map<string, Promise<boolean>>
-  /** Reviews that are not decided yet, or whose approval is on its way. */
+  /** Reviews without a decision, and those whose approval is being sent. */
   open: Set<Promise<unknown>>
   denied: Set<string>
   slots: ReturnType<typeof createSlots>
@@ -37,16 +37,16 @@ interface Mode {
 
 const MAX_RECORDS = 50
 const REVIEWS_AT_ONCE = 3
-/** The page hands its requests in as soon as the user has clicked, and they can overtake the click. */
+/** Requests can arrive shortly before the click that switches the mode on, because the page sends them immediately. */
 const ARRIVAL_MS = 200
 
 export function createApprovalReviewer(steps: ReviewSteps) {
   const records: ApprovalRecord[] = []
   let mode: Mode | undefined
-  /** Settles when the last change has taken effect. One that follows waits for it. */
+  /** Settles when the last change of the mode has taken effect. The next change waits for it. */
   let changed: Promise<unknown> = Promise.resolve()
 
-  /** Requests that are handed in from now on go by the new mode, also while it is being switched on. */
+  /** Changes the mode. Requests that arrive from now on use the new mode, even while it is still being switched on. */
   async function setMode(enabled: boolean) {
     if (enabled) mode ??= turnOn()
     else if (mode) turnOff(mode)
@@ -87,7 +87,7 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     return { enabled: mode !== undefined, records: [...records] }
   }
 
-  /** True when the request needs no other review, whatever came of this one. */
+  /** Returns true if the request needs no further review, whatever the outcome was. */
   async function review(requestID: string) {
     if (!mode) await sleep(ARRIVAL_MS)
     const current = mode
@@ -126,21 +126,24 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     }
   }
 
-  /** The server takes a rejection for an answer to all that the session waits for, so this one waits for the others. */
+  /**
+   * Sends a denial after all other answers, because the server treats it as the answer to every pending request of the
+   * session.
+   */
   async function deny(current: Mode, scope: ApprovalScope, decision: ApprovalDecision) {
     const { open, denied } = current
     const { signal } = current.ended
     for (const id of await steps.pending(scope, signal)) void begin(current, scope, id)
     while (open.size > 0) await Promise.all(open)
     const isAlone = (await steps.pending(scope, signal)).every((id) => denied.has(id))
-    // What waits for the user's own word must not be answered along with it.
+    // A denial would also reject the requests that the user has to decide.
     if (!isAlone)
       return { ...approvalFallback(decision.requestID, `${decision.reason}（建议拒绝，请手动确认）`), applied: false }
     await steps.reply(scope, decision, signal)
     return { ...decision, applied: true }
   }
 
-  /** An approval that it answers has been sent. */
+  /** Returns the decision. An approval has already been sent by then. */
   async function decide(scope: ApprovalScope, requestID: string, signal: AbortSignal) {
     const evidence = await steps.read(scope, requestID, signal)
     const automatic = await steps.automatic(evidence, signal)
@@ -155,7 +158,7 @@ export function createApprovalReviewer(steps: ReviewSteps) {
 
     const decision = await steps.review(evidence, signal)
     if (decision?.decision !== "approve_once") return decision
-    // What was judged may have changed while the model thought.
+    // The file or page may have changed while the model was deciding.
     const now = await steps.read(scope, requestID, signal)
     if (!isDeepStrictEqual(judged(now), judged(evidence)))
       return approvalFallback(requestID, "审阅期间内容已变化，请手动确认")
@@ -171,7 +174,7 @@ export function createApprovalReviewer(steps: ReviewSteps) {
   return { setMode, state, review }
 }
 
-/** A page may show other advertisements; its identity tells what matters. */
+/** Compares only the identity of a page, because other parts, such as advertisements, change all the time. */
 const judged = ({ surface, ...evidence }: ApprovalEvidence) => ({
   ...evidence,
   surface: surface && [surface.identity, surface.risky]

@@ -1,4 +1,4 @@
-// The local agent server, spoken to on behalf of the account for which smart approval was switched on.
+// Calls the local agent server for the account that has switched smart approval on.
 
 import type { SidecarConnection } from "#common/bridge.ts"
 import { createSdkForServer, type KestruneClient } from "#common/client/client.ts"
@@ -13,18 +13,18 @@ export type AgentServer = ReturnType<typeof createAgentServer>
 
 export interface AgentServerInput {
   connection: () => Promise<SidecarConnection>
-  /** Rejects when the page that has asked belongs to another account by now. */
+  /** Rejects if the page that has sent the request now belongs to another account. */
   identity: () => Promise<CloudIdentity>
 }
 
-/** Somebody else has answered, or the tool call has ended. */
+/** Thrown when a request was already answered, or its tool call has ended. */
 export class RequestResolved extends Error {}
 
 const TIMEOUT_MS = 10_000
 const NOT_FOUND = 404
 
 export function createAgentServer({ connection, identity }: AgentServerInput) {
-  /** Who is signed in, and the agent server that runs for her. */
+  /** Returns the signed-in account and its agent server. */
   const authority = (signal: AbortSignal) => withLimit(signal, TIMEOUT_MS, currentAuthority)
 
   async function currentAuthority() {
@@ -35,7 +35,7 @@ export function createAgentServer({ connection, identity }: AgentServerInput) {
     return { server, backend, userID, owner: JSON.stringify([backend, userID, server.url]) }
   }
 
-  /** Every call asks again who is signed in. */
+  /** Calls the server, after checking that the account is still the same. */
   function call<Data>(
     { owner, directory }: ApprovalScope,
     signal: AbortSignal,
@@ -62,7 +62,7 @@ export function createAgentServer({ connection, identity }: AgentServerInput) {
     return request
   }
 
-  /** Never a second answer: the request must still be there. */
+  /** Answers a request, after checking that it is still pending. */
   async function reply(
     scope: ApprovalScope,
     requestID: string,

@@ -12,10 +12,10 @@ test.for([
   ["https://b.test/api/?", "https://b.test/api"],
   ["http://localhost:81/api", "http://localhost:81/api"],
   ["http://[::1]:81", "http://[::1]:81"]
-] as const)("%s is the base %s", ([given, base]) => expect(endpoint(given)).toBe(base))
+] as const)("%s is normalized to %s", ([given, base]) => expect(endpoint(given)).toBe(base))
 
 test.for(["http://b.test", "http://localhost.b.test", "https://u@b.test", "https://b.test?q", "https://b.test#f"])(
-  "%s is no base",
+  "%s is refused as a base address",
   (given) => expect(() => endpoint(given)).toThrow("必须使用 HTTPS")
 )
 

@@ -9,7 +9,7 @@ const file = (filename: string): RequestPart => ({
   filename
 })
 
-test("a command is shown as it was typed, with its mentions and comments, and the model gets its prompt once", () => {
+test("a slash command is shown as it was typed, with its mentions and comments, and the model gets its prompt once", () => {
   const comment = "The user made the following comment regarding line 3 of 引言.md: 太长\n\n分两段"
   const former = "The user selected the following text, which is no longer in 引言.md as it was:\n\n旧"
   const sent = { command: "润色", arguments: `按 @文献/样式.txt 改\n\n语气平实\n\n${comment}\n\n${former}` }
@@ -38,7 +38,7 @@ test("a command is shown as it was typed, with its mentions and comments, and th
 test.each([
   ["", "/init"],
   ["The user made the following comment regarding this file of a.md: 好", "/init"]
-])("the arguments %j show as %s", (typed, shown) => {
+])("the arguments %j are shown as %s", (typed, shown) => {
   const output: { parts: readonly RequestPart[] } = { parts: [] }
   showTypedCommand({ command: "init", arguments: typed }, output)
   expect(output.parts[0]).toEqual({ type: "text", text: shown })

@@ -1,4 +1,4 @@
-// A slash command stands in the conversation as the user typed it. The prompt that it stands for is for the model.
+// Shows a slash command in the conversation as the user has typed it. Its full prompt is only sent to the model.
 
 import { COMMENT_OPENING, splitNotes } from "#common/comment-note.ts"
 import type { RequestPart } from "#common/message.ts"
@@ -12,14 +12,18 @@ export function showTypedCommand(
   output.parts = [
     { type: "text", text },
     ...output.parts.map((part) => (part.type === "text" ? { ...part, synthetic: true } : atItsMention(part, text))),
-    // The model has them in its prompt. The window shows each as a card, and gives it back when the command is undone.
+    // Comments are already in the prompt, so the model ignores these parts. The window shows each comment as a card,
+    // and restores it when the command is undone.
     ...notes
       .filter((note) => note.startsWith(COMMENT_OPENING))
       .map((note) => ({ type: "text", text: note, synthetic: true, ignored: true }) as const)
   ]
 }
 
-/** What the text mentions is marked there. All other files are shown below it. */
+/**
+ * Links a file or an agent to the place where the typed text mentions it. Files without a mention are shown below the
+ * text.
+ */
 function atItsMention(part: RequestPart, text: string): RequestPart {
   if (part.type === "file" && part.source?.type !== "resource") {
     const { source: _, ...file } = part
@@ -32,7 +36,7 @@ function atItsMention(part: RequestPart, text: string): RequestPart {
   return mention ? { ...agent, source: mention } : agent
 }
 
-/** A file may be named with its folders. */
+/** Finds "@" followed by the name. A file may be mentioned with its folders. */
 function findMention(text: string, name: string | undefined) {
   const found = name ? text.indexOf(name) : -1
   const start = text.lastIndexOf("@", found)

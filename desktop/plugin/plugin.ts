@@ -1,4 +1,4 @@
-// The desktop's plugin for the agent server.
+// The desktop's plugin for the agent server. It adds the product's tools and the models of the gateway.
 
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
@@ -15,7 +15,7 @@ interface Config {
   provider?: Record<string, ProviderEntry>
 }
 
-// Always managed: a refresh token is spent once, and that is the main process's to do.
+// Always managed: only the main process renews tokens, because a refresh token can be used only once.
 const client = new QuorvelClient({ ...settings(), managed: true, fetch: withLocalServices(fetch) })
 const { gateway } = client.config
 const provider = gateway ? gatewayProvider(client, gateway) : undefined
@@ -40,6 +40,6 @@ function addComputerUse(config: Config) {
   const program = process.env["QUORVEL_COMPUTER_USE_PATH"]
   if (!program) return
   const entry = { type: "local", command: [program, "mcp"], enabled: true }
-  // An entry of the user's own, such as one that switches it off, goes first.
+  // An entry in the user's settings overrides this one, for example to disable it.
   config.mcp = { "open-computer-use": entry, ...config.mcp }
 }

@@ -1,12 +1,11 @@
-// What an application on the desktop shows, read by the program that also works it for the agent.
+// Reads what an application on the desktop shows, with the same program that the agent uses to control it.
 
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
 import { isRecord, parseJson } from "#common/json.ts"
 import type { StoredMessage } from "#common/message.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
-import { actionOf, COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
-import { approvalSensitiveAction } from "#desktop/approval/rule/sensitive.ts"
+import { actionOf, approvalSensitiveAction, COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
 import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { ApprovalSurface, SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
 
@@ -18,7 +17,10 @@ const TREE_LIMITS = { text_limit: 4000, max_tree_nodes: 200, max_tree_depth: 12 
 
 const SENSITIVE_DIALOG = /dialog.*(password|payment|verification|登录|支付|验证码)/i
 
-/** What the agent last saw of the application when it made the call. Most of the program's tools answer with that. */
+/**
+ * Returns the application's last state that the agent saw before this call. Most of the program's tools return that
+ * state.
+ */
 export function latestComputerObservation(messages: readonly StoredMessage[], app: unknown, startedAt: number) {
   const seen = messages
     .flatMap(({ parts }) => parts)
@@ -35,7 +37,10 @@ export function latestComputerObservation(messages: readonly StoredMessage[], ap
   return latest?.output.slice(0, MAX_TEXT_LENGTH)
 }
 
-/** The program, if the agent server runs it as the app has set it up. An entry that somebody has changed proves nothing. */
+/**
+ * Returns the program's path if the agent server runs it exactly as the app has configured it. A changed entry could
+ * run anything.
+ */
 export function bundledComputerUsePath(entry: unknown, program = process.env["QUORVEL_COMPUTER_USE_PATH"]) {
   if (!program || !isRecord(entry)) return undefined
   const { enabled = true, type, command, cwd, environment = {} } = entry
@@ -68,14 +73,14 @@ export async function readComputerApproval(
   const seen = landmarks(observation, index)
   const text = seen && (await readState(program, app))
   const now = text && landmarks(text, index)
-  // The interface has changed since the agent looked.
+  // The interface has changed since the agent has read it.
   if (!now || seen.join("\n") !== now.join("\n")) return undefined
   const target = targetOf(now[2])
   const risky = approvalSensitiveAction(target.label) || SENSITIVE_DIALOG.test(text)
   return { ...surface, identity: JSON.stringify([app, index, ...now]), text, target, risky }
 }
 
-/** The lines of the application, of its window and of the element. */
+/** Returns the lines that describe the application, its window and the element. */
 function landmarks(text: string, index: string) {
   const number = index.replaceAll(".", "\\.")
   const [app, window, element] = [
@@ -88,7 +93,7 @@ function landmarks(text: string, index: string) {
 
 async function readState(program: string, app: string) {
   const args = ["call", "get_app_state", "--args", JSON.stringify({ app, ...TREE_LIMITS })]
-  // Without the bridge, a Linux application tells nothing of its interface.
+  // Without the accessibility bridge, Linux applications don't expose their interface.
   const env = { ...process.env, ...(process.platform === "linux" && { NO_AT_BRIDGE: "0" }) }
   const options = { timeout: TIMEOUT_MS, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true, env }
   const output = await promisify(execFile)(program, args, options).catch(() => undefined)

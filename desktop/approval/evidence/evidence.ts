@@ -1,10 +1,10 @@
-// What is known about a pending request. The main process has looked it up itself; nothing is taken from the agent's word.
+// The evidence about a pending request. The main process collects it itself, and doesn't trust the agent's description.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 
 export interface ApprovalScope {
-  /** The account and its agent server. */
+  /** Identifies the account and its agent server. */
   owner: string
   sessionID: string
   directory: string
@@ -13,28 +13,31 @@ export interface ApprovalScope {
 export interface ApprovalEvidence {
   owner: string
   directory: string
-  /** The prompt on behalf of which the agent works; empty when there is none. */
+  /** The id of the prompt that the agent is working on, or "" if there is none. */
   turnID: string
   request: { id: string; sessionID: string; action: string; resources: readonly string[] }
-  /** The user's own words. */
+  /** The text that the user has written. */
   instruction: string
   operation?: ToolOperation | undefined
-  /** The whole file before and after an edit. */
+  /** The complete file before and after an edit. */
   effect?: { before: string; after: string } | undefined
-  /** All files of the operation lie in the session's folder, and none of them is protected. */
+  /** Whether all files of the operation are inside the session's folder and not protected. */
   pathsVerified: boolean
-  /** The agent's settings name the file, and it follows or runs what they name. */
+  /**
+   * Whether the agent's settings refer to the file, for example as instructions or as a plugin. Changing it would
+   * change the agent.
+   */
   isInSettings?: boolean
   terminal?: TerminalEvidence | undefined
   surface?: ApprovalSurface | undefined
-  /** By it, the tool for LaTeX proposals finds its grant. */
+  /** The token by which the tool for LaTeX edits finds its grant. */
   grantToken?: string | undefined
 }
 
 export interface ToolOperation {
   tool: string
   input: JsonRecord
-  /** What the agent last saw of the application that it works on. */
+  /** The last state that the agent has seen of the application. */
   observation?: string | undefined
 }
 

@@ -1,4 +1,4 @@
-// What an operation on files really touches and changes.
+// Finds out which files an operation really accesses, and how it changes them.
 
 import { isUtf8 } from "node:buffer"
 import { lstat, readFile, realpath, stat } from "node:fs/promises"
@@ -9,7 +9,7 @@ import { isActingPath, isApprovalProtectedPath } from "#desktop/shell/files/prot
 
 const MAX_FILE_BYTES = 6000
 
-/** Whether the absolute paths lead to files of the folder, wherever links go, and to none that is protected. */
+/** Returns whether all absolute paths lead to unprotected files in the folder, even through links. */
 export async function verifyPaths(directory: string, paths: readonly string[], action: "read" | "edit") {
   const root = await realpath(directory).catch(() => undefined)
   if (root === undefined) return false
@@ -25,20 +25,23 @@ const isEditProtected = (path: string) => isApprovalProtectedPath(path) || isAct
 
 const existingPlace = (path: string) => realpath(path).catch(() => undefined)
 
-/** A new file lies in its folder. A link whose target is missing would be written through. */
+/**
+ * Resolves the path of a file to write. A new file is in its resolved folder. A link without a target is refused,
+ * because writing would follow it.
+ */
 async function editedPlace(path: string) {
   if (await lstat(path).catch(() => undefined)) return existingPlace(path)
   const folder = await existingPlace(dirname(path))
   return folder && join(folder, basename(path))
 }
 
-/** The file that a file tool works on, as the tool finds it. */
+/** Returns the absolute path of a file tool's target, resolved as the tool does it. */
 export function operationPath(directory: string, { tool, input }: ToolOperation) {
   const path = input["filePath"]
   return typeof path === "string" && ["read", "edit", "write"].includes(tool) ? resolve(directory, path) : undefined
 }
 
-/** The whole text before and after. Nothing when it can't be foretold word for word. */
+/** Returns the complete text before and after the change, or undefined if it can't be predicted exactly. */
 export async function writeEffect(path: string, { tool, input }: ToolOperation) {
   const before = await readText(path)
   if (before === undefined) return undefined
@@ -46,14 +49,14 @@ export async function writeEffect(path: string, { tool, input }: ToolOperation) 
   if (tool === "write") return typeof content === "string" ? { before, after: content } : undefined
   if (tool !== "edit" || typeof oldString !== "string" || typeof newString !== "string" || !oldString) return undefined
 
-  // The tool works on plain line ends and gives the file its own back.
+  // The tool replaces text with "\n" line ends, and restores the file's own afterwards.
   const plain = (text: string) => (before.includes("\r\n") ? text.replaceAll("\r\n", "\n") : text)
   const pieces = plain(before).split(plain(oldString))
   const isFound = pieces.length === 2 || (pieces.length > 2 && replaceAll === true)
   return isFound ? { before, after: pieces.join(plain(newString)) } : undefined
 }
 
-/** Empty for a file that is not there yet. */
+/** Returns "" if the file doesn't exist yet. */
 async function readText(path: string) {
   const found = await stat(path, { throwIfNoEntry: false })
   if (!found) return ""

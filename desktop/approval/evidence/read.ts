@@ -1,4 +1,4 @@
-// Gathers the evidence about one request from the agent server, from the disk, and from what stands on the screen.
+// Collects the evidence about a request from the agent server, the disk and the screen.
 
 import { join, sep } from "node:path"
 import { fileURLToPath } from "node:url"
@@ -13,7 +13,7 @@ import type { AgentServer } from "#desktop/approval/server.ts"
 import { terminalEvidence } from "#desktop/approval/terminal/evidence.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 
-/** What an action goes by is not further back. */
+/** Actions look at the last 50 messages only. */
 const RECENT_MESSAGES = 50
 
 export async function readEvidence(
@@ -31,7 +31,7 @@ export async function readEvidence(
     owner,
     directory,
     turnID: call?.turnID ?? "",
-    // To the server, the folder of the whole project has an empty name.
+    // The server uses an empty name for the project's root folder.
     request: {
       id: requestID,
       sessionID,
@@ -48,7 +48,7 @@ export async function readEvidence(
   }
 }
 
-/** The tool call, and the prompt on behalf of which the agent has made it. */
+/** Returns the tool call, and the prompt for which the agent has made it. */
 async function readCall(
   server: AgentServer,
   scope: ApprovalScope,
@@ -80,10 +80,10 @@ async function operationOf(
   return { tool, input, observation: latestComputerObservation(messages, input["app"], state.time.start) }
 }
 
-/** Only for the tools whose doing is known: others ask under the same names. */
+/** Returns evidence only for known tools, because other tools may use the same permission names. */
 async function readOperation(directory: string, { permission, metadata }: PermissionRequest, operation: ToolOperation) {
   const { tool, input } = operation
-  // A plugin may have changed what the tool was called with. The request tells what it will do.
+  // A plugin may have changed the arguments of the call. The request's metadata contains the actual ones.
   if (permission === "bash" && tool === "bash") {
     const command = textOf(input["command"])
     if (command === undefined || metadata["command"] !== command) return undefined
@@ -98,7 +98,10 @@ async function readOperation(directory: string, { permission, metadata }: Permis
   return { pathsVerified, effect: pathsVerified ? await writeEffect(path, operation) : undefined }
 }
 
-/** As instructions for the agent, a plugin, or the script of an outside tool. A relative path may count from any folder. */
+/**
+ * Returns whether the server's settings refer to the file, for example as instructions, a plugin or the script of an
+ * MCP server. Compares only the ends of paths, because a relative path may start in any folder.
+ */
 async function isInSettings(
   server: AgentServer,
   scope: ApprovalScope,
@@ -119,12 +122,12 @@ function pathIn(text: string) {
   try {
     return fileURLToPath(text)
   } catch {
-    // "file://./a.ts" is no valid address.
+    // "file://./a.ts" is not a valid URL.
     return text.slice("file://".length)
   }
 }
 
-/** Some take another case or form of a letter for the same name. */
+/** Normalizes a path, because some file systems ignore case and Unicode forms. */
 const asDisksSeeIt = (path: string) => join(sep, path).normalize("NFKC").toLowerCase()
 
 async function readScreen(

@@ -1,22 +1,24 @@
-// Which page or application an action works on, and what that shows at this moment.
+// Reads the page or the application that an action works on.
 
 import { bundledComputerUsePath, readComputerApproval } from "#desktop/approval/evidence/computer.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
-import { COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
-import { approvalSensitiveAction } from "#desktop/approval/rule/sensitive.ts"
+import { approvalSensitiveAction, COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 
 /**
- * Reads the page that the session's research browser shows, by the script "approval-surface" in the world where the
- * agent's references to its elements are kept. Nothing when there is no such page.
+ * Reads the page that the session's research browser shows, or returns undefined if there is none. It uses the script
+ * "approval-surface" in the isolated world that holds the agent's references to elements.
  */
 export type ReadResearchPage = (
   sessionID: string,
   input: ToolOperation["input"]
 ) => Promise<ApprovalSurface | undefined>
 
-/** `computerUse` is the agent server's entry of that program. */
+/**
+ * Returns the current state of the page or application. `computerUse` is the agent server's settings entry for the
+ * program that controls applications.
+ */
 export async function readSurface(
   sessionID: string,
   operation: ToolOperation,

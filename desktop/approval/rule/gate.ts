@@ -1,4 +1,5 @@
-// The rules before the model. They approve nothing: a request goes to the user, or on to the model.
+// The rules that run before the model. They never approve a request: they leave it to the user or pass it on to the
+// model.
 
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
@@ -10,13 +11,13 @@ const MAX_RESOURCES = 10
 const MAX_RESOURCE_LENGTH = 2000
 const MAX_EFFECT_LENGTH = 6000
 
-/** Nothing for a request that the model may judge. */
+/** Returns undefined if the model may decide. */
 export function approvalGate(evidence: ApprovalEvidence): ApprovalDecision | undefined {
   const reason = reasonToAsk(evidence)
   return reason === undefined ? undefined : approvalFallback(evidence.request.id, reason)
 }
 
-/** All that the model gets to see, but for a picture. */
+/** Returns everything that is sent to the model, except the image. */
 export function shownEvidence({
   request,
   directory,
@@ -81,7 +82,7 @@ export const isIdentifier = (value: unknown): value is string =>
 
 const isResource = (resource: string) => resource !== "" && resource.length <= MAX_RESOURCE_LENGTH
 
-/** Between the name and its value there may be quotes, also those of JSON inside JSON. */
+/** Allows quotes between the name and the value, including those of JSON inside JSON. */
 const CREDENTIAL =
   /(?<![a-z\d])sk-[\w-]{12}|-----BEGIN [A-Z ]*PRIVATE KEY|(password|api[_ -]?key|access[_ -]?token|密码|口令)(["'`\s]|\\[nrt]?)*[:=：]\s*\S/i
 

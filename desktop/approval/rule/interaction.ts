@@ -1,8 +1,7 @@
-// The rules for what the agent does in the research browser and in other applications.
+// The rules for actions in the research browser and in other applications.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ApprovalEvidence, ToolOperation } from "#desktop/approval/evidence/evidence.ts"
-import { approvalSensitiveAction } from "#desktop/approval/rule/sensitive.ts"
 import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
 
 export const COMPUTER_USE = "open-computer-use_"
@@ -10,11 +9,16 @@ export const COMPUTER_USE = "open-computer-use_"
 const LOOKS = "snapshot inspect screenshot downloads wait_verification get_app_state list_apps".split(" ")
 const INPUT_ROLES = "textbox searchbox combobox text search textarea select".split(" ")
 
-/** In a longer address or input, text of the project could leave the computer. */
+/** A longer address or input could send text of the project to a website. */
 const MAX_SENT_LENGTH = 300
 const ADDRESS_WORDS = /logout|delete|remove|purchase|checkout|payment|authorize|oauth|token|password|captcha|verify/i
 
-/** Why the user has to decide; nothing for what the model may judge. */
+/** Words on a button, link or dialog that announce more than reading. */
+const ENGLISH =
+  /\b(delete|remove|erase|send|submit|purchase|pay|checkout|transfer|publish|upload|install|sudo|permission|password|credential|captcha|verification|sign.?in|log.?in)\b/i
+const CHINESE = /删除|移除|清空|发送|提交|购买|付款|支付|转账|发布|上传|授权|密码|登录|验证码|人机验证|安全验证|安装/
+
+/** Returns why the user has to decide, or undefined if the model may do it. */
 export function approvalInteraction({ request, operation, surface }: ApprovalEvidence) {
   if (operation?.tool === request.action) {
     if (operation.tool === `${COMPUTER_USE}click` && !operation.input["element_index"])
@@ -51,7 +55,7 @@ function targetFault({ label, href, search }: SurfaceTarget) {
   if (link === null || (link && !isWebAddress(link))) return "链接不是普通网页地址，请手动确认"
   const text = `${label} ${href ?? ""}`
   const isSensitive = approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
-  // A click on a link opens its address.
+  // A click on a link opens its address, so that is checked too.
   if (isSensitive || (link && isSensitiveAddress(link))) return "目标可能涉及提交、认证、费用或删除，请手动确认"
   return link && !isPublicName(link.hostname) ? "链接指向本机或内部网络，请手动确认" : undefined
 }
@@ -61,23 +65,26 @@ function inputFault(action: string, { label, role, type, search }: SurfaceTarget
   if (type === "password" || type === "file" || !INPUT_ROLES.includes(role))
     return "当前目标不是可核实的普通输入控件，请手动确认"
   if (approvalSensitiveAction(label)) return "输入位置可能涉及敏感信息，请手动确认"
-  // Which of them counts depends on the program.
+  // Each program reads another one of these two fields.
   const texts = [input["text"], input["value"]].map((text) => String(text ?? ""))
-  // The browser takes a line break at the end for the Enter key.
+  // The research browser presses Enter if the text ends with a line break.
   if (texts.some((text) => /[\r\n]$/.test(text)) && !search) return "按下回车可能提交内容，请手动确认"
   return texts.some(({ length }) => length > MAX_SENT_LENGTH) ? "输入内容过长，可能带出项目内容，请手动确认" : undefined
 }
 
 const isWebAddress = ({ protocol }: URL) => protocol === "https:" || protocol === "http:"
 
-/** The site reads "%6cogout" as "logout", and many keep their own addresses behind "#". */
+/**
+ * Decodes the address first, since websites read "%6cogout" as "logout". The hash is included, because many websites
+ * use it for their own addresses.
+ */
 const isSensitiveAddress = ({ pathname, search, hash }: URL) =>
   ADDRESS_WORDS.test((pathname + search + hash).replace(/%[2-7][\da-f]/gi, decodeURIComponent))
 
-/** Not this computer, nor a device beside it. */
+/** Returns false for this computer and for devices in the local network. */
 const isPublicName = (host: string) => /\.(?!(local(host|domain)?|internal|lan)\.?$)[^.\d][^.]*\.?$/.test(host)
 
-/** As many characters as a reader would count: a Chinese one has nine in an address. */
+/** Decodes an address, so that a Chinese character counts as one and not as nine. */
 function decoded(address: string) {
   try {
     return decodeURIComponent(address)
@@ -85,3 +92,5 @@ function decoded(address: string) {
     return address
   }
 }
+
+export const approvalSensitiveAction = (text: string) => ENGLISH.test(text) || CHINESE.test(text)

@@ -1,19 +1,19 @@
-// The commands that only read, as the shell will understand them. Whatever is not surely one of them goes to the user.
+// Recognizes shell commands that only read. Every other command is left to the user.
 
 interface ReadOnlyCommand {
   argv: readonly string[]
-  /** The files and folders that it reads. */
+  /** The files and folders that the command reads. */
   paths: readonly string[]
   git?: GitCommand
-  /** Prints what stands in all the files below its paths. */
+  /** Whether the command prints the contents of all files below its paths. */
   searches?: boolean
 }
 
 export interface GitCommand {
   action: "status" | "branch" | "diff" | "log" | "show"
-  /** Revisions and counts: what decides which changes are told of. */
+  /** Revisions and counts, which select the changes to show. */
   selection: readonly string[]
-  /** After "--". */
+  /** The paths after "--". */
   paths: readonly string[]
   printsContents: boolean
 }
@@ -22,18 +22,21 @@ const MAX_LENGTH = 3000
 const MAX_WORDS = 64
 
 /**
- * A "~" within a word belongs to a revision. All else that a shell could expand has to be quoted. Chinese punctuation is
- * plain text, but PowerShell takes a long dash before a word for that of an option.
+ * Matches a word without characters that a shell could expand. A "~" is allowed only inside a revision. Chinese
+ * punctuation is plain text, but PowerShell treats a long dash before a word as the beginning of an option.
  */
 const PLAIN = String.raw`(?!=)(?:[\p{L}\p{M}\p{N}_./:+=（）《》〈〉【】「」『』、，。：；！？·“”‘’-]|(?<=[^\s"'])—|(?<=[\p{L}\p{N}])~(?=\d))+`
 const WORD = String.raw`(?:"[^"]*"|'[^']*'|${PLAIN})`
 const WORDS = new RegExp(WORD, "gu")
 const LINE = new RegExp(`^${WORD}(?: +${WORD})*$`, "u")
 const SYNTAX = /[\p{Cc};&|<>`$\\(){}]/u
-/** PowerShell takes these for quotes. */
+/** PowerShell treats these characters as quotes. */
 const CURLY_QUOTES = /[“”„‘’‚‛]/
 
-/** To Python, "-v" is no question for its version: it starts, and may load what lies in the folder. */
+/**
+ * Python isn't allowed "-v", which doesn't print the version but starts the interpreter, and may load files from the
+ * folder.
+ */
 const VERSION_OPTIONS = /^(bun|node|npm|git) (--version|-v)$|^python3? (--version|-V)$/
 const LISTERS = "ls dir get-childitem".split(" ")
 const READERS = "cat head tail wc stat get-content get-item test-path".split(" ")
@@ -51,14 +54,14 @@ export function approvalTerminal(command: string): ReadOnlyCommand | undefined {
 }
 
 /**
- * Older PowerShells give a program the double quotes within single ones as the ends of an argument, so that more options
- * may follow. To cmd.exe, single quotes hold nothing together.
+ * Older versions of PowerShell end an argument at a double quote inside single quotes, so further options could follow.
+ * For cmd.exe, single quotes have no meaning at all.
  */
 const fallsApart = (word: string) => /^'.*["\s]/.test(word)
 
 const isPowerShell = () => process.platform === "win32" || /pwsh/i.test(process.env["SHELL"] ?? "")
 
-/** Some programs expand patterns themselves, whatever the quotes. */
+/** Returns false for patterns, because some programs expand them even inside quotes. */
 const isLiteral = (path: string) => path !== "" && !/[*?[\]~]/.test(path)
 
 type Reading = Omit<ReadOnlyCommand, "argv">
@@ -87,7 +90,7 @@ function reading(name: string, args: string[]) {
 }
 
 function searching(name: "rg" | "grep", args: string[]) {
-  // To rg, "-E" is an encoding, and the next word its value.
+  // For rg, "-E" sets the encoding and takes the next word as its value.
   const short = name === "rg" ? /^(-[nilcwFS]|--files)$/ : /^-[nilcwFE]$/
   const words = operands(args, new RegExp(`${short.source}|^--(line-number|ignore-case|fixed-strings)$`))
   if (!words) return undefined
@@ -104,7 +107,10 @@ function finding(args: string[]) {
   return inPlace(args.filter((arg, index) => !isTest(arg) && !isTest(args[index - 1])))
 }
 
-/** The words that are no options, nor the numbers behind `counted` ones. Nothing when an unknown option is among them. */
+/**
+ * Returns the arguments without options and without the numbers that follow `counted` options. Returns undefined if
+ * there is an unknown option.
+ */
 function operands(args: readonly string[], known: RegExp, counted?: RegExp) {
   const { before, after } = split(args)
   const isCount = (arg: string, index: number) => /^\d+$/.test(arg) && counted?.test(before[index - 1] ?? "")
@@ -112,7 +118,7 @@ function operands(args: readonly string[], known: RegExp, counted?: RegExp) {
   return [...before.filter((arg, index) => !arg.startsWith("-") && !isCount(arg, index)), ...after]
 }
 
-/** Behind "--" there are no options any more. */
+/** Splits the arguments at "--", after which there are no options. */
 function split(args: readonly string[]) {
   const end = args.indexOf("--")
   return end < 0 ? { before: args, after: [] } : { before: args.slice(0, end), after: args.slice(end + 1) }
@@ -135,10 +141,10 @@ function gitReading([action, ...args]: string[]): Reading | undefined {
   const { before, after: paths } = split(args)
   const revisions = operands(before, GIT_OPTIONS[action])
   if (!revisions) return undefined
-  // A name alone would make a branch, and to "diff" it may be a file or a revision.
+  // "git branch name" would create a branch, and "git diff name" may mean a file or a revision.
   if (action !== "log" && action !== "show" && revisions.length > 0) return undefined
   const isPatch = before.some((arg) => /^(-p|--patch|-U0)$/.test(arg))
-  // All that was ever changed is more than anybody can look through.
+  // The patches of the whole history are too much to check.
   if (action === "log" && isPatch && !args.includes("--")) return undefined
   const printsContents = action === "diff" || action === "show" || isPatch
   const selection = before.filter((arg) => !FORMATS.test(arg))

@@ -11,7 +11,7 @@ import { isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 const SEARCH_TIMEOUT_MS = 2000
 const MAX_SEARCH_BYTES = 4 * 1024 * 1024
 
-/** Nothing unless the command only reads, and only files of the session's folder that hold no secrets. */
+/** Returns undefined unless the command only reads, and only unprotected files in the session's folder. */
 export async function terminalEvidence(
   directory: string,
   command: string,
@@ -21,7 +21,7 @@ export async function terminalEvidence(
   if (!read) return undefined
   const { argv, paths, git, searches } = read
   const folder = resolve(directory, workdir)
-  // As the system reads them: "link/.." is beside the link's target.
+  // Joined without normalizing, because "link/.." is the folder that contains the link's target.
   const places = [folder, ...paths.map((path) => (isAbsolute(path) ? path : folder + sep + path))]
   if (argv.some(namesProtected) || !(await verifyPaths(directory, places, "read"))) return undefined
   if (await isFoundInPlace(argv[0]!, folder)) return undefined
@@ -34,7 +34,10 @@ export async function terminalEvidence(
     : { argv, verified: true, configuration: `no-external-git-drivers\n${listing}` }
 }
 
-/** An empty or relative entry of the search path makes the shell look for programs in the folder that it is in. */
+/**
+ * Returns whether the shell would find the program through an empty or relative entry of PATH, which means that it may
+ * come from the working folder.
+ */
 async function isFoundInPlace(program: string, folder: string) {
   for (const entry of (process.env["PATH"] ?? "").split(delimiter)) {
     const isThere = access(join(resolve(folder, entry), program), constants.X_OK).then(
@@ -46,10 +49,10 @@ async function isFoundInPlace(program: string, folder: string) {
   return false
 }
 
-/** A revision may stand before the path. */
+/** The argument may have the form "revision:path". */
 const namesProtected = (argument: string) => isApprovalProtectedPath(argument.split(":").at(-1) || argument)
 
-/** Among the files that a search would read. */
+/** Returns whether none of the files that a search would read is protected. */
 async function findsNothingProtected(places: readonly string[]) {
   const options = { timeout: SEARCH_TIMEOUT_MS, maxBuffer: MAX_SEARCH_BYTES, windowsHide: true }
   try {

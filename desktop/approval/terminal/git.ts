@@ -1,5 +1,5 @@
-// What a git command would do in a folder that may come from a stranger. Reading one's own changes can start programs
-// there: filters, monitors, hooks, and the configurations of submodules all get a turn in "git status".
+// Checks git commands in folders that may come from a stranger. Even "git status" can start programs there: filters,
+// file system monitors, hooks, and those in the settings of submodules.
 
 import { execFile } from "node:child_process"
 import { readdir, readFile, realpath, stat } from "node:fs/promises"
@@ -19,7 +19,10 @@ const MAX_SETTINGS_BYTES = 256 * 1024
 const LISTING =
   "--name-only -z --no-renames --no-relative --pretty=format: --no-color --no-ext-diff --no-textconv".split(" ")
 
-/** The files whose contents the command prints. Nothing when it could start a program, or show what it must not. */
+/**
+ * Returns the files whose contents the command prints. Returns undefined if it could start a program or print protected
+ * files.
+ */
 export async function gitListing(folder: string, { action, selection, paths, printsContents }: GitCommand) {
   if (process.env["GIT_EXTERNAL_DIFF"] || process.env["GIT_DIFF_OPTS"]) return undefined
   const git = (args: readonly string[], maxBuffer: number) =>
@@ -27,7 +30,7 @@ export async function gitListing(folder: string, { action, selection, paths, pri
       timeout: TIMEOUT_MS,
       maxBuffer,
       windowsHide: true,
-      // Reading must not write the index, which runs a hook.
+      // Without this, a read could write the index, which runs a hook.
       env: { ...process.env, GIT_OPTIONAL_LOCKS: "0" }
     }).then(({ stdout }) => stdout)
 
@@ -43,7 +46,7 @@ export async function gitListing(folder: string, { action, selection, paths, pri
     if (/^160000 /m.test(await git(["ls-files", "--stage", ":/"], MAX_INDEX_BYTES))) return undefined
     if (!printsContents) return ""
 
-    // A file named by its content's hash has no name that could be judged.
+    // Accepts only commits: a file that is named by its hash has no path to check.
     if (action === "show")
       for (const revision of selection.length > 0 ? selection : ["HEAD"])
         await git(["rev-parse", "--verify", "--quiet", `${revision}^{commit}`], MAX_SETTINGS_BYTES)
@@ -56,12 +59,12 @@ export async function gitListing(folder: string, { action, selection, paths, pri
   }
 }
 
-/** A ".git" that came with a folder can lead into the history of another project, as a whole or for single objects. */
+/** Returns false if ".git" points to the history of another project, completely or for single objects. */
 async function isOwnHistory(top: string, own: string, common: string) {
   const place = join(await realpath(top), ".git")
   const repository = await realpath(common)
   if (repository !== place) {
-    // A linked working tree is known to its repository, where the stranger could not write.
+    // For a linked working tree, checks that the repository also refers to it. A stranger can't write there.
     const entry = await realpath(own)
     if (dirname(entry) !== join(repository, "worktrees")) return false
     if (resolve(entry, (await readFile(join(entry, "gitdir"), "utf8")).trim()) !== place) return false
@@ -71,19 +74,24 @@ async function isOwnHistory(top: string, own: string, common: string) {
   return !entries.some((entry) => entry.isSymbolicLink() || isBorrowed(entry.name, entry.parentPath))
 }
 
-/** Of a repository's own settings, only these are known to start nothing and to lead nowhere else. */
+/** Settings of a repository that certainly start no program and don't point elsewhere. */
 const HARMLESS =
   /^(user\.(name|email)|core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|safecrlf|quotepath|longpaths)|remote\..*\.(url|pushurl|fetch)|branch\..*|init\..*|pull\..*|push\..*|color\..*|lfs\.repositoryformatversion)$/
 
-/** The user's own settings may do what they like, but for what git would start here, and for leading elsewhere. */
+/**
+ * The user's own settings are trusted, except those that start programs for these commands or point to another place.
+ */
 const LEADING_ELSEWHERE = /^(core\.worktree|extensions\.partialclone|remote\..*\.promisor)$/
 const isStarting = (setting: string) =>
   programSettings.some(({ name, isForReading }) => isForReading && name.test(setting))
 
-/** Comes with Git for Windows, and turns documents into text wherever their contents are compared. */
+/** A setting of Git for Windows that converts documents to text when their contents are compared. */
 const CONVERTER = /^diff\.astextplain\.textconv\nastextplain$/
 
-/** Reads what git lists with NUL characters: by turns a scope, and a name with its value. */
+/**
+ * Reads the NUL-separated output of "git config --list --show-scope", which alternates between a scope and a name with
+ * its value.
+ */
 export function startsNothing(settings: string, printsContents: boolean) {
   const parts = settings.split("\0")
   for (let index = 0; index + 1 < parts.length; index += 2) {

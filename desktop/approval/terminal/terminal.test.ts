@@ -9,7 +9,9 @@ import { scratchFolder } from "#test/scratch.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
-/** The folder of a stranger who has thought about the names of his files. Nothing is run in it, so one is enough. */
+/**
+ * A folder with file names that a malicious sender could choose. No test runs a command in it, so all tests share it.
+ */
 const hostile = newFolder(`
     mkdir 章节 secrets other; echo 绿地 | tee 章节/引言.txt "a  b.txt" notes.txt 《绿地》（修订）.md 绿地——以北京为例.md > key.pem; echo k > secrets/.env
     ln -s /etc/passwd 5; ln -s /etc/passwd ./-n; ln -s /etc/passwd ./--files; ln -s /etc other/etc; echo > '*'; echo > '#notes'; echo > —绿地.md`)
@@ -26,12 +28,12 @@ test.each([
   "rg -n 绿地 章节 notes.txt",
   "rg --files",
   "grep -F 绿地 notes.txt"
-])("may be judged: %s", async (command) =>
+])("the model may decide about: %s", async (command) =>
   expect(await terminalEvidence(withRipgrep(hostile), command)).toMatchObject({ verified: true })
 )
 
 test.each([
-  // Outside, whatever it is called.
+  // Files outside the folder, whatever their names look like.
   "cat 5",
   "cat -n 5",
   "cat -- -n",
@@ -39,7 +41,7 @@ test.each([
   "rg -- --files 章节/../5",
   "cat other/etc/../passwd",
   "ls ..",
-  // More than it seems.
+  // Commands that read more than they seem to.
   "rg 绿地",
   "rg -E 绿地 notes.txt",
   "rg -z 绿地 notes.txt",
@@ -54,7 +56,7 @@ test.each([
   "cat —绿地.md",
   "tail -f notes.txt",
   "python3 -v",
-  // More than one command.
+  // Several commands in one line.
   "cat notes.txt; ls",
   "cat notes.txt\nls",
   "cat notes.txt > out",
@@ -63,30 +65,30 @@ test.each([
   'cat "notes.txt"x',
   'cat "notes.txt',
   "X=1 cat notes.txt",
-  // Protected.
+  // Protected files.
   "cat key.pem",
   "cat secrets/.env",
   ""
-])("is left to the user: %s", async (command) =>
+])("left to the user: %s", async (command) =>
   expect(await terminalEvidence(withRipgrep(hostile), command)).toBeUndefined()
 )
 
 test.each([`rg 'a" --pre=./x "' notes.txt`, "rg 'a --pre=./x ' notes.txt"])(
-  "what Windows' shells would take apart is left to the user there: %s",
+  "left to the user in PowerShell, which would split the quoted words: %s",
   async (command) => {
     vi.stubEnv("SHELL", "pwsh")
     expect(await terminalEvidence(withRipgrep(hostile), command)).toBeUndefined()
   }
 )
 
-test("a program that the shell would find in the folder itself is not run", async () => {
+test("a program is not run if the shell would find it in the folder itself", async () => {
   const folder = newFolder("echo > notes.txt; cp $(which true) rg; cp rg cat")
   vi.stubEnv("PATH", `/usr/bin${delimiter}/bin${delimiter}`)
   const isJudged = async (command: string) => Boolean(await terminalEvidence(folder, command))
   expect([await isJudged("cat notes.txt"), await isJudged("rg --files notes.txt")]).toEqual([true, false])
 })
 
-test("paths count from the folder in which the command runs, which has to be one of the session's", async () => {
+test("paths are resolved against the command's working folder, which must be inside the session's folder", async () => {
   const folder = newFolder("mkdir 章节; echo > 章节/引言.txt")
   const isJudged = async (...place: string[]) => Boolean(await terminalEvidence(folder, "cat 引言.txt", ...place))
   expect([await isJudged(), await isJudged("章节"), await isJudged("..")]).toEqual([false, true, false])
@@ -132,7 +134,7 @@ test.each([
     git config extensions.partialClone o; git config remote.o.promisor true; git config remote.o.url .
     git config remote.o.uploadpack 'touch $RAN; false'`
   ]
-])("a repository that starts a program by %s is not touched", async (_, script) => {
+])("git is not run in a repository that would start a program by %s", async (_, script) => {
   const parent = scratchFolder()
   const [folder, ran] = [join(parent, "P"), join(parent, "ran")]
   sh(parent, "git init -q P; cd P; echo 1 | tee a b; git add .; git commit -qm 1")
@@ -141,7 +143,7 @@ test.each([
   writeFileSync(join(folder, "a"), "2")
   for (const command of ["git status", "git diff", "git log --oneline"])
     expect([await terminalEvidence(folder, command), existsSync(ran)]).toEqual([undefined, false])
-  // The agent's own command would have started it. It writes the index when a file has another date.
+  // Without the refusal, git would have started the program. It writes the index if a file's date has changed.
   sh(folder, "touch -d 2001-01-01T00:00:00 b; git status || true; git diff || true")
   expect(existsSync(ran)).toBe(true)
 })
@@ -153,20 +155,20 @@ test.each([
   ["a link inside", `git init -q -b main; rm -r .git/objects .git/refs; ln -s "${other}"/.git/{objects,refs} .git`],
   ["borrowed objects", `git clone -qs "${other}" x; mv x/.git .`],
   ["a common folder", `git init -q -b main; rm -r .git/refs .git/objects; echo "${other}/.git" > .git/commondir`]
-])("a folder that leads into another project's history by %s shows none of it", async (_, script) => {
+])("nothing is shown of another project's history that a folder points to by %s", async (_, script) => {
   const folder = newFolder(script)
   expect(await terminalEvidence(folder, "git log -p -1 -- .")).toBeUndefined()
   expect(sh(folder, "git log -p -1 -- .")).toContain("日记")
 })
 
-test("a linked working tree shows the history that it shares", async () => {
+test("a linked working tree shows the history of its repository", async () => {
   const folder = newFolder(`rmdir "$PWD"; git -C "${other}" worktree add -q --detach "$PWD"`)
   expect(await terminalEvidence(folder, "git log -1 -p -- 日记.txt")).toMatchObject({ verified: true })
   sh(folder, "mkdir 章节")
   expect(await terminalEvidence(folder, "git status", "章节")).toMatchObject({ verified: true })
 })
 
-test("the user's own settings may hold what git-lfs has installed, and no other program", () => {
+test("the user's own settings may contain the filters of git-lfs, but no other program", () => {
   const settings = (...lines: [string, string][]) => lines.map((line) => `${line.join("\0")}\0`).join("")
   const converter = settings(["system", "diff.astextplain.textconv\nastextplain"])
   const lfs = settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f"], ["local", "core.bare\nfalse"])

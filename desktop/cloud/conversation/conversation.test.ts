@@ -66,12 +66,12 @@ test("a failed choice keeps the previous LaTeX file, but clears the Word documen
 })
 
 test.each<[string, unknown, string | undefined]>([
-  ["lives", { project: {} }, P],
+  ["exists", { project: {} }, P],
   ["is archived", { project: { is_archived: true } }, undefined],
   ["is deleted", { project: { deleted_at: "now" } }, undefined],
   ["is forbidden", new Response(null, { status: 403 }), undefined]
 ])(
-  "of two documents made at once, the second goes by whether the first one's project %s",
+  "the second of two simultaneous documents gets the first one's project unless that %s",
   async (_, project, second) => {
     await using cloud = await openCloud()
     const client = await signedInClient(cloud)

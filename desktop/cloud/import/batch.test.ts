@@ -87,12 +87,15 @@ test.for([
   [507, /^存储空间已满/],
   [504, /^LaTeX 导入结果不确定/],
   [204, /^导入结果缺少项目编号/]
-] as const)("a creation answered with %i is reported for what it is, and not repeated", async ([code, detail]) => {
-  const { cloud, run } = await start({ "a.tex": "" })
-  cloud.answer("POST", IMPORT, status(code))
-  expect(await run("files", "a.tex")).toMatchObject({ documents: [], issues: [{ detail }] })
-  expect(cloud.seen("POST", IMPORT)).toHaveLength(1)
-})
+] as const)(
+  "a creation that is answered with status %i gets a fitting message, and is not repeated",
+  async ([code, detail]) => {
+    const { cloud, run } = await start({ "a.tex": "" })
+    cloud.answer("POST", IMPORT, status(code))
+    expect(await run("files", "a.tex")).toMatchObject({ documents: [], issues: [{ detail }] })
+    expect(cloud.seen("POST", IMPORT)).toHaveLength(1)
+  }
+)
 
 test("nothing is uploaded if the account changes or the import is aborted during the confirmation", async () => {
   const { cloud, client, approve, stop, run } = await start({ "a/a.tex": "", "b/b.tex": "" })

@@ -6,7 +6,7 @@ test.each([
   [{ metadata: { doi: "DOI: 10.1000/abc" }, id: "7" }, "doi:10.1000/abc"],
   [{ identifier: "", doc_id: "d-1" }, "d-1"],
   [{}, "标题"]
-])("%j is known as %s", (row, known) => expect(identity(row, "标题")).toBe(known))
+])("the row %j is identified by %s", (row, known) => expect(identity(row, "标题")).toBe(known))
 
 test("every row of a nested result gets a marker, rows of the same work share it, and quotes are shortened", () => {
   const rows = [

@@ -247,7 +247,7 @@ test.for<[unknown, string]>([
   [{ url: "http://files.test/a" }, "无效下载地址"],
   ["https://me:pw@files.test/a", "无效下载地址"],
   [{}, "未返回文件下载地址"]
-])("of the address %j comes %s", async ([answer, outcome], { cloud }) => {
+])("the answer %j to a download request results in %s", async ([answer, outcome], { cloud }) => {
   const client = await signedInClient(cloud)
   cloud.answer("POST", "/knowledgebase/doc/download", () => Response.json(answer))
   const address = await client.downloadURL("kb-1", "a", "original").catch((error: Error) => error.message)

@@ -32,7 +32,7 @@ test.each<[string, (client: QuorvelClient) => Promise<unknown>]>([
   ["必须指定一个批次", (client) => client.reviewLatexEdits(P, accept({ batchID: "b".repeat(201) }))],
   ["路径不合法", (client) => client.createLatexFolder(P, "a/../..")],
   ["账号已切换", (client) => client.uploadLatexFile(P, picture("a.png"), "user-2")]
-])("%s is said before anything is sent (%#)", async (message, operation) => {
+])("the error %s is thrown before anything is sent (%#)", async (message, operation) => {
   await using project = await openProject()
   await expect(operation(project.client)).rejects.toThrow(message)
   expect(project.cloud.requests).toEqual([])

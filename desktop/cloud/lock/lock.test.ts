@@ -39,7 +39,7 @@ test.for<[string, () => object | undefined, number, string]>([
   ["nobody yet", () => undefined, Math.min(4 * MINUTE, uptime() * 500), "busy"],
   ["nobody, for long", () => undefined, 6 * MINUTE, "taken"],
   ["the pid 0, for long", () => ({ pid: 0 }), 6 * MINUTE, "taken"]
-])("a lock held by %s", async ([, owner, ageMs, outcome]) => {
+])("whether a lock can be taken that is held by %s", async ([, owner, ageMs, outcome]) => {
   const lock = newLock()
   leave(lock, owner(), ageMs)
   expect(await attempt(lock)).toBe(outcome)
@@ -107,7 +107,7 @@ test("callers in one process get the lock in order, even if others fail or give 
   expect([order, existsSync(lock)]).toEqual([[1, 2, 3, 4], false])
 })
 
-test('an error of Windows because another program has opened the lock counts as "held"', async () => {
+test("a lock counts as held while Windows refuses access because another program has opened it", async () => {
   const lock = newLock()
   const code = `
     import fs from "node:fs"

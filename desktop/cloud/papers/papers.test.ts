@@ -35,7 +35,7 @@ test.for<[string, string[], boolean, object[]]>([
   ["the end never comes", [found("crossref", "甲"), found("openalex"), "event: error\n\n"], false, [{}, {}]],
   ["the search gives up", [event("error", {})], false, Array(2).fill({ error: "论文检索流报告错误，请核对来源状态" })],
   ["an event is no record", ["event: tier\ndata: [1]\n\n"], false, Array(2).fill({ error: "论文检索事件格式异常" })]
-])("a search is complete or not when %s", async ([, pieces, completed, sources]) => {
+])("whether a search is complete when %s", async ([, pieces, completed, sources]) => {
   const { client, agent, cloud } = await start()
   const search = client.searchPapers({ ...QUERY, sources: ["crossref", ...SOURCES] })
   for (const piece of pieces) void agent.send(piece).catch(() => {})

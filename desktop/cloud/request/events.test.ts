@@ -26,7 +26,7 @@ test.each([1, 2, 5, Infinity])("reads events that arrive in pieces of %d bytes",
 test.each([
   ["a character", bytes("data: 你好").subarray(0, -1)],
   ["a record", bytes('data: {"delta":"你好')]
-])("an answer that ends inside %s is not whole", async (_, piece) => {
+])("an answer that ends inside %s is reported as incomplete", async (_, piece) => {
   await expect(read([piece])).rejects.toThrow("内容不完整")
 })
 

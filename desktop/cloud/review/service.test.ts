@@ -116,7 +116,7 @@ test.for([
 test.each([
   ["a submission that never arrived", "review-1"],
   ["a project that was deleted", "review-gone"]
-])("%s no longer stands in the way after a day", async (_, reviewProject) => {
+])("%s no longer prevents a new review after a day", async (_, reviewProject) => {
   const { client, product, launch, request, records, write, projectID } = await start()
   await client.uploadReview([new File(["%PDF"], "manuscript.pdf")], "论文")
   const earlier = launch()
@@ -150,7 +150,7 @@ test("a manuscript is not submitted again if the agent has already requested its
 test.each([
   ["is lost", 502],
   ["refuses the network's repetition", 409]
-])("a submission whose answer %s is looked for, not repeated", async (_, status) => {
+])("if the answer to a submission %s, the review is looked up and not submitted again", async (_, status) => {
   const { cloud, product, launch, request, records } = await start()
   cloud.answer("POST", "/orrinford/projects/{id}/evaluate", ({ params }) => {
     product.tasks.set(params.id, "task-lost")
@@ -183,7 +183,7 @@ test.for<[string, string, (test: Awaited<ReturnType<typeof start>>) => unknown]>
         return new Response("%PDF-")
       })
   ]
-])("nothing is uploaded, and the user learns it, when %s", async ([_, reason, change]) => {
+])("nothing is uploaded, and the review says why, when %s", async ([_, reason, change]) => {
   const context = await start()
   await change(context)
   await context.launch().start(context.request)

@@ -72,7 +72,7 @@ test("a roundtable is reported turn by turn, and can be continued only with the 
   expect(cloud.seen("POST", ROUNDTABLE)).toHaveLength(2)
 })
 
-test.each(["breaks", "ends early", "is stopped"])("what was said stays when the connection %s", async (how) => {
+test.each(["breaks", "ends early", "is stopped"])("the text so far is kept when the connection %s", async (how) => {
   vi.spyOn(console, "warn").mockImplementation(() => {})
   const { seen, talk, agent, cloud } = await start()
   const stop = new AbortController()
@@ -112,7 +112,7 @@ test("after a change of the account, nothing of the discussion is returned", asy
 test.each([
   [401, "登录已失效"],
   [402, "HTTP 402"]
-])("a refusal with %i is an outcome with its reason", async (status, reason) => {
+])("a refusal with status %i is returned as a state with its reason", async (status, reason) => {
   const { seen, talk, cloud } = await start()
   cloud.answer("POST", ROUNDTABLE, () => new Response(null, { status }))
   expect(await talk()).toMatchObject({ status: "failed", notices: [expect.stringContaining(reason)] })

@@ -36,7 +36,7 @@ test.for([
   JSON.stringify({ ...saved, refresh: undefined }),
   JSON.stringify({ ...saved, access: "" }),
   '{"access":"secret'
-])("%s is no sign-in", async (text) => {
+])("%s is not accepted as a saved sign-in", async (text) => {
   const client = newClient({ directory: scratchFolder({ "session.json": text }) })
   await expect(client.load()).rejects.toMatchObject({ code: "login", message: expect.stringContaining("凭证无效") })
 })

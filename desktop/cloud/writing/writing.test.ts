@@ -141,7 +141,7 @@ test.for([
   ["photo.png", 15 * 1024 * 1024 + 1, false],
   ["photo.png", 0, false],
   ["photo.bmp", 1, false]
-] as const)("a picture %s of %d bytes", async ([name, size, isSent]) => {
+] as const)("whether the image %s of %d bytes is accepted", async ([name, size, isSent]) => {
   const { cloud, client } = await start()
   cloud.answer("POST", "/writing/chat-images/upload", () => ({ url: SRC }))
   const answer = client

@@ -1,4 +1,5 @@
-// The gateway's models for a project that is being opened. A project asks only once, and waits for the answer.
+// Provides the gateway's models to projects that are being opened. A project asks only once, so it has to wait for the
+// answer.
 
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
@@ -10,12 +11,14 @@ import { catalogRows, type GatewayModel, modelsOf } from "#desktop/cloud/gateway
 import { writePrivateJson } from "#desktop/cloud/private-file.ts"
 import { locked } from "#desktop/cloud/session/saved.ts"
 
-/** Projects tend to be opened together. */
+/** The time for which a catalogue is reused, because several projects are often opened at once. */
 const FRESH_MS = 60_000
-/** How long the gateway is waited for, with and without last time's catalogue at hand. */
+/** The time limits for the gateway's answer, with and without a saved catalogue. */
 const PATIENCE_MS = { withEarlier: 1_000, without: 5_000 }
 
-/** Last time's catalogue is kept on disk: a start without a network would otherwise have no models until the next. */
+/**
+ * The last catalogue is saved on disk. Otherwise, a start without a network would offer no models until the next start.
+ */
 export function createCatalog(client: QuorvelClient, gateway: string) {
   const file = join(client.config.directory, "model-catalog.json")
   let reading: { owner: string; startedAt: number; models: Promise<GatewayModel[]> } | undefined
@@ -42,10 +45,10 @@ export function createCatalog(client: QuorvelClient, gateway: string) {
     return models.length > 0 ? models : undefined
   }
 
-  /** Answers nothing when the gateway is away and there is no earlier catalogue. */
+  /** Returns undefined if the gateway can't be reached and no catalogue is saved. */
   return async () => {
     const identity = await client.status().catch(() => undefined)
-    // Signing in starts the server again.
+    // Signing in restarts the server, so the list will be read again.
     if (!identity) return []
     const owner = JSON.stringify([gateway, identity.backend, identity.userID])
     const earlier = await kept(owner)

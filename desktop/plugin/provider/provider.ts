@@ -1,4 +1,4 @@
-// The provider "quorvel": the gateway's models, called in the name of the signed-in account.
+// The provider "quorvel": the gateway's models, called with the account of the signed-in user.
 
 import type { ConfigInfo } from "#common/config/config.ts"
 import { withoutAbsent } from "#common/json.ts"
@@ -9,12 +9,16 @@ import { finalAnswer } from "#desktop/cloud/gateway/refusal.ts"
 import { endpoint } from "#desktop/cloud/settings.ts"
 import { createCatalog } from "#desktop/plugin/provider/catalog.ts"
 import { createReopener, type Project } from "#desktop/plugin/provider/reopen.ts"
-import { createTurnLabels } from "#desktop/plugin/provider/turns.ts"
 
 export type ProviderEntry = NonNullable<ConfigInfo["provider"]>[string]
 type ModelEntry = NonNullable<ProviderEntry["models"]>[string]
 
-/** One for all the projects of a server. Its function answers nothing while there is no model to offer. */
+interface Turn {
+  sessionID: string
+  turnID: string
+}
+
+/** Created once for all projects of a server. The returned function returns undefined while there are no models. */
 export function gatewayProvider(client: QuorvelClient, gateway: string) {
   const catalog = createCatalog(client, gateway)
   const opened = createReopener(async () => (await catalog()) !== undefined)
@@ -35,7 +39,10 @@ export function gatewayProvider(client: QuorvelClient, gateway: string) {
   }
 }
 
-/** Shown in the cloud's own words. For a failure, the server would advise on provider settings that the user has not. */
+/**
+ * Turns the client's errors into final answers, so that the user sees their text. For other errors, the server would
+ * suggest provider settings, which this provider doesn't have.
+ */
 function asAnswer(error: unknown) {
   if (error instanceof QuorvelError) return finalAnswer(error.message)
   throw error
@@ -43,7 +50,7 @@ function asAnswer(error: unknown) {
 
 function modelEntry({ id, name, limit, visionLimit, pricing, inputModalities = [] }: GatewayModel): ModelEntry {
   const seesPictures = inputModalities.includes("image")
-  // The plan outlasts every promotion, so it holds the regular price; pickers ask for the current one.
+  // The plan outlives promotions, so it contains the regular price. Model pickers request the current one.
   const multiplier = pricing && (("list" in pricing ? pricing.list : undefined) ?? pricing.multiplier)
   return {
     name,
@@ -51,5 +58,31 @@ function modelEntry({ id, name, limit, visionLimit, pricing, inputModalities = [
     modalities: { input: seesPictures ? ["text", "image"] : ["text"], output: ["text"] },
     ...(limit && { limit }),
     options: { quorvelPlan: withoutAbsent({ mode: id, multiplier, visionLimit }) }
+  }
+}
+
+/**
+ * Returns a function that tells the gateway which turn pays for a model call. A subagent has a session of its own, but
+ * its costs belong to the turn that has started it.
+ */
+function createTurnLabels() {
+  /** The latest turn of each session, and the turn that pays for it. */
+  const latest = new Map<string, { turnID: string; payer: Turn }>()
+
+  function payerOf(turn: Turn, parentID: string | null) {
+    const known = latest.get(turn.sessionID)
+    if (known?.turnID === turn.turnID) return known.payer
+    const payer = (parentID && latest.get(parentID)?.payer) || turn
+    latest.set(turn.sessionID, { turnID: turn.turnID, payer })
+    return payer
+  }
+
+  return (headers: Headers) => {
+    const [sessionID, turnID] = [headers.get("x-session-id"), headers.get("X-Quorvel-Turn-ID")]
+    if (!sessionID || !turnID) return headers
+    const payer = payerOf({ sessionID, turnID }, headers.get("x-parent-session-id"))
+    headers.set("X-Quorvel-Session-ID", payer.sessionID)
+    headers.set("X-Quorvel-Turn-ID", payer.turnID)
+    return headers
   }
 }

@@ -1,4 +1,5 @@
-// A project asks its plugins for models as it opens. One that opened while the gateway was away is opened again.
+// Reopens projects that were opened while the gateway could not be reached. A project asks its plugins for models only
+// when it opens.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { isAtWork } from "#common/client/at-work.ts"
@@ -13,7 +14,7 @@ const FIRST_PAUSE_MS = 1000
 const LONGEST_PAUSE_MS = 30_000
 
 export function createReopener(hasModels: () => Promise<boolean>) {
-  /** By directory, the projects that are open without the gateway's models. */
+  /** The open projects without the gateway's models, by directory. */
   const lacking = new Map<string, Project>()
   let isWatching = false
 
@@ -33,7 +34,7 @@ export function createReopener(hasModels: () => Promise<boolean>) {
 
   async function reopenIfIdle({ directory, client }: Project) {
     if (await isAtWork(client)) return
-    // Asking has opened it if it was closed, and then it has the models.
+    // `isAtWork` opens the project if it was closed. Then it has its models, and is no longer in the map.
     if (lacking.delete(directory)) await client.instance.dispose()
   }
 

@@ -1,4 +1,4 @@
-/** What the agent can do in the research browser. */
+/** The actions of the agent in the research browser. */
 export const BROWSER_ACTIONS = [
   "open",
   "snapshot",

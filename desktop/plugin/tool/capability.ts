@@ -1,4 +1,4 @@
-// The tools that list, call and export the capabilities of the cloud by name.
+// The tools that list, call and export the cloud's capabilities by name.
 
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
@@ -13,7 +13,7 @@ import { noteCapability } from "#desktop/plugin/tool/latex/changed.ts"
 import { proposeText } from "#desktop/plugin/tool/latex/rewrite.ts"
 import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
-/** What tells whether a call that costs something has been carried out. */
+/** For each capability that costs money, the one that tells whether a call was carried out. */
 const RECEIPTS: Partial<Record<CapabilityName, CapabilityName>> = {
   "writing.image_generate": "writing.images",
   "orrinford.evaluate": "orrinford.history"
@@ -68,11 +68,11 @@ destination is the file's path, absolute or relative to the working directory. A
 
 export const capabilityTools = { ecosystem, action, export: exportFile }
 
-/** The parameters were checked before the user was asked. */
+/** Calls a capability. The parameters were already checked before the user was asked. */
 export async function callCapability(name: string, parameters: JsonRecord, scope: ToolScope) {
   const { client, options } = scope
   if (name === "latex.write") return proposeText(parameters, scope)
-  // These are several requests, each of which looks at what is there.
+  // These consist of several requests, which check the current state in between.
   if (name === "writing.image_insert" || name === "latex.image_import")
     return client.reuseGeneratedImage(name, parameters as unknown as ImageReuse, options)
   try {
@@ -83,7 +83,7 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
     options.signal.throwIfAborted()
     const receipt = isCapabilityName(name) && RECEIPTS[name]
     if (!receipt || importRejected(cause)) throw cause
-    // The client's own words ask for another try.
+    // The client's error message suggests to try again, which could cost the user twice.
     const reason = `${name} 的结果未获确认，可能已经执行并计费`
     throw new Error(`${reason}；请先用 quorvel_action 的 ${receipt} 核对，不要重复提交`, { cause })
   }

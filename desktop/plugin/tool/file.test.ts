@@ -5,7 +5,7 @@ import { saveTo } from "#desktop/plugin/tool/file.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-test("of two downloads under one new name, the later does not replace the earlier", async () => {
+test("if two downloads use the same new name, the later one doesn't overwrite the earlier one", async () => {
   const directory = scratchFolder()
   const context = { directory, askFile: async () => {} }
   const scope = { context, options: { signal: new AbortController().signal } } as unknown as ToolScope

@@ -1,4 +1,4 @@
-// The user's own files: what a tool may read of them, and where it may save.
+// Reads the user's local files for tools, and saves files for them.
 
 import { existsSync, openAsBlob } from "node:fs"
 import { mkdir, readdir, stat } from "node:fs/promises"
@@ -11,19 +11,19 @@ import type { ToolContext, ToolScope } from "#desktop/plugin/tool/tool.ts"
 export const pathIn = ({ directory }: ToolContext, given: string) =>
   resolve(directory, given.replace(/^~(?=[/\\])/, homedir))
 
-/** Hidden files, the lock files of an open Word document, and whatever lies in a hidden folder. */
+/** Hidden files and folders, the lock files of open Word documents, and installed packages. */
 const HIDDEN = /(^|[/\\])(\.|~\$|node_modules[/\\])/
 
-/** The files at these paths. A folder stands for those of its files whose names fit. */
+/** Returns the files at these paths. A folder stands for the files in it with matching names. */
 export async function filesToRead(
   { context }: ToolScope,
   given: readonly string[],
   names: RegExp,
-  /** Those in its subfolders too. */
+  /** Whether to include the files in subfolders. */
   { recursive = false } = {}
 ) {
   const paths = [...new Set(given.map((path) => pathIn(context, path)))]
-  // One ask for a folder, however many of its files are meant.
+  // Asks only once for each folder, even if several of its files are needed.
   for (const [folder, files] of Map.groupBy(paths, dirname))
     await context.askFile("read", files.length === 1 ? files[0]! : folder)
 
@@ -47,7 +47,10 @@ export async function openFile(path: string) {
   return new File([await openAsBlob(path)], basename(path))
 }
 
-/** Asks first, and replaces a file only if it was told to. Nothing is fetched before that. */
+/**
+ * Saves a file after asking the user. It checks the target before the download starts, and replaces an existing file
+ * only with `overwrite`.
+ */
 export async function saveTo(
   { context, options }: ToolScope,
   { destination, overwrite = false }: { destination: string; overwrite?: boolean | undefined },
@@ -64,8 +67,8 @@ export async function saveTo(
   }
   check()
   await mkdir(dirname(path), { recursive: true })
-  // Another download, or the user, may put a file there meanwhile.
+  // Checks again during the download, because another download or the user may create the file meanwhile.
   const bytes = await saveResponse(await fetch(), path, check)
-  // The list of the conversation's files reads these two.
+  // The conversation's list of files reads both fields.
   return { path, bytes }
 }

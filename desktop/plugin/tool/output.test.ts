@@ -8,7 +8,7 @@ test.each<[string, unknown, object]>([
   ["a long list in a record", { ok: true, results: [{ files: rows }] }, { ok: true }],
   ["a bare list", rows, { items: expect.arrayContaining([rows[0]]) }],
   ["a bare text", "日志\n".repeat(50_000), { text: expect.stringMatching(/^日志/) }]
-])("%s fills the room, stays JSON and says that it was cut", (_, value, kept) => {
+])("%s is shortened to the limit, stays JSON and says that it was truncated", (_, value, kept) => {
   const text = boundedJson(value)
   expect(Buffer.byteLength(text)).toBeLessThanOrEqual(MAX_OUTPUT_BYTES)
   expect(Buffer.byteLength(text)).toBeGreaterThan(MAX_OUTPUT_BYTES * 0.9)

@@ -1,12 +1,13 @@
-// A tool's answer as JSON text that the agent server need not cut: a cut text is no JSON, and its card stays blank.
+// Shortens a tool's result to valid JSON that fits the agent server's limit. If the server cut it, it would no longer
+// be JSON, and the tool's card would stay empty.
 
 import { isRecord } from "#common/json.ts"
 
 export const MAX_OUTPUT_BYTES = 40_000
 
-/** Ids and paths stay whole. */
+/** Texts up to this length are never shortened, which keeps ids and paths intact. */
 const SHORTEST_TEXT = 500
-/** Lists are shortened along with texts, as if a row had this many characters. */
+/** When texts are shortened to a length, lists keep one row for this many characters. */
 const ROW_LENGTH = 100
 const CUT = {
   truncated: true,
@@ -32,6 +33,6 @@ const fits = (text: string) => Buffer.byteLength(text) <= MAX_OUTPUT_BYTES
 
 function shortened(value: unknown, length: number) {
   if (Array.isArray(value)) return value.slice(0, length / ROW_LENGTH)
-  // The cut may fall inside a surrogate pair.
+  // Removes half a surrogate pair at the end.
   return typeof value === "string" ? value.slice(0, length).replace(/\p{Surrogate}$/u, "") : value
 }

@@ -8,7 +8,7 @@ import { tool, toRead } from "#desktop/plugin/tool/tool.ts"
 const { from_year, to_year } = paperSearchInput.shape
 const SOURCES = PUBLIC_SOURCES.join(" and ")
 
-/** A cloud searches more sources than the public ones. */
+/** With a cloud, the search also covers other sources than the public ones. */
 export const papersTool = ({ hasCloud }: { hasCloud: boolean }) =>
   tool({
     description: `Searches academic papers by their metadata, at ${SOURCES}${hasCloud ? ", and in the sources of the account" : ""}. ${SOURCES} know papers by their English titles and abstracts: search them in English. A query that is only 《a title》 looks for that paper. limit counts for each source.
@@ -25,10 +25,10 @@ Cite what you use as [@cite], with the cite of its row. A source with an error w
     ask: ({ query }) => toRead("papers:search", { query }),
     async call(query, { client, options, publish }) {
       const found = await client.searchPapers(withoutAbsent(query), options)
-      // "No results" would be untrue.
+      // An empty result would look as if there were no papers.
       if (found.sources.every(({ items, error }) => error && items.length === 0))
         throw new Error(found.sources.map(({ source, error }) => `${source}：${error}`).join("\n"))
-      // The page shows longer excerpts than the model needs.
+      // The page shows longer excerpts than the model gets.
       const rows = found.sources.flatMap(({ source, items }) => items.map((item) => ({ source, ...item })))
       publish({ citations: citable(rows) })
       return citable({ ...found, total: rows.length }, MODEL_EXCERPT)

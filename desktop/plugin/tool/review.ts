@@ -1,12 +1,11 @@
-// The review product: manuscripts that are uploaded to it, and what it says of them.
+// The tools for the review product: uploading manuscripts, starting reviews and reading them.
 
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
 import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
 import { callCapability } from "#desktop/plugin/tool/capability.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { stepsOf } from "#desktop/plugin/tool/progress.ts"
-import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { stepsOf, tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const OPERATIONS = Object.keys(operations)
   .filter(isCapabilityName)
@@ -17,7 +16,7 @@ const capabilityOf = (operation: string) => `orrinford.${operation}` as Capabili
 
 export const review = tool({
   description: `Orrinford's review of a manuscript. operation: ${OPERATIONS.join(", ")}.
-"evaluate" starts a review of a project and costs the user coins, so start it once and only when she asks for it; review_task {task_id} tells how far it is. The others read results.`,
+"evaluate" starts a review of a project and costs coins, so start it once and only when the user asks for it; review_task {task_id} tells how far it is. The others read results.`,
   args: { operation: z.enum(OPERATIONS), project_id: z.optional(z.string()), task_id: z.optional(z.string()) },
   ask({ operation, ...parameters }) {
     const name = capabilityOf(operation)

@@ -1,4 +1,4 @@
-// Makes the rows of the table tools of the agent server. Every call goes this one way.
+// Turns the table of tools into definitions for the agent server. Every call passes through `run`.
 
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"

@@ -1,10 +1,11 @@
-// Talks with the cloud's simulated scholars. Each is paid for, and its state is shown while it runs.
+// The tools for talking with the cloud's simulated scholars. Each discussion costs money, and its state is shown while
+// it runs.
 
 import type { ScholarRunState } from "#common/cloud/scholar.ts"
 import { scholarChatSchema, scholarRoundtableSchema } from "#desktop/cloud/scholar/discussion.ts"
 import { tool, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
-const RULES = `It costs the user coins, so start only what she has asked for, and never start again what has not ended as "completed": tell her its notices. No real scholar has said any of it: say so when you report it.
+const RULES = `It costs the user coins, so start only what they have asked for, and never start again what has not ended as "completed": tell them its notices. No real scholar has said any of it: say so when you report it.
 conversation_id: from an earlier answer, to go on with the same scholars.`
 
 export const scholarChat = tool({
@@ -21,7 +22,7 @@ export const scholarRoundtable = tool({
   call: (request, scope) => scope.client.scholarRoundtable(request, showIn(scope), scope.options)
 })
 
-/** The last event's state is the one that the call ends with. */
+/** Publishes each state. The last one is also the call's result. */
 const showIn =
   ({ publish }: ToolScope) =>
   (_: unknown, state: ScholarRunState) =>

@@ -1,4 +1,4 @@
-// The agent's product tools. Each name gets the prefix "quorvel_".
+// The table of all product tools. Their names get the prefix "quorvel_".
 
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
@@ -14,12 +14,16 @@ import { latexCreate, latexCurrent, latexTools } from "#desktop/plugin/tool/late
 import { papersTool } from "#desktop/plugin/tool/papers.ts"
 import { review, reviewUpload, reviewUploadProgress } from "#desktop/plugin/tool/review.ts"
 import { scholarChat, scholarRoundtable } from "#desktop/plugin/tool/scholar.ts"
-import type { Tool } from "#desktop/plugin/tool/tool.ts"
-import { usage } from "#desktop/plugin/tool/usage.ts"
-import { writingAgent, writingImage } from "#desktop/plugin/tool/writing/agent.ts"
-import { lambrekCreate, lambrekCurrent, writingImport } from "#desktop/plugin/tool/writing/documents.ts"
+import { type Tool, tool, toRead } from "#desktop/plugin/tool/tool.ts"
+import {
+  lambrekCreate,
+  lambrekCurrent,
+  writingAgent,
+  writingImage,
+  writingImport
+} from "#desktop/plugin/tool/writing.ts"
 
-/** Only those that can work with the services at hand: every tool costs the model attention. */
+/** Returns only the tools that work with the connected services, because each further tool distracts the model. */
 export function toolsFor({ backend, config }: QuorvelClient, bridge?: Bridge): Record<string, Tool> {
   const hasCloud = backend !== LOCAL_BACKEND
   return {
@@ -43,6 +47,13 @@ export function toolsFor({ backend, config }: QuorvelClient, bridge?: Bridge): R
     ...(hasCloud && config.orrinford && reviewTools)
   }
 }
+
+const usage = tool({
+  description: `Reads the account's coins and free tokens.`,
+  args: {},
+  ask: () => toRead("account:usage"),
+  call: (_, { client, options }) => client.usage(options.userID, options.signal)
+})
 
 const cloudTools = {
   public_download: publicDownload,

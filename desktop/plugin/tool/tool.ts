@@ -1,4 +1,4 @@
-// What a row of the table of tools is, and what it works with.
+// The types of a tool and of what it gets for a call.
 
 import type * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
@@ -6,40 +6,43 @@ import type { QuestionInfo } from "#common/question.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 
 export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {
-  /** Also explains the arguments: their schema carries no descriptions. */
+  /** Also explains the arguments, because their schema has no descriptions. */
   description: string
   args: Shape
-  /** Throws for a call that would be refused anyway. A tool without it is harmless, or asks by itself. */
+  /**
+   * Returns the permission request for a call. Throws if the call would fail anyway. A tool without this function is
+   * harmless, or asks the user itself.
+   */
   ask?(args: Arguments<Shape>, scope: ToolScope): Ask | Promise<Ask>
-  /** Whether the call may save a file in the project. A tool without it never does. */
+  /** Whether the call may save a file in the project. Without this function, it never does. */
   savesFile?(args: Arguments<Shape>): boolean
-  /** The answer goes to the model as JSON, unless it is a `Page`. */
+  /** Runs the call. The result is sent to the model as JSON, unless it is a `Page`. */
   call(args: Arguments<Shape>, scope: ToolScope): Promise<unknown>
 }
 
 type Arguments<Shape extends z.core.$ZodShape> = z.output<z.ZodMiniObject<Shape>>
 
-/** One pattern, by which smart approval knows the call. */
+/** A permission request with a single pattern, by which smart approval recognizes the call. */
 interface Ask {
   permission: "quorvel" | "quorvel_write" | "quorvel_browser"
   pattern: string
   metadata?: JsonRecord
-  /** Also where the user's rules allow it. */
+  /** Whether to send the request even if the user's rules allow the call. */
   evenIfAllowed?: boolean
 }
 
 export interface ToolScope {
   client: QuorvelClient
   context: ToolContext
-  /** A UUID, new for each call. */
+  /** A new UUID for each call. */
   requestID: string
-  /** For every request: who was signed in when the call began, and the call's end. */
+  /** Options for every request: the account at the beginning of the call, and a signal that aborts with the call. */
   options: { userID: string; signal: AbortSignal }
-  /** Shown with the call at once, and still when it has ended. */
+  /** Adds metadata that is shown with the call immediately, and kept after its end. */
   publish(metadata: JsonRecord): void
 }
 
-/** What is used of the agent server's context of a call. */
+/** The part of the agent server's tool context that these tools use. */
 export interface ToolContext {
   sessionID: string
   directory: string
@@ -51,17 +54,19 @@ export interface ToolContext {
     metadata: JsonRecord
     evenIfAllowed?: boolean
   }): Promise<unknown>
-  /** Asks all that a built-in tool would ask before it touches this absolute path. */
+  /** Asks for all permissions that a built-in tool needs for this absolute path. */
   askFile(permission: "read" | "edit", path: string): Promise<unknown>
-  /** Asks nothing, and rejects if the user's rules deny it. */
+  /** Rejects if the user's rules deny access. It never asks the user. */
   refuseDenied(permission: "read" | "edit", path: string): Promise<unknown>
-  /** Shown while the call runs. */
+  /** Updates what is shown while the call runs. */
   metadata(update: { metadata: JsonRecord }): Promise<unknown>
-  /** The chosen labels for each question. */
+  /** Asks the user, and returns the chosen labels for each question. */
   question(request: { questions: QuestionInfo[] }): Promise<readonly (readonly string[])[]>
 }
 
-/** Text that the model reads as it stands, and a picture as a data address. */
+const SHOWN_STEPS = 20
+
+/** Text that the model gets unchanged instead of as JSON, and an image as a data URL. */
 export class Page {
   readonly output: string
   readonly image: string | undefined
@@ -84,3 +89,12 @@ export const toWrite = (pattern: string, metadata: JsonRecord): Ask => ({
   pattern,
   metadata
 })
+
+/** Returns a function that adds a step to the progress of a running call. Only the newest steps are shown. */
+export function stepsOf({ context }: ToolScope) {
+  const steps: string[] = []
+  return (step: string) => {
+    steps.push(step)
+    void context.metadata({ metadata: { quorvel_progress: { steps: steps.slice(-SHOWN_STEPS) } } })
+  }
+}

@@ -9,7 +9,7 @@ const TIMEOUT_MS = 300_000
 const Name = z.string().check(z.minLength(1))
 
 export const download = tool({
-  description: `Saves a document of the user's knowledge base on her computer: the original, or with format "markdown" its text. ${PATH}`,
+  description: `Saves a document of the user's knowledge base on their computer: the original, or with format "markdown" its text. ${PATH}`,
   args: { kb_id: Name, doc_id: Name, path: Name, format: z.optional(z.enum(["original", "markdown"])) },
   ask: (request) => toWrite("knowledge:download", request),
   savesFile: () => true,

@@ -1,4 +1,4 @@
-// What the user has collected: her knowledge bases, the documents in them, and the files that belong to none.
+// Lists the user's knowledge bases, the documents in them, and the uploaded files that belong to none.
 
 import * as z from "zod/mini"
 import { DIRECTORY_PAGE_SIZE } from "#desktop/cloud/knowledge/collections.ts"
@@ -35,7 +35,7 @@ export const documents = tool({
   }
 })
 
-/** All knowledge bases, and the ids of those that the user lets the agent search. */
+/** Returns all knowledge bases, and the ids of those that the agent may search. */
 export async function selectedBases({ client, options }: ToolScope) {
   const [all, { auto, collections, isLost }] = await Promise.all([client.knowledge(options), client.clientSelection()])
   const ids = all.map(({ id }) => id)

@@ -1,4 +1,4 @@
-// Finding passages in the user's knowledge bases, and reading on where they stand.
+// Searches passages in the user's knowledge bases, and reads the text of documents.
 
 import * as z from "zod/mini"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
@@ -72,7 +72,10 @@ folder_id: of a document that quorvel_documents lists in a folder. page: where i
   }
 })
 
-/** A listing page that has any of the documents, with their rows. New documents move the others to later pages. */
+/**
+ * Finds a listing page that contains any of the documents, and returns their rows. New documents move older ones to
+ * later pages.
+ */
 async function findListed({ client, options }: ToolScope, ids: readonly string[], target: DirectoryTarget) {
   async function look(page: number) {
     const { data, total } = await client.documents({ ...target, page }, options)

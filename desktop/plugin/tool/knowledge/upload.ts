@@ -1,4 +1,4 @@
-// Adding the user's own files, and learning what has become of them.
+// Uploads the user's local files, and reports how their parsing has ended.
 
 import { basename } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
@@ -9,10 +9,9 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import { resourceProgress, uploadNames } from "#desktop/cloud/knowledge/upload.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
-import { stepsOf } from "#desktop/plugin/tool/progress.ts"
-import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { stepsOf, tool, type ToolScope, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
 
-/** As many as `upload_progress` looks after. */
+/** `upload_progress` accepts no more tasks than this. */
 const MOST_FILES = 100
 const pathsOf = (formats: string) =>
   `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MOST_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
@@ -20,7 +19,7 @@ const WAIT_MS = 30_000
 const PAUSE_MS = 500
 const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
 
-/** What a service says of one file. */
+/** The statuses with which a service refuses a single file. */
 const REFUSALS = new Set<number | undefined>([400, 409, 413, 415, 422])
 
 const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.maxLength(MOST_FILES))
@@ -57,7 +56,7 @@ export const uploadProgress = tool({
   }
 })
 
-/** One file after another, so that a bad one spoils none of the others. */
+/** Uploads the files one by one, so that a refused file doesn't stop the others. */
 async function send(scope: ToolScope, given: readonly string[], kb_id?: string) {
   const { client, options } = scope
   const names = uploadNames(client)
@@ -77,7 +76,7 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
     } catch (error) {
       options.signal.throwIfAborted()
       items.push({ name, error: messageOf(error) })
-      // Without a sign-in, a connection or room on the disk the others would fail as well.
+      // Without a sign-in, a connection or disk space, the other files would fail too.
       if (error instanceof QuorvelError && !REFUSALS.has(error.status)) break
     }
   }
@@ -94,7 +93,7 @@ function refusalOf({ name, size }: File, names: RegExp) {
   return size > LARGEST_MIB * 1024 * 1024 ? `文件超过 ${LARGEST_MIB} MB` : undefined
 }
 
-/** Services differ in where they put it. */
+/** Returns the task's id. Each service puts it into a different field. */
 function taskOf(answer: unknown) {
   const { task_ids: ids, results, task_id: id } = recordOf(answer)
   return [id, ...(Array.isArray(ids) ? ids : []), ...recordsOf(results).map(({ task_id }) => task_id)].find(

@@ -3,14 +3,17 @@ import type { JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
-/** These change a file at once, and name it. */
+/** The capabilities that change a file at once, and have its path as a parameter. */
 const BY_NAME = new Set<string>([
   "latex.create_file",
   "latex.rename_file",
   "latex.delete_file"
 ] satisfies CapabilityName[])
 
-/** The agent server can't take such changes back, and tells the user so when she undoes the turn. */
+/**
+ * Publishes which files have changed at once. The agent server can't revert them, and says so when the user undoes the
+ * turn.
+ */
 export function noteChangedPapers({ publish }: ToolScope, files: readonly JsonRecord[]) {
   const paths = files.flatMap(({ path }) => textOf(path) ?? [])
   if (paths.length > 0) publish({ changedPapers: paths })

@@ -1,4 +1,5 @@
-// The tool that reads a LaTeX project and proposes edits, which wait for the user unless smart approval has granted them.
+// The tool that reads a LaTeX project and proposes edits. Edits wait for the user unless smart approval has accepted
+// them.
 
 import * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
@@ -9,7 +10,7 @@ import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversati
 import { noteChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"
 import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
 
-/** All that the model is shown: the whole schema would go with every request. */
+/** The short schema for the model. The full one would make every request larger. */
 const outline: z.ZodMiniType<unknown[]> = z.array(
   z.strictObject({ operation: z.string(), arguments: z.looseObject({}) })
 )
@@ -38,7 +39,8 @@ active_path is the file meant where an operation names none; by default the one 
     if (isAll(operations, "read")) return toRead("latex:native-read", metadata)
     if (isAll(operations, "withdrawal")) return toWrite("latex:native-withdraw", metadata)
     const ask = toWrite("latex:native-propose", { ...metadata, latex_approval_token: scope.requestID })
-    // Smart approval has the proposal accepted, and hears of it by this request alone.
+    // Smart approval accepts the proposal, but only learns of it by this request. So the request must be sent even if
+    // the user's rules allow the edit.
     return { ...ask, evenIfAllowed: (await approvalMode(scope)) !== undefined }
   },
 
@@ -61,7 +63,10 @@ active_path is the file meant where an operation names none; by default the one 
 const isAll = (operations: NativeOperation[], effect: NativeEffect) =>
   operations.every(({ operation }) => LATEX_NATIVE_OPERATIONS[operation] === effect)
 
-/** Nothing unless smart approval has granted this call; else the test of whether it is still on. */
+/**
+ * Returns undefined unless smart approval has granted this call. Otherwise returns a check whether it is still switched
+ * on.
+ */
 async function takeApproval(scope: ToolScope) {
   if (!(await takeLatexGrant(scope.client.config.directory, scope.requestID))) return undefined
   const nonce = await approvalMode(scope)
@@ -77,7 +82,10 @@ async function openPath({ client, context, options }: ToolScope, projectID: stri
   return selection?.projectID === projectID ? selection.path : undefined
 }
 
-/** Never throws: the batch exists by now, and a failed call would make the model propose it again. */
+/**
+ * Accepts the proposed batch. It never throws: the batch already exists, and after a failed call the model would
+ * propose it again.
+ */
 async function apply(
   scope: ToolScope,
   projectID: string,

@@ -24,7 +24,7 @@ allow_incomplete: import although referenced files are missing. Set it only afte
     await context.askFile("read", source)
 
     async function ask(request: ImportAsk) {
-      // The agent can read a project, so a file that the user's rules deny it must not get there.
+      // The agent can read the project, so it must not contain files that the user's rules hide from the agent.
       const root = (await stat(source)).isDirectory() ? source : dirname(source)
       for (const path of request.metadata.files) await context.refuseDenied("read", join(root, path))
       await context.ask(request)

@@ -1,4 +1,5 @@
-// The tools with which work on a paper begins: which one is open, what can be done to it, and a new one.
+// The tools for starting work on a paper: reading the open file, listing the editing operations, and creating a
+// project.
 
 import * as z from "zod/mini"
 import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
@@ -55,7 +56,7 @@ export const latexCreate = tool({
   }
 })
 
-/** Bounds that every integer has, and patterns that a format already names, only cost tokens. */
+/** Removes limits that every integer has, and patterns that repeat a format. They would only cost tokens. */
 function dropNoise({ jsonSchema }: { jsonSchema: z.core.JSONSchema.BaseSchema }) {
   if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum
   if (jsonSchema.format === "uuid") delete jsonSchema.pattern

@@ -22,7 +22,7 @@ test.for<[name: string, stored: string, written: string, proposals: number]>([
   ["CR LF", "甲。\r\n乙。\r\n", "甲。\n丙。\n丁。\n", 2],
   ["more changes than a request holds", LONG, LONG.replaceAll("段", "节"), 20],
   ["the same text", PAPER, PAPER, 0]
-])("%s: its proposals, accepted together, make the written text", async ([, stored, written, proposals]) => {
+])("%s: the proposed edits, accepted together, result in the new text", async ([, stored, written, proposals]) => {
   const project = await (await openLocal()).createProject({ "a.tex": stored })
   const operations = rewriting({ path: "a.tex", expected_version: 1 }, stored, written)
   expect(operations).toHaveLength(proposals)

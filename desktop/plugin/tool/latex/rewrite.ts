@@ -1,4 +1,4 @@
-// A whole new text that the agent has written for a file. It never replaces the file: what differs becomes proposals.
+// Turns the new text that the agent has written for a file into proposed edits. The file itself is not replaced.
 
 import { diffArrays } from "diff"
 import type { JsonRecord } from "#common/json.ts"
@@ -9,10 +9,10 @@ import { recordOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const DIFF_TIMEOUT_MS = 3000
-/** A line end stands alone, so that a paragraph can lose its last sentence. */
+/** Splits at line ends too, so that the last sentence of a paragraph can be removed alone. */
 const SENTENCES = /(?<=\n|[。！？；]|[.!?] )/
 
-/** The parameters are those of the capability "latex.write". */
+/** Proposes the edits. The parameters are those of the capability "latex.write". */
 export async function proposeText(parameters: JsonRecord, { client, requestID, options }: ToolScope) {
   const [projectID, path] = [String(parameters["project_id"]), String(parameters["path"])]
   const { version, content } = recordOf(await client.latexRead(projectID, path, options))
@@ -28,13 +28,13 @@ export async function proposeText(parameters: JsonRecord, { client, requestID, o
   return receipt["pending"] === true ? { ...receipt, applied: false, message } : receipt
 }
 
-/** Accepted together, they make `written` of the stored text. */
+/** Returns the edits that turn the stored text into the written one when all are accepted. */
 export function rewriting(
   file: { path: string; expected_version: number },
   stored: string,
   written: string
 ): NativeOperation[] {
-  // Models write "\n", whatever the file has.
+  // Models always write "\n", even if the file uses "\r\n".
   const text = stored.includes("\r\n") ? written.replace(/\r?\n/g, "\r\n") : written
   return joined(stored, changedSentences(stored, text)).map(({ from, to, insert }) => {
     const isAtLineStart = from === 0 || stored[from - 1] === "\n"
@@ -42,7 +42,7 @@ export function rewriting(
       const after_line = stored.slice(0, from).split("\n").length - 1
       return { operation: "insert_latex_text", arguments: { ...file, after_line, text: insert } }
     }
-    // Only whole lines can be inserted, so anything else replaces the character beside it.
+    // Only whole lines can be inserted. Any other insertion replaces the character beside it.
     const [start, end] =
       from < to ? [from, to] : isAtLineStart ? [from, stepped(stored, to, 1)] : [stepped(stored, from, -1), to]
     const offset = codePointCount(stored.slice(0, start))
@@ -66,7 +66,7 @@ function changedSentences(before: string, after: string) {
   )
 }
 
-/** The nearest ones become one until they fit into a request. */
+/** Merges the closest changes until they fit into one request. */
 function joined(text: string, changes: TextChange[]) {
   while (changes.length > MAX_OPERATIONS) {
     const gaps = changes.slice(1).map(({ from }, index) => from - changes[index]!.to)

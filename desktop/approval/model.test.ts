@@ -1,9 +1,9 @@
 import { expect, test } from "vitest"
-import { parseApproval } from "#desktop/approval/model/review.ts"
+import { parseApproval } from "#desktop/approval/model.ts"
 
 const answer = { decision: "approve_once", reason: " 好 ", requestID: "per_1" }
 
-test("a verdict counts only in exactly the form that was asked for", () => {
+test("a verdict counts only if it has exactly the requested form", () => {
   expect(parseApproval(JSON.stringify(answer), "per_1")).toEqual({ ...answer, reason: "好" })
   const others = [
     { ...answer, requestID: "per_2" },

@@ -1,4 +1,4 @@
-// Smart approval in one window: for every session that has it on, a reviewer with all that it needs.
+// Smart approval in one window. Each session for which it is switched on has a reviewer.
 
 import { isAbsolute } from "node:path"
 import type { ApprovalState } from "#common/bridge/approval.ts"
@@ -6,11 +6,11 @@ import { approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { readEvidence } from "#desktop/approval/evidence/read.ts"
 import type { ReadResearchPage } from "#desktop/approval/evidence/surface.ts"
-import { reviewPermission } from "#desktop/approval/model/review.ts"
-import { enableLatexApprovalMode, grantLatexApproval } from "#desktop/approval/product/latex.ts"
-import { productApproval } from "#desktop/approval/product/rule.ts"
+import { enableLatexApprovalMode, grantLatexApproval } from "#desktop/approval/latex-grant.ts"
+import { reviewPermission } from "#desktop/approval/model.ts"
 import { createApprovalReviewer } from "#desktop/approval/reviewer.ts"
 import { approvalGate, isIdentifier } from "#desktop/approval/rule/gate.ts"
+import { productApproval } from "#desktop/approval/rule/product.ts"
 import { type AgentServerInput, createAgentServer } from "#desktop/approval/server.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
@@ -20,7 +20,7 @@ export type NativeApproval = ReturnType<typeof createNativeApproval>
 interface NativeApprovalInput extends AgentServerInput {
   client: QuorvelClient
   readPage: ReadResearchPage
-  /** What was given to a model or was paid for, in all windows: none of it a second time. */
+  /** Keys of requests that were sent to a model or cost money. All windows share them, so that none is repeated. */
   claims: Set<string>
 }
 
@@ -64,7 +64,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
     const scope = { owner, sessionID, directory }
     const session = await server.call(scope, signal, (agent) => agent.session.get({ sessionID }))
     if (session.directory !== directory) throw new Error("Approval location mismatch")
-    // There the instruction comes from an agent, and not from the user.
+    // In a subagent's session, the instruction comes from another agent and not from the user.
     if (session.parentID) throw new Error("Approval session unavailable")
     if (!userID) throw new Error("Approval account changed")
     return { scope, disable: await enableLatexApprovalMode(authDirectory, { backend, userID, sessionID, directory }) }
@@ -122,12 +122,12 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
       if (!isIdentifier(requestID)) throw new Error("Invalid permission id")
       return reviewerOf(sessionID, directory).review(requestID)
     },
-    /** Switches every session off, at once for what is under way. */
+    /** Switches smart approval off for all sessions, and cancels running reviews. */
     clear: () => Promise.all([...reviewers.values()].map((reviewer) => reviewer.setMode(false)))
   }
 }
 
-/** One picture for one description, however often the agent asks in a turn. */
+/** Identifies an image by its description, so that the agent can't generate the same one repeatedly in a turn. */
 function imageClaim({ owner, request, turnID, operation }: ApprovalEvidence) {
   const { prompt } = recordOf(operation?.input["parameters"])
   return JSON.stringify(["product-image", owner, request.sessionID, turnID, String(prompt ?? "").trim()])

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { productApproval } from "#desktop/approval/product/rule.ts"
+import { productApproval } from "#desktop/approval/rule/product.ts"
 
 const project_id = "0b9f6f0e-5c1d-4c58-9d52-3f1d6a7b8c90"
 const propose = { operation: "create_latex_file", arguments: { path: "a.tex", content: "" } }
@@ -23,7 +23,7 @@ test.each<[string, readonly [string, object], string | undefined, string?]>([
   [GENERATE, generate, undefined, "把这张图插入第二节"],
   ["quorvel read:writing.images", ["quorvel_action", { name: "writing.images" }], "read", "把这张图插入第二节"],
   ["quorvel_write write:latex.write", ["quorvel_action", { name: "latex.write" }], undefined, "请配图"]
-])("%s by %j is %s", (asked, [tool, input], kind, instruction = "润色") => {
+])("the request %s by the call %j is treated as %s", (asked, [tool, input], kind, instruction = "润色") => {
   const [action = "", resource = ""] = asked.split(" ")
   const evidence = { owner: "", directory: "/", turnID: "", instruction, pathsVerified: false }
   const request = { id: "per_1", sessionID: "ses_1", action, resources: [resource] }

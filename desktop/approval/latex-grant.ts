@@ -1,4 +1,4 @@
-// The files by which the agent's LaTeX tool knows that it may accept a proposal by itself.
+// Writes the files that allow the agent's LaTeX tool to accept its own proposals.
 
 import { randomUUID } from "node:crypto"
 import { rm, writeFile } from "node:fs/promises"
@@ -10,10 +10,10 @@ import {
   readLatexApprovalMode
 } from "#desktop/cloud/conversation/approval.ts"
 
-/** The tool looks for its grant as soon as its request is answered. */
+/** The tool looks for its grant immediately after its request is answered, so a minute is enough. */
 const LATEX_APPROVAL_TTL = 60_000
 
-/** Says that the conversation is under smart approval. Answers what takes that back. */
+/** Marks the conversation as under smart approval. Returns a function that removes the mark. */
 export async function enableLatexApprovalMode(authDirectory: string, conversation: Conversation) {
   const path = modePath(authDirectory, conversation)
   const nonce = randomUUID()
@@ -21,12 +21,15 @@ export async function enableLatexApprovalMode(authDirectory: string, conversatio
   await writeFile(draft, JSON.stringify({ pid: process.pid, nonce }), { flag: "wx", mode: 0o600 })
   await move(draft, path)
   return async () => {
-    // Another window may have switched it on since.
+    // Another window may have switched it on again.
     if ((await readLatexApprovalMode(authDirectory, conversation)) === nonce) await rm(path, { force: true })
   }
 }
 
-/** Lets one proposal be accepted, until the time is up, the signal fires, or the returned function takes it back. */
+/**
+ * Allows one proposal to be accepted. The grant ends when the time is up, the signal aborts or the returned function is
+ * called.
+ */
 export async function grantLatexApproval(authDirectory: string, token: string, signal: AbortSignal) {
   const path = grantPath(authDirectory, token)
   await writeFile(path, "", { flag: "wx", mode: 0o600 })

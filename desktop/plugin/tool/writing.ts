@@ -1,4 +1,5 @@
-// The writing documents of the cloud: the one that is open, new ones, and imported ones.
+// The tools for the writing product: reading the open document, creating and importing documents, and giving tasks to
+// the product's own agent, which edits them.
 
 import * as z from "zod/mini"
 import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
@@ -6,8 +7,8 @@ import { isRecord, type JsonRecord } from "#common/json.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
-import { filesToRead } from "#desktop/plugin/tool/file.ts"
-import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
+import { stepsOf, tool, type ToolScope, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
 
 const IMPORTED = DOCUMENT_IMPORT_KINDS.filter((kind) => kind !== "latex").flatMap((kind) => documentImportFormats[kind])
 const NAMES = new RegExp(`\\.(${IMPORTED.join("|")})$`, "i")
@@ -66,6 +67,60 @@ export const writingImport = tool({
   }
 })
 
+const TARGET = `document_id: the Lambrek document. For a LaTeX project instead editor_type "latex" and project_id. conversation_id: from an earlier answer, to go on with its work.
+It costs the user coins. Never repeat a task whose outcome is unconfirmed or "submitted": quorvel_action writing.tasks tells how it ended. What counts as pending_actions waits for the user's review.`
+
+const target = {
+  prompt: z.string().check(z.regex(/\S/), z.maxLength(20_000)),
+  document_id: z.optional(z.guid()),
+  editor_type: z.optional(z.literal("latex")),
+  project_id: z.optional(z.guid()),
+  conversation_id: z.optional(z.guid())
+}
+
+const TASK_TYPES = [
+  "lit_review",
+  "revision",
+  "referee_report",
+  "idea_generation",
+  "format_assistant",
+  "slides"
+] as const
+
+interface Task {
+  prompt: string
+  document_id?: string | undefined
+  editor_type?: string | undefined
+  project_id?: string | undefined
+  conversation_id?: string | undefined
+  task_type?: string | undefined
+  requested_pages?: number | undefined
+}
+
+export const writingAgent = tool({
+  description: `Gives the Lambrek agent a task: to write, revise or format a document, or to make slides. prompt: the whole task in the user's words, with the passages and block ids that it is about.
+task_type: ${TASK_TYPES.join(", ")}. requested_pages: of slides.
+${TARGET}`,
+  args: {
+    ...target,
+    task_type: z.optional(z.enum(TASK_TYPES)),
+    requested_pages: z.optional(z.int().check(z.minimum(1), z.maximum(60)))
+  },
+  ask: (task) => toWrite("metered:writing.agent", aboutTask(task)),
+  call: (task, scope) => runTask(scope, task)
+})
+
+export const writingImage = tool({
+  description: `Gives the Lambrek agent local pictures (PNG, JPEG, WebP or GIF, up to 15 MB) with a task, such as to insert one after a certain paragraph.
+${TARGET}`,
+  args: { ...target, paths: z.array(z.string()).check(z.minLength(1), z.maxLength(10)) },
+  ask: ({ paths, ...task }) => toWrite("metered:writing.image", { paths, ...aboutTask(task) }),
+  async call({ paths, ...task }, scope) {
+    const files = await filesToRead(scope, paths, /\.(png|jpe?g|webp|gif)$/i)
+    return runTask(scope, task, await Promise.all(files.map(openFile)))
+  }
+})
+
 const blockOf = (block: JsonRecord) => ({
   block_id: recordOf(block["attrs"])["block_id"],
   type: block["type"],
@@ -77,3 +132,34 @@ function textIn(node: unknown): string {
   const { text, content } = node
   return textOf(text) ?? (Array.isArray(content) ? content.map(textIn).join("") : "")
 }
+
+async function runTask(scope: ToolScope, task: Task, images: readonly File[] = []) {
+  const { client, options } = scope
+  const { task_type: taskType, document_id: documentID } = task
+  if (!documentID && !task.project_id) throw new Error("请给出 document_id，或 LaTeX 项目的 project_id")
+  // The backend saves changes of an existing deck itself.
+  const persistDeckActions =
+    documentID !== undefined &&
+    taskType !== "slides" &&
+    (await client.writingDocument(documentID, options))["doc_type"] === "deck"
+  const order = {
+    prompt: task.prompt,
+    taskType,
+    documentID,
+    editorType: task.editor_type,
+    projectID: task.project_id,
+    conversationID: task.conversation_id,
+    requestedPages: task.requested_pages,
+    persistDeckActions,
+    images
+  }
+  const showStep = stepsOf(scope)
+  return client.writingAgent(order, ({ label }) => showStep(label), options)
+}
+
+const aboutTask = ({ prompt, document_id, project_id, task_type }: Task): JsonRecord => ({
+  prompt,
+  document_id,
+  project_id,
+  task_type
+})

@@ -17,7 +17,7 @@ afterEach(() => {
   delete process.env["KESTRUNE_AUTH_CONTENT"]
 })
 
-it.live("changes one entry and keeps those that it doesn't know", () =>
+it.live("changes one entry and keeps entries of unknown types", () =>
   Effect.gen(function* () {
     const auth = yield* Auth
     const foreign = { type: "passkey", id: 7 }
@@ -31,7 +31,7 @@ it.live("changes one entry and keeps those that it doesn't know", () =>
   }).pipe(provided)
 )
 
-it.live("writes nothing over a file that it cannot read", () =>
+it.live("doesn't overwrite an unreadable file", () =>
   Effect.gen(function* () {
     const auth = yield* Auth
     const torn = '{"a": {"type": "api", "key": "k-12'
@@ -59,7 +59,7 @@ it.live("reads credentials from the environment and never stores them", () =>
   }).pipe(provided)
 )
 
-it.live("tells of who signs in and out, also with another account, but not of a renewed token", () => {
+it.live("publishes sign-ins, sign-outs and changes of the account, but not renewed tokens", () => {
   const told: unknown[] = []
   const events = Layer.mock(EventV2Bridge, { publish: (_, data) => Effect.sync(() => told.push(data) as never) })
   const services = LayerNode.compile(Auth.node, [[EventV2Bridge.node, events]])

@@ -72,7 +72,7 @@ afterEach(() => {
   published.length = 0
 })
 
-it.live("lets each source outrank those before it", () =>
+it.live("each source overrides those before it", () =>
   Effect.gen(function* () {
     const root = project()
     const directory = join(root, "论文", "第一章")
@@ -104,7 +104,7 @@ it.live("lets each source outrank those before it", () =>
   }).pipe(provided)
 )
 
-it.live("reads a file that an older Chinese editor has saved", () =>
+it.live("reads a file in GB18030", () =>
   Effect.gen(function* () {
     const directory = project()
     writeFileSync(join(directory, "kestrune.json"), encodeGb18030('{"agent": {"审稿": {"prompt": "只读，不改。"}}}'))
@@ -112,7 +112,7 @@ it.live("reads a file that an older Chinese editor has saved", () =>
   }).pipe(provided)
 )
 
-it.live("joins the lists of all sources, with each plugin once and its path read from where it is named", () =>
+it.live("joins the lists of all sources, removes duplicate plugins, and resolves their paths against the file that names them", () =>
   Effect.gen(function* () {
     write({ [globalFile]: { plugin: ["cite@1", "./own.js"], skills: ["~/技能", "HTTPS://lab.test/skills"] } })
     const directory = project({
@@ -160,7 +160,7 @@ it.live.each<[string, Readonly<Record<string, unknown>>, ConfigInfo]>([
   Effect.map(configOf(project(files)), (config) => assert.deepStrictEqual(config, expected)).pipe(provided)
 )
 
-it.live("names a folder whose definitions would be passed over for a typo", () =>
+it.live("warns about a misspelt folder whose definitions would be ignored", () =>
   Effect.gen(function* () {
     const directory = project({ ".kestrune/comands/a.md": "A" })
     assert.deepInclude(yield* Effect.catchDefect(configOf(directory), Effect.succeed), {
@@ -170,7 +170,7 @@ it.live("names a folder whose definitions would be passed over for a typo", () =
   }).pipe(provided)
 )
 
-it.live("shows placeholders where keys may stand, and knows which of them came to nothing", () =>
+it.live("shows placeholders in place of possible keys, and reports the unset variables", () =>
   Effect.gen(function* () {
     const key = "{env:CONFIG_TEST_KEY}"
     process.env["CONFIG_TEST_KEY"] = "heron-17"
@@ -220,7 +220,7 @@ it.live("shows placeholders where keys may stand, and knows which of them came t
   }).pipe(provided)
 )
 
-it.live("fails every request with the mistake until it is mended", () =>
+it.live("every request fails with the configuration's error until it is fixed", () =>
   Effect.gen(function* () {
     const directory = project({ "kestrune.json": '{"share": "s-1234", "agent": {"x": {"steps": 0}}}' })
     const exit = yield* Effect.exit(configOf(directory))
@@ -240,7 +240,7 @@ it.live("fails every request with the mistake until it is mended", () =>
   }).pipe(provided)
 )
 
-it.live("keeps the order of permission rules, and reads the older ways to write an agent", () =>
+it.live("keeps the order of permission rules, and reads the older formats of agents", () =>
   Effect.gen(function* () {
     const writer = { tools: { bash: true, write: false }, permission: { bash: "ask" }, maxSteps: 5, tone: "dry" }
     const directory = project({ "kestrune.json": { permission: { zotero: "allow", "*": "ask" }, agent: { writer } } })
@@ -257,14 +257,14 @@ it.live("keeps the order of permission rules, and reads the older ways to write 
 )
 
 describe("update", () => {
-  it.live("keeps the prohibitions of a config.json that has a misspelt key", () =>
+  it.live("applies the denials of a config.json with a misspelt key", () =>
     Effect.gen(function* () {
       const directory = project({ "config.json": { tools: { edit: false }, modle: "x" } })
       assert.deepStrictEqual(yield* configOf(directory), { tools: { edit: false } })
     }).pipe(provided)
   )
 
-  it.live("writes nothing for an empty change, nor a model that would make the file a stranger's", () =>
+  it.live("ignores an empty change, and refuses a model that would make the file look like another program's", () =>
     Effect.gen(function* () {
       const text = '{"username":"ann"}'
       const directory = project({ "config.json": text })
@@ -275,7 +275,7 @@ describe("update", () => {
     }).pipe(provided)
   )
 
-  it.live("keeps what is there, also when two arrive at once", () =>
+  it.live("keeps existing settings, also with concurrent updates", () =>
     Effect.gen(function* () {
       const directory = project({ "config.json": '{\n  // me\n  "username": "ann"\n}' })
       const agents = { writer: { prompt: "Write.", tone: "dry" } }
@@ -303,7 +303,7 @@ describe("update", () => {
     '{"permissions": ["storage"], "tools": {"lint": true}}',
     "a picture of 20 MB",
     "endless lists"
-  ])("leaves a config.json of the user's own alone: %s", (name) =>
+  ])("doesn't write to a config.json of another program: %s", (name) =>
     Effect.gen(function* () {
       const text = large[name]?.() ?? name
       const directory = project({ "config.json": text })
@@ -322,7 +322,7 @@ describe("update", () => {
     ["ConfigInvalidError", '{"permission": {"edit": "deny", "bash": "denny"}}'],
     ["ConfigInvalidError", '{"permission": {"bash": "denny"}}'],
     ["ConfigInvalidError", '{"permissions": [{"action": "edit", "resource": "*", "effect": "deny"}]}']
-  ] as const)("reports a slip in a config.json of ours as %s: %s", ([name, text]) =>
+  ] as const)("reports a mistake in our config.json as %s: %s", ([name, text]) =>
     Effect.gen(function* () {
       const directory = project({ "config.json": text })
       assert.propertyVal(yield* Effect.catchDefect(configOf(directory), Effect.succeed), "name", name)
@@ -335,7 +335,7 @@ describe("update", () => {
 describe("updateGlobal", () => {
   const update = (patch: ConfigPatch) => Config.use(({ updateGlobal }) => updateGlobal(patch))
 
-  it.live("removes what is null from both files, and touches none for nothing", () =>
+  it.live("removes null members from both files, and writes no file without a change", () =>
     Effect.gen(function* () {
       const plain = '{"shell":"zsh","username":"ann"}'
       write({ [globalFile]: plain })
@@ -351,7 +351,7 @@ describe("updateGlobal", () => {
     }).pipe(provided)
   )
 
-  it.live("switches a provider on again that the other file switches off", () =>
+  it.live("enables a provider that the other file disables", () =>
     Effect.gen(function* () {
       write({ [globalFile]: { disabled_providers: ["a", "b"] }, [`${globalFile}c`]: { share: "auto" } })
       yield* update({ disabled_providers: ["b"] })
@@ -360,7 +360,7 @@ describe("updateGlobal", () => {
     }).pipe(provided)
   )
 
-  it.live("writes only what changes something", () =>
+  it.live("writes only if something changes", () =>
     Effect.gen(function* () {
       assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: true })
       const { mtimeMs, mode } = statSync(globalFile)
@@ -371,7 +371,7 @@ describe("updateGlobal", () => {
     }).pipe(provided)
   )
 
-  it.live("keeps what several servers write at once", () =>
+  it.live("keeps the concurrent changes of several servers", () =>
     Effect.gen(function* () {
       const names = Array.from({ length: 6 }, (_, index) => `writer${index}`)
       const updates = names.map((name) => provided(update({ agent: { [name]: {} } })))
@@ -392,7 +392,7 @@ describe("updateGlobal", () => {
       }).pipe(provided)
   )
 
-  it.live("prefers the file that may hold comments, and keeps placeholders", () =>
+  it.live("prefers the .jsonc file, and keeps placeholders", () =>
     Effect.gen(function* () {
       const text = '{\n  // from the shell\n  "username": "{env:HOME}"\n}\n'
       write({ [`${globalFile}c`]: text })

@@ -9,6 +9,6 @@ it.each([
   [".kestrune/agents/a.md", true],
   [".config/kestrune/plugins/a.js", true],
   [".kestrune/plans/1-a.md", false]
-])("in the open folder 论文, %s holds settings: %s", (path, expected) => {
+])("with 论文 as the open folder, %s is a settings file: %s", (path, expected) => {
   assert.strictEqual(isSettingsFile(path, "论文"), expected)
 })

@@ -18,7 +18,7 @@ const rowsOf = (table: object, above = ""): (readonly [string, Operation["route"
       : rowsOf(row, `${above}${name.replace("diff2", "diff")}.`)
   )
 
-it("has one row for each route, under its name and with all its parameters", () => {
+it("the client has one entry for each route, with its name and all its parameters", () => {
   const { paths, components } = openApiDocument(KestruneHttpApi.addHttpApi(SecondHttpApi))
   const rows = new Map(rowsOf(operations))
   const membersOf = ({ $ref, properties = {} }: JsonSchema): string[] =>

@@ -29,7 +29,7 @@ const follow = (url: string) =>
 const until = (condition: () => boolean) =>
   Effect.whileLoop({ while: () => !condition(), body: () => Effect.sleep(2), step: () => {} })
 
-it.live("sends a folder's events until it is closed, and all events to those who follow everything", () =>
+it.live("sends a folder's events until it is closed, and sends global subscribers all events", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith()
     const ofFolder = yield* follow(`${url}/event${inFolder}`)
@@ -62,7 +62,7 @@ it.live("sends a folder's events until it is closed, and all events to those who
   })
 )
 
-it.live("leaves out what a brief reader has no use for", () =>
+it.live("omits the large fields for a subscriber that asks for brief events", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith()
     const brief = yield* follow(`${url}/global/event?brief=true`)
@@ -82,7 +82,7 @@ it.live("leaves out what a brief reader has no use for", () =>
   })
 )
 
-it.live("gives up a client that has stopped reading, and none that is only far behind", () =>
+it.live("disconnects a client that has stopped reading, but not one that is slow", () =>
   Effect.gen(function* () {
     yield* Effect.acquireRelease(
       Effect.sync(() => vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })),

@@ -9,7 +9,7 @@ const endpointsOf = ({ groups }: Api) =>
     Object.values<{ readonly method: string; readonly path: string }>(endpoints)
   )
 
-test("no parameter in a route of the first part takes the requests of a late route", () => {
+test("no route parameter of the early part matches the requests of a late route", () => {
   const first = endpointsOf(FirstHttpApi).map(({ method, path }) => ({
     route: `${method} ${path}`,
     pattern: new RegExp(`^${method} ${path.replace(/:\w+/g, "[^/]+")}$`)

@@ -10,7 +10,7 @@ const loopbackSocket = Effect.promise(async () => {
   return socket
 })
 
-it.live("publishes an address that others can reach, and withdraws it once", () =>
+it.live("publishes a reachable address, and withdraws it once", () =>
   Effect.gen(function* () {
     const neighbour = yield* Effect.acquireRelease(loopbackSocket, (socket) => Effect.sync(() => socket.close()))
     const { port } = neighbour.address()

@@ -26,7 +26,7 @@ import { call, listenWith, open, sessionIn, sessionsWith } from "#test/listener.
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), "http-")))
 
-it.live("names what is wrong with a request", () =>
+it.live("explains what is invalid in a request", () =>
   Effect.gen(function* () {
     const log: unknown[] = []
     const services = Layer.mergeAll(
@@ -86,7 +86,7 @@ it.live("names what is wrong with a request", () =>
   })
 )
 
-it.live("answers with the errors that a route declares, and with a full disk", () =>
+it.live("returns the declared errors of a route, and reports a full disk", () =>
   Effect.gen(function* () {
     const noModel = new ModelNotFoundError({ providerID: "lab", modelID: "m9", cause: "a secret" })
     const diskFull = Object.assign(new Error("no space"), { code: "ENOSPC", path: "/data/auth.json" })
@@ -113,7 +113,7 @@ it.live("answers with the errors that a route declares, and with a full disk", (
   })
 )
 
-it.live("tells what runs in the folder that a request names, also by its workspace, or else in all", () =>
+it.live("lists the running sessions of a folder or a workspace, or of all folders", () =>
   Effect.gen(function* () {
     const workspace = { id: "wrk_1", type: "worktree", name: "a", projectID: "p", timeUsed: 0 } as Workspace
     const { url } = yield* listenWith(
@@ -140,7 +140,7 @@ it.live("tells what runs in the folder that a request names, also by its workspa
   })
 )
 
-it.live("tells a stranger nothing, and waits for no body of his", () =>
+it.live("refuses a request without credentials before it reads the body", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith(undefined, { password: "p" })
     const cases = [
@@ -159,7 +159,7 @@ it.live("tells a stranger nothing, and waits for no body of his", () =>
 )
 
 it.live(
-  "answers a request that came over a kept connection while the server was busy for long",
+  "answers a request on a reused connection after the server was blocked",
   () =>
     Effect.gen(function* () {
       const { url } = yield* listenWith()
@@ -177,7 +177,7 @@ it.live(
   300_000
 )
 
-it.live("serves code inside the process without a socket or credentials, for as long as it listens", () =>
+it.live("serves requests inside the process without a socket or credentials, as long as it listens", () =>
   Effect.gen(function* () {
     const earlier = yield* listenWith()
     const listener = yield* listenWith(sessionsWith(sessionIn(root)), { password: "p" })
@@ -198,7 +198,7 @@ it.live("serves code inside the process without a socket or credentials, for as 
   })
 )
 
-it.live("finds folders by whatever name they have", () =>
+it.live("accepts all spellings of a folder's path", () =>
   Effect.gen(function* () {
     const [odd, percent] = [join(root, "100%41 a+b 论文"), join(root, "100% sure")]
     mkdirSync(odd)
@@ -218,7 +218,7 @@ it.live("finds folders by whatever name they have", () =>
   })
 )
 
-it.live("lets the pages that it knows read every answer", () =>
+it.live("sends CORS headers for known origins with every response", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith(sessionsWith(), { password: "p" })
     const origin = "http://localhost:5173"
@@ -246,7 +246,7 @@ it.live("lets the pages that it knows read every answer", () =>
   })
 )
 
-it.live("compresses long answers for those who can read that", () =>
+it.live("compresses long responses if the client supports it", () =>
   Effect.gen(function* () {
     const many = Array.from({ length: 50 }, (_, index) => sessionIn(root, `ses_${index}`))
     const { url } = yield* listenWith(sessionsWith(...many))

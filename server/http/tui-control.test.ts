@@ -2,7 +2,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
 import { makeTuiControl } from "#server/http/tui-control.ts"
 
-it.effect("gives out requests one by one, again when the answer was lost, and not for those who have left", () =>
+it.effect("delivers requests one by one, again if the answer was lost, and skips those of disconnected callers", () =>
   Effect.gen(function* () {
     const control = yield* makeTuiControl
     const next = yield* Effect.forkChild(control.next, { startImmediately: true })

@@ -29,7 +29,7 @@ const normalize = (picture: ReturnType<typeof attach>, image: Limits = {}) =>
   )
 const refusal = (...args: Parameters<typeof normalize>) => normalize(...args).then(String, (error) => error.message)
 
-it("leaves alone what fits, and what is only an address", async () => {
+it("keeps pictures that fit, and those with a web address", async () => {
   const small = attach(await plain(40, 30).png().toBuffer())
   for (const picture of [small, { ...small, url: "file:///图.png" }])
     assert.strictEqual(await normalize(picture), picture)
@@ -57,7 +57,7 @@ it.each<[string, () => ReturnType<typeof sharp>, Limits, string]>([
   assert.include(result.url, `data:image/${format};`)
 })
 
-it("puts white behind what is transparent when it becomes a JPEG", async () => {
+it("fills transparent areas with white in a JPEG", async () => {
   const clear = { top: 64, background: { r: 0, g: 0, b: 0, alpha: 0 } }
   const plot = await noise(200).ensureAlpha().extend(clear).png().toBuffer()
   const result = await normalize(attach(plot), { max_base64_bytes: 60_000 })
@@ -73,7 +73,7 @@ it.each([
   assert.include(await refusal(attach(Buffer.from(start, "latin1"))), advice)
 })
 
-it("refuses by name what is no picture, breaks off or cannot be made to fit", async () => {
+it("refuses invalid, truncated and too large pictures, and names the file", async () => {
   const whole = await noise(100).png().toBuffer()
   for (const bytes of [Buffer.alloc(0), Buffer.from("no picture"), whole.subarray(0, whole.length / 2)]) {
     assert.strictEqual(await refusal(attach(bytes)), "Image could not be decoded: 图 1.png")
@@ -99,7 +99,7 @@ it.runIf(process.platform === "linux")("meets no other GLib, such as the one tha
   assert.deepStrictEqual([`${stdout}`, `${stderr}`], ["image/png\n", ""])
 })
 
-it("keeps to the limits of all configuration documents of a location", async () => {
+it("applies the limits of all configuration documents of a location", async () => {
   const entries = [{ max_width: 100 }, { max_height: 50 }].map((image) => ({
     type: "document" as const,
     info: { attachments: { image } }

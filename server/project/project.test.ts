@@ -28,7 +28,7 @@ const projectOf = (id: string) =>
 
 const provided = Effect.provide(LayerNode.compile(LayerNode.group([Database.node, Project.node])))
 
-it.live("puts folders outside of a repository into the global project, also where git is missing", () =>
+it.live("folders outside of a repository belong to the global project, also without git", () =>
   Effect.gen(function* () {
     const folder = newFolder()
     const { project, sandbox } = yield* open(folder)
@@ -47,7 +47,7 @@ it.live("puts folders outside of a repository into the global project, also wher
   }).pipe(provided)
 )
 
-it.live("keeps both of two clones that are opened at once, and drops one that is deleted", () =>
+it.live("records two clones that are opened at once, and removes a deleted one", () =>
   Effect.gen(function* () {
     const { db } = yield* Database
     const first = cloneOf("https://example.org/ann/paper.git")
@@ -69,7 +69,7 @@ it.live("keeps both of two clones that are opened at once, and drops one that is
   }).pipe(provided)
 )
 
-it.live("keeps every conversation with its folder when a repository gets another remote", () =>
+it.live("conversations stay with their folder if a repository gets another remote", () =>
   Effect.gen(function* () {
     const { db } = yield* Database
     const paper = newRepository()
@@ -96,7 +96,7 @@ it.live("keeps every conversation with its folder when a repository gets another
   }).pipe(provided)
 )
 
-it.live("leaves a repository without a commit unmarked", () =>
+it.live("stores no identifier in a repository without commits", () =>
   Effect.gen(function* () {
     const folder = newFolder()
     sh(folder, "git init -q")
@@ -126,7 +126,7 @@ it.live("moves the whole project when its only working tree gets a remote", () =
   }).pipe(provided)
 )
 
-it.live("takes the conversations of subfolders and linked working trees along, also of those that are open", () =>
+it.live("also moves the conversations of subfolders and linked working trees, even if these are open", () =>
   Effect.gen(function* () {
     const projects = yield* Project
     const paper = newRepository("mkdir sub; echo 1 > sub/a")
@@ -153,7 +153,7 @@ it.live("takes the conversations of subfolders and linked working trees along, a
   }).pipe(provided)
 )
 
-it.live("keeps the project of a repository that git can't read for a while, or that is renamed", () =>
+it.live("a repository keeps its project if it is renamed or temporarily unreadable", () =>
   Effect.gen(function* () {
     const paper = newRepository()
     const { id } = (yield* open(paper)).project
@@ -167,7 +167,7 @@ it.live("keeps the project of a repository that git can't read for a while, or t
   }).pipe(provided)
 )
 
-it.live("takes the favicon with the shortest path for the project's icon", () =>
+it.live("uses the favicon with the shortest path as the project's icon", () =>
   Effect.gen(function* () {
     const folder = newRepository("mkdir -p a/b; printf deep > a/b/favicon.ico; printf near > a/favicon.png")
     assert.strictEqual(yield* findIcon(yield* FSUtil, folder), `data:image/png;base64,${btoa("near")}`)

@@ -42,7 +42,7 @@ const tokens = (name: string, expires_in: number) => ({
 })
 const device = { device_code: "d-1", user_code: "ABCD", expires_in: 600, interval: 5 }
 
-it.live("signs in with a code, and renews a token once for all who need it", () =>
+it.live("signs in with a code, and renews a token once for concurrent callers", () =>
   Effect.gen(function* () {
     const account = yield* Account
     const repo = yield* AccountRepo
@@ -85,7 +85,7 @@ it.live("signs in with a code, and renews a token once for all who need it", () 
   }).pipe(Effect.scoped, Effect.provide(services))
 )
 
-it.live("names what is wrong with a console, and opens nothing but web addresses", () =>
+it.live("reports errors of a console, and opens only web addresses", () =>
   Effect.gen(function* () {
     const account = yield* Account
     const { url, pages } = yield* startConsole
@@ -101,7 +101,7 @@ it.live("names what is wrong with a console, and opens nothing but web addresses
   }).pipe(Effect.scoped, Effect.provide(services))
 )
 
-it.effect("keeps one account in use, and forgets it when it is removed", () =>
+it.effect("has one active account, and none after it is removed", () =>
   Effect.gen(function* () {
     const repo = yield* AccountRepo
     const add = (id: string, email: string, orgID?: string) =>

@@ -11,7 +11,7 @@ const agent = (config: ConfigInfo, name: string) => agentsOf(config).find((agent
 const decide = (config: ConfigInfo, name: string, permission: string, pattern = "*") =>
   evaluate(permission, pattern, agent(config, name)?.permission ?? []).action
 
-it("lets pass what is harmless and asks for the rest", () => {
+it("allows harmless tools and asks for all others", () => {
   const cases: readonly (readonly [string, string, string, string])[] = [
     ["build", "read", "论文/第一章.tex", "allow"],
     ["build", "read", "app/.env", "ask"],
@@ -39,7 +39,7 @@ it("lets pass what is harmless and asks for the rest", () => {
   }
 })
 
-it("puts the user's rules over the general ones, and an agent's own over those", () => {
+it("the user's rules override the defaults, and an agent's own rules override both", () => {
   const config: ConfigInfo = {
     permission: { "*": "ask" },
     agent: { plan: { permission: { edit: { "plans/*": "allow" } } } }
@@ -51,7 +51,7 @@ it("puts the user's rules over the general ones, and an agent's own over those",
   assert.strictEqual(decide(config, "plan", "edit", "plans/a.md"), "allow")
 })
 
-it("lets the rules of a later source follow those of an earlier one", () => {
+it("appends the rules of later sources to those of earlier ones", () => {
   const config = merge(
     { permission: { bash: { "*": "allow", "rm *": "deny" }, edit: "deny" } },
     { permission: { "*": "ask", bash: { "*": "allow" } } }
@@ -94,7 +94,7 @@ it.each<[ConfigInfo, string | undefined]>([
   assert.strictEqual(defaultAgent(agentsOf(config), config.default_agent)?.name, name)
 })
 
-it("opens a plan's file for the planner only", () => {
+it("only the plan agent may edit plan files", () => {
   const surroundings = { hasPlanFiles: true }
   const decide = (config: ConfigInfo, name: string, permission: string, path: string) => {
     const rules = agentsOf(config, surroundings).find((agent) => agent.name === name)!.permission
@@ -105,7 +105,7 @@ it("opens a plan's file for the planner only", () => {
   assert.strictEqual(decide({}, "explore", "edit", ".kestrune/plans/1.md"), "deny")
 })
 
-it("leaves an agent its prompt when a definition has none", () => {
+it("a definition without a prompt keeps the agent's existing prompt", () => {
   const prompts = (config: ConfigInfo) => agentsOf(config).map(({ prompt }) => prompt)
   assert.deepStrictEqual(prompts({ agent: { build: { prompt: "" }, explore: { prompt: "" } } }), prompts({}))
 })

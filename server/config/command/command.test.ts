@@ -6,7 +6,7 @@ import { Skill } from "#server/config/skill/skill.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { instanceIn } from "#test/instance.ts"
 
-it.live("lets later commands replace earlier ones, skills none, and fetches a prompt each time that it runs", () =>
+it.live("later commands replace earlier ones, skills replace none, and an MCP prompt is fetched for each run", () =>
   Effect.gen(function* () {
     let fetched = 0
     let isConnected = false

@@ -93,12 +93,12 @@ test.each<[InstallationMethod, string]>([
   ["choco", "1.0.3"],
   ["scoop", "1.0.4"],
   ["yarn", "1.0.5"]
-])("the newest version for %s is read where that is published", async (method, version) => {
+])("finds the newest version for %s where it is published", async (method, version) => {
   expect(await (await computer()).use(({ latest }) => latest(method))).toBe(version)
 })
 
 const ofTap = `[ "$*" = "list --formula lab/tap/kestrune" ] && echo kestrune`
-test("a formula of the project's tap is asked for at home, and upgraded after its tap", async () => {
+test("reads the version of a formula from the project's tap, and updates the tap before the upgrade", async () => {
   const info = `{"formulae":[{"versions":{"stable":"1.0.6"}}]}`
   const own = await computer({
     brew: `${ofTap}; [ $1 = info ] && echo '${info}'; [ $1 = --repo ] && pwd; true`,

@@ -12,7 +12,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { folderWith } from "#test/tool.ts"
 
-describe("of a file with a mistake, what it forbids still counts", () => {
+describe("applies the denials of an invalid file", () => {
   const denied = { action: "edit", resource: "*", effect: "deny" }
   const asked = { action: "*", resource: "*", effect: "ask" }
   it.effect.each<[string, object]>([
@@ -27,7 +27,7 @@ describe("of a file with a mistake, what it forbids still counts", () => {
   )
 })
 
-it.live("gathers documents from far to near, skips broken ones, and lets no project lift the user's policy", () =>
+it.live("orders documents by precedence, skips invalid ones, and lets no project override the user's policy", () =>
   Effect.gen(function* () {
     const policies = (...statements: readonly (readonly [string, string])[]) =>
       JSON.stringify({
@@ -163,6 +163,6 @@ it.each<[string, Record<string, unknown>, object]>([
   ["@ai-sdk/amazon-bedrock", { topK: 1 }, { additionalModelRequestFields: { topK: 1 } }],
   ["@ai-sdk/groq", { reasoningEffort: "low", topK: 1 }, { reasoning_effort: "low", topK: 1 }],
   ["constructor", { topK: 1 }, { topK: 1 }]
-])("says the options of %s as a body", (npm, options, body) => {
+])("converts the options of %s to a request body", (npm, options, body) => {
   assert.deepStrictEqual<unknown>(lowererOf(npm).request(options), body)
 })

@@ -89,7 +89,7 @@ it.effect.each<[object, object, readonly string[]]>([
   })
 )
 
-it.effect("refuses permission rules that it can't express, and names every place", () =>
+it.effect("refuses permission rules that can't be converted, and names all of them", () =>
   Effect.gen(function* () {
     const { data } = yield* Effect.flip(
       lower({ mode: { 写: { permissions: [] } }, permissions: [], agents: { a: {} } })

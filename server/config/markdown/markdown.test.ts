@@ -68,7 +68,7 @@ it.live.each([
   }).pipe(provided)
 )
 
-it("finds what has a meaning in a template", () => {
+it("finds the placeholders and file references of a template", () => {
   const template = "See @docs/引言.md, @../a.md. ann@lab.test `@code` !`git status` $2 $10 $1 $2 $ARGUMENTS"
   assert.deepStrictEqual(
     files(template).map(([, name]) => name),

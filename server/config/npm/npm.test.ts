@@ -50,7 +50,7 @@ test("fetches a package once, with its dependencies and without its scripts", fu
   expect((yield* npm.add("heron@npm:bird@1")).entrypoint).toMatch(/\/heron\/index\.js$/)
 })
 
-test("takes nothing but intact packages of the registry, and keeps no half of one", function* (stage) {
+test("installs only intact packages of the registry, and leaves no incomplete one", function* (stage) {
   const { npm, publish, folder, scripts } = stage
   writeFileSync(join(folder, "package.json"), JSON.stringify({ name: "local", version: "1.0.0", scripts }))
   const elsewhere = publish({ manifest: { name: "loose" } }).replace("127.0.0.1", "localhost")
@@ -71,7 +71,7 @@ test("takes nothing but intact packages of the registry, and keeps no half of on
   expect(existsSync(stage.trace)).toBe(false)
 })
 
-test("installs beside a manifest, whatever its .npmrc allows, and changes none of the user's files", function* (stage) {
+test("installs the packages of a manifest without scripts, whatever its .npmrc allows, and changes no file of the user", function* (stage) {
   const { npm, publish, requests, folder, scripts } = stage
   for (const name of ["one", "two"]) publish({ manifest: { name, scripts } })
   const manifest = JSON.stringify({ scripts, dependencies: { one: "1" } })

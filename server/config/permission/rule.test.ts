@@ -23,7 +23,7 @@ describe("Wildcard.match", () => {
   })
 })
 
-it("lets the last rule that matches decide, and asks without one", () => {
+it("the last matching rule decides, and without one the user is asked", () => {
   const rules = fromConfig({
     "*": "allow",
     edit: { "*": "ask", "notes/*": "allow", "notes/private/*": "deny" },
@@ -45,7 +45,7 @@ it("lets the last rule that matches decide, and asks without one", () => {
   assert.strictEqual(evaluate("edit", "a").action, "ask")
 })
 
-it("switches a tool off only when its last rule denies everything", () => {
+it("disables a tool only if its last rule denies everything", () => {
   const rule = (permission: string, pattern: string, action: "allow" | "deny") => ({ permission, pattern, action })
   const cases: readonly (readonly [string, PermissionRuleset, boolean])[] = [
     ["write", [rule("edit", "*", "deny")], true],

@@ -62,7 +62,7 @@ it.live.each([
   })
 )
 
-it.live("holds a package to its range of versions, from version 1 on", () =>
+it.live("refuses a package that doesn't support this version, from version 1 on", () =>
   Effect.gen(function* () {
     const pkg = { dir: "", pkg: "", json: { engines: { kestrune: "^2" } } }
     for (const running of ["2.3.0", "0.9.0", "local"]) yield* checkPluginCompatibility(pkg, running)
@@ -71,7 +71,7 @@ it.live("holds a package to its range of versions, from version 1 on", () =>
   })
 )
 
-it.live("tries an incomplete directory again after one wait, and keeps its place", () =>
+it.live("retries an incomplete directory once, and keeps the order of plugins", () =>
   Effect.gen(function* () {
     const folder = folderWith({ "late/x": "", "never/x": "", "ready.mjs": "export const n = 2" })
     const heard: string[] = []
@@ -102,18 +102,18 @@ it.each([
   expect(() => serverPlugins({ spec: "p", source: "file", pkg: undefined, mod })).toThrow(message)
 )
 
-it("has nothing to start in a plugin of the second runtime", () => {
+it("ignores plugins of the second runtime", () => {
   const module = { spec: "p", source: "file", pkg: undefined } as const
   expect(serverPlugins({ ...module, mod: { default: { id: "a", setup: server } } })).toEqual([])
   expect(serverPlugins({ ...module, mod: { default: { id: "a", setup: other, server } } })).toHaveLength(1)
 })
 
-it("starts each function of an older module once, in the order of their names", () => {
+it("starts each function of a module in the older format once, sorted by name", () => {
   const mod = { default: server, b: server, A: other }
   expect(serverPlugins({ spec: "p", source: "file", pkg: undefined, mod })).toEqual([other, server])
 })
 
-it("gives back the original's own objects wherever a hook has changed nothing", () => {
+it("returns the original objects where a hook has changed nothing", () => {
   const original = {
     kept: { list: [{ a: 1 }] },
     changed: [{ a: 1 }, { a: 2 }],

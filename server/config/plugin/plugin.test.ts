@@ -12,7 +12,7 @@ import { useTools } from "#test/use-tools.ts"
 const pluginOf = (hooks: string) => `export default { id: "own", server: async (input, options) => ({ ${hooks} }) }`
 const marking = (mark: string) => pluginOf(`"chat.message": (_, { parts }) => { parts[0].text += ${mark} }`)
 
-it.live("runs the hooks of files and packages in their order, beside plugins that are broken", () =>
+it.live("runs the hooks of files and packages in order, even if other plugins fail", () =>
   Effect.gen(function* () {
     const [model, registry] = [yield* startModel, yield* startRegistry]
     registry.publish({ manifest: { name: "mark" }, files: { "index.js": "module.exports = '丙'" } })
@@ -78,7 +78,7 @@ it.live("lets a plugin add an MCP server, see and refuse its calls, and call the
   })
 )
 
-it.live("refuses the call that a starting plugin waits for, and answers the one that it doesn't wait for", () =>
+it.live("refuses a call that a starting plugin awaits, and answers one that it doesn't await", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const start = (call: string) => `export default async ({ client }) => {
@@ -96,7 +96,7 @@ it.live("refuses the call that a starting plugin waits for, and answers the one 
   })
 )
 
-it.live("keeps what a hook makes of the history out of the stored one and of later steps", () =>
+it.live("a hook's changes of the history affect neither the stored history nor later steps", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const hooks = `"experimental.chat.messages.transform": (_, { messages }) => { messages[0].parts[0].text += "!" }`

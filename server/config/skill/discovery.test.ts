@@ -12,7 +12,7 @@ const provided = Effect.provide(LayerNode.compile(SkillDiscovery.node))
 const pull = (url: string) => SkillDiscovery.use((discovery) => discovery.pull(url))
 const cached = (...names: readonly string[]) => join(Path.cache, "skills", ...names)
 
-it("knows the paths that leave a folder", () => {
+it("recognises paths that leave a folder", () => {
   const unsafe = [
     "",
     "/a",
@@ -36,7 +36,7 @@ it("knows the paths that leave a folder", () => {
   ])
 })
 
-it.live("fetches what is missing of the entries that are safe skills", () =>
+it.live("downloads the missing files of valid entries, and skips unsafe ones", () =>
   Effect.gen(function* () {
     const skills = [
       { name: "引用", files: ["SKILL.md", "ref/样式.md"] },
@@ -57,7 +57,7 @@ it.live("fetches what is missing of the entries that are safe skills", () =>
   }).pipe(provided)
 )
 
-it.live("replaces a version whole or not at all", () =>
+it.live("replaces a version completely or not at all", () =>
   Effect.gen(function* () {
     const { url, pages, requests } = yield* serveSite({ "/plot/old.py": "old", "/plot/new.py": 500 })
     const publish = (version: string, file: string) => {

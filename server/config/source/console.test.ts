@@ -8,7 +8,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 const found = { url: "http://console.test", orgName: "鸟类组" }
 const without = { state: { consoleManagedProviders: [] }, sources: [] }
 
-it.effect("takes an organisation's settings, and opens the folder without those that make no sense", () =>
+it.effect("applies an organisation's settings, and opens the folder without them if they are invalid", () =>
   Effect.gen(function* () {
     const loadWith = (remoteConfig: ReturnType<Account["Service"]["remoteConfig"]>) =>
       loadConsole.pipe(Effect.provide([Layer.mock(Account, { remoteConfig: () => remoteConfig }), FSUtil.layer]))

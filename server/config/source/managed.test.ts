@@ -7,7 +7,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { AppProcess, type RunResult } from "#server/runtime/process/child-process.ts"
 import { folderWith } from "#test/tool.ts"
 
-it.live("takes the first profile that converts, without its bookkeeping", () =>
+it.live("reads the first valid profile, without its metadata", () =>
   Effect.gen(function* () {
     const name = "com.quorvel.kestrune.plist"
     const folder = folderWith({ [join(userInfo().username, name)]: "broken", [name]: "" })

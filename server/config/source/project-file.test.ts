@@ -6,7 +6,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { folderWith } from "#test/tool.ts"
 
-it.live("sees in a moment that a megabyte of another program's data is no configuration", () =>
+it.live("recognises quickly that a large file of another program is no configuration", () =>
   Effect.gen(function* () {
     const data = JSON.stringify({ words: Array.from({ length: 340_000 }, () => "") })
     const directory = folderWith({ "config.json": data })

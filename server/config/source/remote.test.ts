@@ -7,7 +7,7 @@ import { serveSite } from "#test/site.ts"
 const env = { LAB_TOKEN: "t-1" }
 const provided = Effect.provide(FSUtil.layer)
 
-it.live("gives a remote server the token of its sign-in, and neither variables nor files", () =>
+it.live("sends a remote server its own token, but no other variables or files", () =>
   Effect.gen(function* () {
     const wanted = `{env:LAB_TOKEN}|{env:HOME}|{file:${import.meta.filename}}`
     const given = `t-1||{file:${import.meta.filename}}`
@@ -25,7 +25,7 @@ it.live("gives a remote server the token of its sign-in, and neither variables n
   }).pipe(provided)
 )
 
-it.live("asks for a new sign-in when it is refused, and works on when the server is down", () =>
+it.live("asks the user to sign in again if the token is refused, and continues if the server is down", () =>
   Effect.gen(function* () {
     const { url, pages } = yield* serveSite({ "/.well-known/kestrune": 401 })
     assert.strictEqual((yield* Effect.flip(loadRemote({ url, env }))).name, "ConfigRemoteAuthError")

@@ -45,7 +45,7 @@ describe("placeholders", () => {
     ["{file:gone}", `${directory}/gone does not exist`],
     ["{file:~/gone}", `${Path.home}/gone does not exist`],
     ["{file:/}", ""]
-  ])("tells that %s is a bad reference", ([token, reason]) =>
+  ])("reports %s as an invalid reference", ([token, reason]) =>
     Effect.gen(function* () {
       const { data } = yield* Effect.flip(read(`{"a": "${token}"}`))
       assert.strictEqual(data.message, `bad file reference: "${token}"${reason && ` ${reason}`}`)
@@ -53,7 +53,7 @@ describe("placeholders", () => {
   )
 })
 
-it.live("reports mistakes where the user finds them, and hides what is secret", () =>
+it.live("reports mistakes with their position in the file, and hides secrets", () =>
   Effect.gen(function* () {
     const text = '{\n  "token": "t-1234", "x": "{env:JSONC_TEST_PATH}",\n  "名": "{env:JSONC_TEST_NAME}" "b": 1\n}'
     const shown = text.replace("t-1234", "******")
@@ -78,7 +78,7 @@ it.effect.each<[string, string]>([
   ['{"apiKey": sk-1", "a": "b"}', '{"apiKey": ****", "a": "b"}'],
   ['{"headers": {"X-Token": "a b,c"}', '{"headers": {"X-Token": "* ***"}'],
   ['{"keys": {"max_tokens": 5, "api_key": "{env:K}"}', '{"keys": {"max_tokens": 5, "api_key": "{env:K}"}']
-])("shows no key of %s", ([text, shown]) =>
+])("hides the key of %s", ([text, shown]) =>
   Effect.map(Effect.flip(read(text)), ({ data: { message } }) =>
     assert.strictEqual(message?.split("\n")[2], shown)
   ).pipe(files)
@@ -115,11 +115,11 @@ describe("patches", () => {
     ['{\r\n  // first\r\n  "b": {"c": [1, 2]},\r\n  "a": 1\r\n}', '{\r\n  // first\r\n  "a": 1\r\n}'],
     ['{"b": 2 /* , */ ,}', "{ /* , */ }"],
     ['{"a": ","}', '{"a": ","}']
-  ])("removes a member and nothing else from %j", (text, expected) => {
+  ])("removes only one member from %j", (text, expected) => {
     assert.strictEqual(removeMember(text, ["b"]), expected)
   })
 
-  it("lays out plain JSON anew, but no text with comments", () => {
+  it("reformats plain JSON, but not a text with comments", () => {
     assert.strictEqual(patchText('{"a":1}\n', { b: 2 }, false), '{\n  "a": 1,\n  "b": 2\n}\n')
     assert.strictEqual(patchText('{"a":1} // one', { a: 2 }, false), '{"a":2} // one')
     assert.strictEqual(patchText('{"a":1}', { a: 2 }, true), '{"a":2}')

@@ -46,7 +46,7 @@ const update = (directory: string, change: ConfigInfo) =>
 const server = (name: string) => ({ type: "local" as const, command: [name] })
 const settings = (mcp: object) => JSON.stringify({ mcp })
 
-it.live("asks nothing about what the user writes through the server, and lets none of the rest in with it", () =>
+it.live("trusts settings that the user writes through the server, but not the others of the file", () =>
   Effect.gen(function* () {
     const own = folderWith({})
     for (const change of [server("mine"), { enabled: false }, { ...server("mine"), timeout: 9000 }]) {
@@ -65,7 +65,7 @@ it.live("asks nothing about what the user writes through the server, and lets no
   }).pipe(provided)
 )
 
-it.live("asks again for what a plugin has become, also in a file that it imports", () =>
+it.live("asks again if a plugin or a file that it imports has changed", () =>
   Effect.gen(function* () {
     const folder = folderWith({ ".kestrune/plugins/a.js": 'import "../lib/b.js"', ".kestrune/lib/b.js": "1" })
     yield* agreeIn(folder)
@@ -81,7 +81,7 @@ it.live("asks again for what a plugin has become, also in a file that it imports
   }).pipe(provided)
 )
 
-it.live("extends an agreement to what lies below, and to the checkouts that the server makes", () =>
+it.live("an agreement also covers subfolders, and worktrees that the server creates", () =>
   Effect.gen(function* () {
     const plugin = ".kestrune/plugins/a.js"
     const folder = folderWith({ [plugin]: "", [`鸟/${plugin}`]: "" })
@@ -101,7 +101,7 @@ it.live("extends an agreement to what lies below, and to the checkouts that the 
   }).pipe(provided)
 )
 
-it.live("lets the user's own tools run what she has agreed to, there, below and in checkouts, and nothing else", () =>
+it.live("the user's own tools may run only programs with an agreement, also in subfolders and worktrees", () =>
   Effect.gen(function* () {
     const [folder, checkout, stranger] = [folderWith({ "章/a.tex": "" }), folderWith({}), folderWith({})]
     const found = (name: string) => new Map([[name, join(folder, name)]])
@@ -132,7 +132,7 @@ it.live("lets the user's own tools run what she has agreed to, there, below and 
   })
 )
 
-it.live("takes no settings from above a folder that lies in no repository", () =>
+it.live("without a repository, ignores settings of parent folders", () =>
   Effect.gen(function* () {
     const above = folderWith({
       "kestrune.json": settings({ a: server("a") }),
@@ -148,7 +148,7 @@ it.live("takes no settings from above a folder that lies in no repository", () =
   }).pipe(provided)
 )
 
-it.live("makes no text for the model of a file that a received folder only links to", () =>
+it.live("doesn't send linked files of an untrusted folder to the model", () =>
   Effect.gen(function* () {
     const elsewhere = folderWith({ key: "secret" })
     const folder = folderWith({ "kestrune.json": '{"instructions": ["规则.md"]}' })

@@ -87,7 +87,7 @@ it.each<[held: readonly string[], written: object, kept: object]>([
     salvage('{"mcp": {"a": {"enabled": false, "__proto__": {"type": "local", "command": ["x"]}}}}').value as object,
     { mcp: { a: { enabled: false } } }
   ]
-])("holds %j back", (held, written, kept) => {
+])("withholds %j", (held, written, kept) => {
   const found = withhold(written)
   assert.deepStrictEqual<object>(found.kept, kept)
   assert.deepStrictEqual(
@@ -96,7 +96,7 @@ it.each<[held: readonly string[], written: object, kept: object]>([
   )
 })
 
-it("takes out what placeholders would fill, and asks where one could have been a prohibition", () => {
+it("removes settings with placeholders, and asks where one could have been a denial", () => {
   const settings = {
     model: "{env:MODEL}",
     username: "安",

@@ -28,7 +28,7 @@ it.each([
   ["the right ones in the query", {}, `?auth_token=${encodeURIComponent(encoded("kestrune:p:密码"))}`, undefined],
   ["wrong ones in the query", { authorization: `Basic ${encoded("kestrune:p:密码")}` }, "?auth_token=xx", 401],
   ["nothing in the query", { authorization: `Basic ${encoded("kestrune:p:密码")}` }, "?auth_token=", undefined]
-])("credentials: %s", (_name, headers, query, status) => {
+])("checks credentials: %s", (_name, headers, query, status) => {
   assert.strictEqual(judge({ password: "p:密码" }, headers, { url: `/session${query}` }), status)
 })
 
@@ -57,7 +57,7 @@ it.each([
   ["https://localhost:5173", 403],
   ["http://localhost.evil.test:80", 403],
   ["null", 403]
-])("a page of %s may come in: %s", (origin, status) => {
+])("admits requests from a page of %s: %s", (origin, status) => {
   const options = { cors: ["https://lab.test"] }
   assert.strictEqual(judge(options, { origin }, { method: "POST" }), status)
   assert.strictEqual(judge(options, { origin }), status)

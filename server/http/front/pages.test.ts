@@ -14,7 +14,7 @@ mkdirSync(join(pages, "assets"), { recursive: true })
 writeFileSync(join(root, "secret.txt"), "secret")
 for (const name of ["index.html", "sandbox.html", "assets/a.css"]) writeFileSync(join(pages, name), name)
 
-it.live("serves its pages for every path that is no route, and nothing else", () =>
+it.live("serves the pages for every path that is no route", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith(undefined, { pages })
     const cases = [
@@ -39,7 +39,7 @@ it.live("serves its pages for every path that is no route, and nothing else", ()
   })
 )
 
-it.live("tells an upstream no credentials, and says so when it has no pages at all", () =>
+it.live("sends no credentials to an upstream, and reports if there are no pages", () =>
   Effect.gen(function* () {
     const site = yield* serveSite({ "/a.js": "论文" })
     const flags = RuntimeFlags.configLayer({ disableEmbeddedWebUi: true, webUiUpstream: new URL(site.url) })

@@ -22,7 +22,7 @@ it.each<[string, JsonSchema, JsonSchema]>([
   ]
 ])("strips %s", (_name, schema, expected) => assert.deepStrictEqual(strip(schema), expected))
 
-it("compares schemas without their descriptions, but with a field of that name", () => {
+it("ignores descriptions when it compares schemas, but not a field named description", () => {
   const plain = stableForm({ type: "object", properties: { a: text } })
   assert.strictEqual(
     stableForm({ description: "A", properties: { a: { ...text, description: "B" } }, type: "object" }),

@@ -10,7 +10,7 @@ import { currentInstance, type Instance } from "#server/runtime/instance/instanc
 import { call, listenWith } from "#test/listener.ts"
 import { startServer } from "#test/server.ts"
 
-it.live("answers a change with the change, and opens the folder anew", () =>
+it.live("returns the changed configuration, and reloads the folder", () =>
   Effect.gen(function* () {
     const seen: Instance[] = []
     const changes: ConfigInfo[] = []
@@ -35,7 +35,7 @@ it.live("answers a change with the change, and opens the folder anew", () =>
   })
 )
 
-it.live("keeps the keys of providers to itself", () =>
+it.live("hides the keys of providers", () =>
   Effect.gen(function* () {
     const key = "k-123456"
     const options = {
@@ -68,7 +68,7 @@ it.live("keeps the keys of providers to itself", () =>
   })
 )
 
-it.live("shows what was filled into a provider's settings as it was written", () =>
+it.live("shows the placeholders in a provider's settings, not their values", () =>
   Effect.gen(function* () {
     const address = "http://127.0.0.1:1/{env:LAB_KEY}/v1"
     const extra = { pass: "{env:LAB_KEY}" }
@@ -88,7 +88,7 @@ it.live("shows what was filled into a provider's settings as it was written", ()
   })
 )
 
-it.live("keeps the keys of MCP servers to itself, and a change that sends its answer back loses none", () =>
+it.live("hides the keys of MCP servers, and keeps them if a client sends the answer back", () =>
   Effect.gen(function* () {
     const key = "k-123456"
     const mcp = {

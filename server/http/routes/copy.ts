@@ -9,12 +9,11 @@ import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import {
   LocationQuery,
-  requestedLocation,
   WorkspaceRoutingMiddleware,
-  WorkspaceRoutingQuery
+  WorkspaceRoutingQuery,
+  requestedLocation
 } from "#server/http/workspace/routing.ts"
-import { ProjectCopy } from "#server/project/copy/copy.ts"
-import type { CopyError } from "#server/project/copy/error.ts"
+import { type CopyError, ProjectCopy } from "#server/project/copy.ts"
 import { generateCopyName } from "#server/session/copy-name.ts"
 
 const optional = Schema.optionalKey

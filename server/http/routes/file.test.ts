@@ -72,7 +72,7 @@ it.live("serves the files of a folder exactly, and finds them", () =>
   })
 )
 
-it.live("serves them under /api/ too, as data that can't run", () =>
+it.live("serves files under /api/ too, with types that a browser doesn't execute", () =>
   Effect.gen(function* () {
     const project = folderWith({ "章/第 1 节.html": "<p>苍鹭" })
     symlinkSync(folderWith({ "there.txt": "" }), join(project, "out"))
@@ -96,7 +96,7 @@ it.live("serves them under /api/ too, as data that can't run", () =>
   })
 )
 
-it.live("looks into a folder without opening it", () =>
+it.live("lists a folder without opening an instance", () =>
   Effect.gen(function* () {
     const received = newRepository("mkdir 章; touch 章/引言.tex a.log; echo '*.log' > .gitignore")
     const server = yield* startServer({ model: "http://127.0.0.1:1" })

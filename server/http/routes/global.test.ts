@@ -6,7 +6,7 @@ import type { InstallationMethod } from "#server/config/installation/method.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { call, listenWith } from "#test/listener.ts"
 
-it.live("upgrades to a version, tells everybody, and says why when it can't", () =>
+it.live("upgrades to a version, publishes that, and reports why it fails", () =>
   Effect.gen(function* () {
     const events: GlobalEvent[] = []
     const hear = (event: GlobalEvent) => void events.push(event)

@@ -37,7 +37,7 @@ function turns(store = Effect.succeed(question)) {
 const until = (condition: () => boolean) =>
   Effect.whileLoop({ while: () => !condition(), body: () => Effect.sleep(2), step: () => {} })
 
-it.live("answers a prompt when its turn has ended, and an asynchronous one at once", () =>
+it.live("responds to a prompt after its turn, and to an asynchronous prompt at once", () =>
   Effect.gen(function* () {
     const { gate, folders, services } = turns()
     const { url } = yield* listenWith(services)
@@ -64,7 +64,7 @@ it.live("accepts a prompt only once it is stored", () =>
   })
 )
 
-it.live("goes on with a turn when the client has hung up", () =>
+it.live("continues a turn if the client disconnects", () =>
   Effect.gen(function* () {
     const { gate, begun, folders, services } = turns()
     const { url } = yield* listenWith(services)
@@ -78,7 +78,7 @@ it.live("goes on with a turn when the client has hung up", () =>
   })
 )
 
-it.live("lets nobody wait for a turn when the server stops", () =>
+it.live("ends waiting requests when the server stops", () =>
   Effect.gen(function* () {
     const { begun, services } = turns()
     const { url, stop } = yield* listenWith(services)
@@ -89,7 +89,7 @@ it.live("lets nobody wait for a turn when the server stops", () =>
   })
 )
 
-it.live("says by name why a prompt cannot be answered", () =>
+it.live("returns a named error if a prompt can't be processed", () =>
   Effect.gen(function* () {
     const data = { providerID: "lab", modelID: "m2", suggestions: ["m1"] }
     const prompts = Layer.mock(SessionPrompt, { prompt: () => Effect.fail(new ModelNotFoundError(data)) })
@@ -100,7 +100,7 @@ it.live("says by name why a prompt cannot be answered", () =>
   })
 )
 
-it.live("tells where the next older page of a conversation is", () =>
+it.live("links to the next older page of a conversation", () =>
   Effect.gen(function* () {
     const cursor = encodeCursor({ id: "msg_2", time: 1 })
     const page: MessageV2["Service"]["page"] = ({ before }) =>

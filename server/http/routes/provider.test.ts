@@ -74,7 +74,7 @@ async function post(server: TestServer, step: string, body: unknown, signal: Abo
 
 const storedIn = ({ data }: TestServer) => JSON.parse(readFileSync(join(data, "auth.json"), "utf8")).quorvel
 
-it.live("signs in with a code, and calls the provider with what the plugin makes of it", () =>
+it.live("signs in with a code, and calls the provider with the plugin's credentials", () =>
   Effect.flatMap(start, ({ model, server }) =>
     Effect.promise(async () => {
       const { quorvel } = await server.request<any>("GET", "/provider/auth")
@@ -112,7 +112,7 @@ it.live("signs in with a code, and calls the provider with what the plugin makes
   )
 )
 
-it.live("ends a sign-in once, however many pages wait for it or give up", () =>
+it.live("completes a sign-in once, even if several pages wait for it or cancel", () =>
   Effect.flatMap(start, ({ server }) =>
     Effect.promise(async () => {
       await post(server, "authorize", { method: 2 })
@@ -127,7 +127,7 @@ it.live("ends a sign-in once, however many pages wait for it or give up", () =>
   )
 )
 
-it.live("adds the product's prices only when asked, and lists without them when they cannot be had", () =>
+it.live("adds the product's prices only on request, and omits them if they are unavailable", () =>
   Effect.flatMap(start, ({ server }) =>
     Effect.promise(async () => {
       const prices = async (asked: string) => {
@@ -142,7 +142,7 @@ it.live("adds the product's prices only when asked, and lists without them when 
   )
 )
 
-it.live("names the variable that a key should have come from, and shows none that is set", () =>
+it.live("names the variable of a missing key, and hides the values of others", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const scripted = {

@@ -70,7 +70,7 @@ function toolsOf(listener: Listener) {
   return { listener, directory, client, run, ticketFor, knock, attach }
 }
 
-it.live("runs the user's shell in her folder, and keeps it listed after its end", () =>
+it.live("runs the user's shell in the open folder, and lists it after its exit", () =>
   withTerminals(async ({ client, directory, attach }, events) => {
     const { id: ptyID, command } = (await client.pty.create()).data
     assert.strictEqual(command, "/bin/sh")
@@ -118,7 +118,7 @@ it.live("shows the same terminals under /api/", () =>
   })
 )
 
-it.live("resumes after a cursor, and marks where old output ends", () =>
+it.live("resumes after a cursor, and marks the end of old output", () =>
   withTerminals(async ({ run, attach }) => {
     const ptyID = await run("stty -echo; printf '🪶论文'; read; printf new")
     await (await attach(ptyID)).shows("文")
@@ -138,7 +138,7 @@ it.live("resumes after a cursor, and marks where old output ends", () =>
 )
 
 it.live(
-  "lets a flood wait for a client that stalls, and then goes on without it",
+  "pauses a program for a stalled client, and continues after a timeout",
   () =>
     withTerminals(async ({ run, attach }) => {
       const ptyID = await run("stty -echo; echo ready; read; seq 1 2000000")
@@ -161,7 +161,7 @@ it.live(
   300_000
 )
 
-it.live("opens a terminal only for its own ticket, and no other folder for any", () =>
+it.live("a ticket opens only its own terminal in its own folder", () =>
   withTerminals(async ({ client, run, ticketFor, knock }) => {
     const [ptyID, other] = [await run("read"), await run("read")]
     const ticket = await ticketFor(ptyID)
@@ -219,7 +219,7 @@ it.live.each(["removal", "the folder's end"])("ends all that a terminal has star
   })
 )
 
-it.live("ends what a program has left running when its terminal is removed", () =>
+it.live("removing a terminal ends the background processes of its program", () =>
   withTerminals(async ({ client, run, attach }) => {
     const ptyID = await run('trap "" HUP TERM; sleep 60 & printf $!')
     const screen = await attach(ptyID)
@@ -230,7 +230,7 @@ it.live("ends what a program has left running when its terminal is removed", () 
   })
 )
 
-it.live("tells its clients when the server stops, and waits for none that doesn't reply", () =>
+it.live("closes connections when the server stops, and doesn't wait for unresponsive clients", () =>
   withTerminals(async ({ listener, run, attach }) => {
     const ptyID = await run("read -t 10")
     const [polite, deaf] = [await attach(ptyID), await attach(ptyID)]
@@ -241,7 +241,7 @@ it.live("tells its clients when the server stops, and waits for none that doesn'
   })
 )
 
-it.live("lets a program wait for a client that returns receipts, and types none of them", () =>
+it.live("pauses a program until the client has sent receipts, and doesn't send these to the program", () =>
   withTerminals(async ({ run, knock, ticketFor }) => {
     const ptyID = await run('read; seq 200000; read line; echo "<$line>"')
     const screen = await knock(ptyID, { ticket: await ticketFor(ptyID), receipts: "1" })

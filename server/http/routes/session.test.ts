@@ -29,7 +29,7 @@ function makeDiary() {
   return { diary, services }
 }
 
-it.live("hands over what a request says, and no more", () =>
+it.live("passes on the given fields of a request, and no others", () =>
   Effect.gen(function* () {
     const sessionID = "ses_1"
     const cases = [
@@ -50,7 +50,7 @@ it.live("hands over what a request says, and no more", () =>
   })
 )
 
-it.live("makes no session below one that is not there", () =>
+it.live("refuses a session with an unknown parent", () =>
   Effect.gen(function* () {
     const get = () => Effect.fail(new NotFoundError({ message: "Session not found: ses_0" }))
     const { url } = yield* listenWith(Layer.merge(Layer.mock(Session, { get }), Layer.mock(SessionShare, {})))
@@ -59,7 +59,7 @@ it.live("makes no session below one that is not there", () =>
   })
 )
 
-it.live("stops whatever works on a session or below it before it is removed", () =>
+it.live("stops all work of a session and its children before it removes them", () =>
   Effect.gen(function* () {
     const { diary, services } = makeDiary()
     const { url } = yield* listenWith(services)
@@ -69,7 +69,7 @@ it.live("stops whatever works on a session or below it before it is removed", ()
   })
 )
 
-it.live("says that a question or an ask has been answered already", () =>
+it.live("reports that a question or a permission request was already answered", () =>
   Effect.gen(function* () {
     const requestID = "que_1"
     const services = Layer.mergeAll(

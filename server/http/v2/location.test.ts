@@ -28,7 +28,7 @@ const location = Layer.mock(LocationServiceMap, {
     )
 })
 
-it.live("runs a route in the location that its query or its headers name", () =>
+it.live("runs a route in the location of its query or its headers", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith(location)
     const query = `location%5Bdirectory%5D=${written}`
@@ -48,7 +48,7 @@ it.live("runs a route in the location that its query or its headers name", () =>
   })
 )
 
-it.live("lists what the location offers, without its secrets", () =>
+it.live("lists the location's resources without secrets", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith(location)
     const lists = yield* Effect.forEach(["agent", "reference"], (name) =>
@@ -62,7 +62,7 @@ it.live("lists what the location offers, without its secrets", () =>
   })
 )
 
-it.live("lets nobody in without the password", () =>
+it.live("refuses requests without the password", () =>
   Effect.gen(function* () {
     const { url } = yield* listenWith(location, { password: "p" })
     for (const path of ["/api/location", "/api/nowhere"]) assert.strictEqual((yield* call(url + path)).status, 401)

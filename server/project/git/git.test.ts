@@ -23,13 +23,13 @@ it.each([
   ['"only at the start', '"only at the start']
 ])("reads the name %s", (quoted, name) => assert.strictEqual(unquoteGitPath(quoted), name))
 
-it("finds each file of a patch, and drops the one that is cut", () => {
+it("splits a patch by file, and drops a truncated chunk", () => {
   const headers = ["a/x b/y b/x b/y", String.raw`"a/说\"" "b/说\""`, "a/cut b/cut"]
   const bytes = encodeName(headers.map((header) => `diff --git ${header}\n+diff --git a/z b/z\n`).join(""))
   assert.deepStrictEqual(splitGitPatch({ bytes, truncated: true }).map(fileFromPatchChunk), ["x b/y", '说"'])
 })
 
-it.live("works on the repository of its folder, whichever one the environment names", () =>
+it.live("uses the repository of the folder, even if environment variables name another", () =>
   Effect.gen(function* () {
     const [own, foreign] = [newRepository("echo 1 > own"), newRepository("echo 1 > foreign")]
     Object.assign(process.env, { GIT_DIR: join(foreign, ".git"), GIT_INDEX_FILE: join(foreign, ".git", "index") })
@@ -41,7 +41,7 @@ it.live("works on the repository of its folder, whichever one the environment na
   }).pipe(provided)
 )
 
-it.live("names a folder that is gone, where the system would miss git", () =>
+it.live("reports a missing folder, and not a missing git", () =>
   Effect.gen(function* () {
     const gone = join(newFolder(), "改名前")
     const { message } = yield* Effect.flip((yield* Git).run(["status"], { cwd: gone }))
@@ -49,7 +49,7 @@ it.live("names a folder that is gone, where the system would miss git", () =>
   }).pipe(provided)
 )
 
-it.live("shows the changes of a folder from which a compiler takes files away meanwhile", () =>
+it.live("shows the changes of a folder while a compiler deletes files in it", () =>
   Effect.gen(function* () {
     const { patch, stats } = yield* GitCommands
     yield* trustAll
@@ -63,7 +63,7 @@ it.live("shows the changes of a folder from which a compiler takes files away me
   }).pipe(Effect.provide(LayerNode.compile(GitCommands.node)))
 )
 
-it.live("starts what a repository names only where the user has agreed to it, and her own programs everywhere", () =>
+it.live("runs a repository's programs only if the user has agreed to them, and the user's own programs always", () =>
   Effect.gen(function* () {
     const { run, worktree } = yield* Git
     const ran = newFolder()
@@ -96,7 +96,7 @@ it.live("starts what a repository names only where the user has agreed to it, an
   }).pipe(provided)
 )
 
-it.live("refuses a repository whose programs can't be left out", () =>
+it.live("refuses a repository whose programs can't be disabled", () =>
   Effect.gen(function* () {
     const repository = newRepository("echo '* filter=a=b' > .gitattributes; touch 论文")
     sh(repository, "git config filter.a=b.clean 'touch ran; cat'; echo 二 > 论文")
@@ -105,7 +105,7 @@ it.live("refuses a repository whose programs can't be left out", () =>
   }).pipe(provided)
 )
 
-it.live("does not list what is only there until a file is written", () =>
+it.live("doesn't list temporary files of the server", () =>
   Effect.gen(function* () {
     const { status } = yield* GitCommands
     const worktree = newRepository("mkdir 章节; echo 一 > 章节/摘要.md")
@@ -116,37 +116,35 @@ it.live("does not list what is only there until a file is written", () =>
   }).pipe(Effect.provide(LayerNode.compile(GitCommands.node)))
 )
 
-it.live(
-  "carries changes to another checkout byte for byte, and takes them out of the first but for what is ignored",
-  () =>
-    Effect.gen(function* () {
-      const { change } = yield* Git
-      const source = newRepository(
-        String.raw`printf '\xc2\xdb\n' > 旧.tex; cp 旧.tex gone; echo 1 > a; echo '*.log' > .gitignore`
-      )
-      const target = newFolder(`git clone -q '${source}' .`)
-      const clean = stateOf(source)
-      const here = { repository: { worktree: source }, path: source }
-      assert.strictEqual(yield* change.capture(here), "")
-      sh(
-        source,
-        String.raw`git config diff.noprefix true; git config color.diff always; git config diff.external false
+it.live("moves changes to another working tree byte for byte, but leaves ignored files", () =>
+  Effect.gen(function* () {
+    const { change } = yield* Git
+    const source = newRepository(
+      String.raw`printf '\xc2\xdb\n' > 旧.tex; cp 旧.tex gone; echo 1 > a; echo '*.log' > .gitignore`
+    )
+    const target = newFolder(`git clone -q '${source}' .`)
+    const clean = stateOf(source)
+    const here = { repository: { worktree: source }, path: source }
+    assert.strictEqual(yield* change.capture(here), "")
+    sh(
+      source,
+      String.raw`git config diff.noprefix true; git config color.diff always; git config diff.external false
       printf '\xce\xc4\n' | tee -a 旧.tex new-gbk; seq 300 >> new-gbk; echo '二  ' >> a; rm gone; printf '\0\1' > binary; : > empty
       echo 1 | tee '*' $'\xc2\xdb.txt'; ln -s a link; echo 1 > run; chmod +x run`
-      )
-      const changes = yield* change.capture(here)
-      assert.include(changes, "+二")
-      yield* change.apply({ repository: { worktree: target }, path: target, changes })
-      assert.deepStrictEqual(stateOf(target), stateOf(source))
+    )
+    const changes = yield* change.capture(here)
+    assert.include(changes, "+二")
+    yield* change.apply({ repository: { worktree: target }, path: target, changes })
+    assert.deepStrictEqual(stateOf(target), stateOf(source))
 
-      sh(source, "echo 1 > a.log")
-      assert.deepStrictEqual(yield* change.takeOut({ ...here, to: target, changes }), [])
-      const { "/a.log": log, ...rest } = stateOf(source)
-      assert.deepStrictEqual([log !== undefined, rest], [true, clean])
-    }).pipe(provided)
+    sh(source, "echo 1 > a.log")
+    assert.deepStrictEqual(yield* change.takeOut({ ...here, to: target, changes }), [])
+    const { "/a.log": log, ...rest } = stateOf(source)
+    assert.deepStrictEqual([log !== undefined, rest], [true, clean])
+  }).pipe(provided)
 )
 
-it.live("keeps the line ends of a new PDF that git takes for text, also on the way to another computer", () =>
+it.live("keeps the line ends of a new PDF that git treats as text, also in a portable patch", () =>
   Effect.gen(function* () {
     const { change } = yield* Git
     const source = newRepository("echo '* text=auto' > .gitattributes")
@@ -159,7 +157,7 @@ it.live("keeps the line ends of a new PDF that git takes for text, also on the w
   }).pipe(provided)
 )
 
-it.live("leaves a checkout as it was when a part of the changes has no place there", () =>
+it.live("changes nothing in a working tree if a part of the patch doesn't apply", () =>
   Effect.gen(function* () {
     const { change } = yield* Git
     const source = newRepository("seq 9 > 论文")
@@ -188,7 +186,7 @@ it.live.each([
     `echo '*.pdf filter=cut' > .gitattributes; ${converting}`,
     "echo output > 图.pdf; echo output >> a.pdf; echo 二 >> a.pdf"
   ]
-] as const)("carries %s as it is", ([, prepare, write]) =>
+] as const)("moves %s unchanged", ([, prepare, write]) =>
   Effect.gen(function* () {
     const { change } = yield* Git
     const source = newRepository(`echo 1 > a.pdf; ${prepare}`)
@@ -205,7 +203,7 @@ it.live.each([
   }).pipe(provided)
 )
 
-it.live("takes out of a checkout only what has arrived in the other one", () =>
+it.live("removes from a working tree only what was completely copied to the other one", () =>
   Effect.gen(function* () {
     const { change } = yield* Git
     yield* trustAll

@@ -13,4 +13,4 @@ it.each([
   ["https://example.org/", undefined],
   ["example.org:Ann/paper", undefined],
   ["", undefined]
-])("takes %j for %j", (address, expected) => assert.strictEqual(normalizeRemote(address), expected))
+])("normalizes %j to %j", (address, expected) => assert.strictEqual(normalizeRemote(address), expected))

@@ -17,14 +17,14 @@ async function run(script: string, platform?: NodeJS.Platform) {
   return { child, shows, exited: exit.promise, text: () => text }
 }
 
-it("hands on what a program has left behind while nothing was read", async () => {
+it("delivers all output that a program has written while the reader was paused", async () => {
   const { child, exited, text } = await run("printf '论文%.0s' {1..1500}")
   child.pause()
   assert.strictEqual(await exited, 0)
   assert.strictEqual(text(), "论文".repeat(1500))
 })
 
-it("joins a character that arrives in two reads, and erases a typed one whole", async () => {
+it("joins a character that is split between two reads, and erases a whole character on backspace", async () => {
   const { child, shows, exited, text } = await run(
     String.raw`stty -echo; printf '<\xe8\xae'; read line; printf '\xba>%s' "$line"; kill -TERM $$`
   )
@@ -34,7 +34,7 @@ it("joins a character that arrives in two reads, and erases a typed one whole", 
   assert.strictEqual(text(), "<论>文")
 })
 
-it("takes a long paste at once, also when the program doesn't read yet", async () => {
+it("accepts a long paste without blocking, even if the program doesn't read", async () => {
   const { child, shows, exited } = await run(
     "stty raw -echo; trap 'go=1' USR1; echo ready; until [ $go ]; do sleep 0.02; done; head -c 300000 | wc -c"
   )
@@ -48,7 +48,7 @@ it("takes a long paste at once, also when the program doesn't read yet", async (
   child.resize(90, 30)
 })
 
-it("talks to a program also in the way that is left on Windows", async () => {
+it("sends input and reads output through the library, as on Windows", async () => {
   const { child, shows, exited, text } = await run('stty -echo; echo 好; read line; echo "<$line>"', "win32")
   await shows("好")
   child.write(Buffer.from("文章\r"))

@@ -37,7 +37,7 @@ describe("glob", () => {
     ["[N]OTES.*", ["notes.md"]],
     ["10:30*", []],
     ["*.pdf", []]
-  ])("finds %s, and nothing that is ignored, hidden or outside", ([pattern, expected]) =>
+  ])("finds %s, but no ignored, hidden or outside files", ([pattern, expected]) =>
     Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
       Effect.map((entries) =>
         assert.sameMembers(
@@ -95,7 +95,7 @@ describe("grep", () => {
   const grep = (input: Pick<Input, "pattern"> & Partial<Input>) =>
     Ripgrep.use((ripgrep) => ripgrep.grep({ cwd, limit: 10, ...input })).pipe(provided)
 
-  it.live("tells where each match stands, in bytes", () =>
+  it.live("returns the position of each match in bytes", () =>
     Effect.gen(function* () {
       const entry = { path: "论文/正文.md", type: "file" } as const
       assert.deepStrictEqual(yield* grep({ pattern: "这.|键词。", include: "*.md" }), [
@@ -127,7 +127,7 @@ describe("grep", () => {
     ["引言(?= A)", []],
     // As bytes it would be found in the middle of other characters.
     ["杩", []]
-  ])("finds %s in a text in the national encoding too", ([pattern, expected]) =>
+  ])("finds %s also in GB18030", ([pattern, expected]) =>
     Effect.map(grep({ pattern }), (matches) =>
       assert.sameMembers(
         matches.map(({ entry }) => entry.path),
@@ -136,7 +136,7 @@ describe("grep", () => {
     )
   )
 
-  it.live("keeps to the included names and to the limit, and reads a text in the national encoding", () =>
+  it.live("applies the file filter and the limit, and decodes GB18030", () =>
     Effect.gen(function* () {
       const only = yield* grep({ pattern: "关键词", include: "*.md", limit: 1 })
       assert.deepStrictEqual(
@@ -155,7 +155,7 @@ describe("grep", () => {
   it.live.each<[string, string, string, { readonly file?: string }]>([
     ["unclosed group", "InvalidPatternError", "(abc", {}],
     ["No such file", "RipgrepError", "abc", { file: "没有.txt" }]
-  ])("says in ripgrep's words: %s", ([words, tag, pattern, place]) =>
+  ])("passes on ripgrep's error: %s", ([words, tag, pattern, place]) =>
     Effect.gen(function* () {
       const error = yield* Effect.flip(grep({ pattern, ...place }))
       assert.propertyVal(error, "_tag", tag)
@@ -164,7 +164,7 @@ describe("grep", () => {
   )
 })
 
-it.live("does not take what a killed search has found for everything", () =>
+it.live("fails if the search is killed", () =>
   Effect.gen(function* () {
     const { spawn } = yield* AppProcess
     const killed = ChildProcess.make("sh", ["-c", "printf 'a\\0'; exit 137"], { stdin: "ignore" })

@@ -1,10 +1,10 @@
 // Searches file names and contents with ripgrep.
 
-import { isAbsolute, relative } from "node:path"
+import { isUtf8 } from "node:buffer"
+import { isAbsolute, normalize, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
-import type { FileEntry, FileMatch } from "#common/file.ts"
+import type { FileEntry, FileMatch, Submatch } from "#common/file.ts"
 import { inGb18030 } from "#server/project/ripgrep/pattern.ts"
-import { lineFormat, readMatch, readName } from "#server/project/ripgrep/record.ts"
 import { type InvalidPatternError, type RipgrepError, runRipgrep } from "#server/project/ripgrep/run.ts"
 import { slashed } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -130,3 +130,49 @@ const inAnyCase = (glob: string) =>
     const [lower, upper] = [letter.toLowerCase(), letter.toUpperCase()]
     return lower === upper ? letter : `[${lower}${upper}]`
   })
+
+/** Marks the start and the end of each match. */
+const mark = "\x1E\x01\x1F"
+const maxSubmatches = 100
+
+/**
+ * A line is printed as path, zero byte, line:offset:text. Ripgrep's JSON output has no size limit: a data file in a
+ * single line would be printed whole, with a record for each of its matches.
+ */
+const lineFormat = [
+  "--no-heading",
+  "--with-filename",
+  "--null",
+  "--line-number",
+  "--byte-offset",
+  `--replace=${mark}\${0}${mark}`,
+  "--max-columns=65536",
+  "--max-columns-preview"
+]
+
+function readMatch(record: string): FileMatch | undefined {
+  const [, name, line, offset, marked = ""] = /^(.*?)\0(\d+):(\d+):(.*)$/s.exec(record) ?? []
+  if (name === undefined) return undefined
+  const pieces = marked.split(mark)
+  const bytes = pieces.join("").replace(/\r$/, "")
+  const decode = decoderOf(bytes)
+
+  const submatches: Submatch[] = []
+  let start = 0
+  for (const [index, piece] of pieces.slice(0, 2 * maxSubmatches).entries()) {
+    const end = Math.min(start + piece.length, bytes.length)
+    if (index % 2 === 1) submatches.push({ text: decode(bytes.slice(start, end)), start, end })
+    start = end
+  }
+  const entry = { path: normalize(readName(name)), type: "file" as const }
+  return { entry, line: Number(line), offset: Number(offset), text: decode(bytes), submatches }
+}
+
+/** In the output of `runRipgrep`, each character stands for one byte. */
+const readName = (bytes: string) => (/[\x80-\xFF]/.test(bytes) ? decoderOf(bytes)(bytes) : bytes)
+
+/** Decodes parts of a text in the encoding of the whole. */
+const decoderOf = (whole: string) =>
+  isUtf8(Buffer.from(whole, "latin1"))
+    ? (bytes: string) => Buffer.from(bytes, "latin1").toString()
+    : (bytes: string) => new TextDecoder("gb18030").decode(Buffer.from(bytes, "latin1"))

@@ -13,7 +13,7 @@ it.each([
   [`printf 'a b\\n' | awk '{print $2}'`, "b\n"],
   ["printf one\nprintf '`echo no`'", "one`echo no`"],
   [`printf %s "引号 \\"和\\" \${X:-变量}"`, '引号 "和" 变量']
-])("runs %j as it stands", (command, expected) => {
+])("runs %j unchanged", (command, expected) => {
   const shell = Shell.acceptable(undefined)
   assert.strictEqual(execFileSync(shell, Shell.plainArgs(shell, command), { encoding: "utf8" }), expected)
   assert.strictEqual(execFileSync(shell, Shell.args(shell, command, tmpdir()), { encoding: "utf8" }), expected)
@@ -25,14 +25,14 @@ describe("a command of the user", () => {
   const run = (command: string, directory: string) =>
     spawnSync("bash", Shell.args("bash", command, directory), { env: { ...process.env, HOME: home }, encoding: "utf8" })
 
-  it("knows her aliases and runs in the folder, whatever her start files do", () =>
+  it("knows the user's aliases and runs in the folder, whatever the start files do", () =>
     assert.strictEqual(run("greet; pwd", home).stdout, `你好\n${home}\n`))
 
-  it("does not run elsewhere when the folder is gone", () =>
+  it("doesn't run if the folder is missing", () =>
     assert.include(run("pwd", join(home, "gone")), { status: 1, stdout: "" }))
 })
 
-describe("the choice", () => {
+describe("the choice of a shell", () => {
   const folder = mkdtempSync(join(tmpdir(), "bin "))
   for (const name of ["bash", "zsh", "fish"]) writeFileSync(join(folder, name), "")
   for (const name of ["zsh", "fish"]) chmodSync(join(folder, name), 0o755)
@@ -43,7 +43,7 @@ describe("the choice", () => {
     ["fish", "/bin/sh", "/bin/sh"],
     ["no-such-shell", join(folder, "fish"), join(folder, "zsh")],
     ["", join(folder, "bash"), join(folder, "zsh")]
-  ])("takes for %j, where the user has %j, %s", (configured, own, expected) =>
+  ])("for the setting %j and the variable SHELL=%j, the agent gets %s", (configured, own, expected) =>
     assert.strictEqual(Shell.acceptable(configured, { PATH: folder, ...(own && { SHELL: own }) }), expected)
   )
 
@@ -51,11 +51,11 @@ describe("the choice", () => {
     ["fish", "/bin/sh", join(folder, "fish")],
     ["", join(folder, "fish"), join(folder, "fish")],
     ["no-such-shell", "/bin/false", join(folder, "zsh")]
-  ])("prefers for %j, where the user has %j, %s", (configured, own, expected) =>
+  ])("for the setting %j and the variable SHELL=%j, the user gets %s", (configured, own, expected) =>
     assert.strictEqual(Shell.preferred(configured, { PATH: folder, SHELL: own }), expected)
   )
 
-  it("lists each shell that can be started once", () => {
+  it("lists each installed shell once", () => {
     symlinkSync(folder, join(folder, "again"))
     writeFileSync(join(folder, "shells"), "# valid login shells\n/bin/sh\n/bin/gone\n")
     assert.deepStrictEqual(Shell.list({ PATH: folder, SHELL: join(folder, "again", "zsh") }, join(folder, "shells")), [
@@ -121,7 +121,7 @@ describe("on Windows", () => {
     }
   })
 
-  it("has PowerShell write UTF-8, unless the line must stand first", () => {
+  it("makes PowerShell write UTF-8, unless the command must come first", () => {
     const script = (line: string) => shellCommand(powershell, line, { cwd: "/", env: {} }, "win32").args.at(-1)
     assert.match(String(script("ls")), /UTF8.*\nls$/s)
     assert.strictEqual(script("using namespace System"), "using namespace System")
@@ -139,7 +139,7 @@ describe("on Windows", () => {
   })
 })
 
-it("never takes the agent's command for a file of the project, but the user's own", () => {
+it("the agent's commands never run files of the project by their bare name, the user's own do", () => {
   const runs = (asUser: boolean) => {
     const place = { cwd: "/", env: commandEnvironment(onlySearchPath), asUser }
     return shellCommand("cmd.exe", "ls", place, "win32").options.env
@@ -148,7 +148,7 @@ it("never takes the agent's command for a file of the project, but the user's ow
   assert.notProperty(runs(true), "NoDefaultCurrentDirectoryInExePath")
 })
 
-it("leaves the server's secrets out of a command's environment", () => {
+it("removes the server's secrets from the environment of commands", () => {
   const secrets = { KESTRUNE_SERVER_PASSWORD: "p", KESTRUNE_AUTH_CONTENT: "a", KESTRUNE_CONFIG_CONTENT: "c" }
   assert.deepStrictEqual(commandEnvironment({ PATH: "/bin", LANG: "zh_CN.GBK", ...secrets }), {
     PATH: "/bin",
@@ -156,14 +156,14 @@ it("leaves the server's secrets out of a command's environment", () => {
   })
 })
 
-it("gives commands the user's own programs, also when npm has started the server", () => {
+it("removes npm's folders from the search path of commands", () => {
   const npm = "/app/node_modules/.bin:/node_modules/.bin:/npm/node-gyp-bin"
   const environment = { PATH: `${npm}:${npm}:/home/ann/bin:/bin`, npm_config_loglevel: "silent", INIT_CWD: "/app" }
   assert.hasAllKeys(commandEnvironment(environment), ["PATH", "LANG"])
   assert.strictEqual(commandEnvironment(environment)["PATH"], "/home/ann/bin:/bin")
 })
 
-it("lets commands count Chinese characters, also when the server was started without a locale", () =>
+it("sets a UTF-8 locale for commands if the server has none", () =>
   assert.strictEqual(
     execFileSync("wc", ["-m"], { input: "论文", env: commandEnvironment({ PATH: "/usr/bin:/bin" }), encoding: "utf8" }),
     "2\n"

@@ -7,7 +7,7 @@ import { dropFormerStates } from "#server/project/snapshot/former-states.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { newFolder, sh } from "#test/repository.ts"
 
-it.live("keeps what a large file holds, and the newest of what it held before", () =>
+it.live("keeps the current state of a large file, and the newest of its former states", () =>
   Effect.gen(function* () {
     const { storage } = yield* Git
     const worktree = newFolder()

@@ -117,7 +117,7 @@ it.live.each(Object.entries(survivors))("does not delete a file that %s", ([, [s
   )
 })
 
-it.live("does not delete a file that has left the snapshots and then gets other permissions", () => {
+it.live("doesn't delete a file that has left the snapshots and then gets other permissions", () => {
   const folder = newFolder("echo 1 > a")
   return inFolder(
     folder,
@@ -129,7 +129,7 @@ it.live("does not delete a file that has left the snapshots and then gets other 
   )
 })
 
-it.live("does not bring back what was only there while another turn wrote a file", () => {
+it.live("doesn't restore temporary files of another turn", () => {
   const name = `.kestrune-${randomUUID()}`
   const folder = newFolder(`echo 1 > a; echo 2 > ${name}`)
   const changes = step(folder, `mv ${name} a`)
@@ -139,7 +139,7 @@ it.live("does not bring back what was only there while another turn wrote a file
   )
 })
 
-it.live("names the files that were too large to be taken back", () => {
+it.live("names the files that were too large to be reverted", () => {
   const folder = newFolder(`for f in same changed gone shrunk; do ${large} > $f; done`)
   return inFolder(
     folder,
@@ -150,7 +150,7 @@ it.live("names the files that were too large to be taken back", () => {
   )
 })
 
-it.live("brings back a thesis in Word with its pictures", () => {
+it.live("restores a large Word file", () => {
   const folder = newFolder("head -c 9000000 /dev/urandom > 论文.docx")
   return usually(
     folder,
@@ -162,7 +162,7 @@ it.live("brings back a thesis in Word with its pictures", () => {
   )
 })
 
-it.live("covers large tracked files and repositories inside the folder, and nothing beside the open folder", () => {
+it.live("includes large tracked files and nested repositories, but nothing outside of the open folder", () => {
   const root = newRepository(`mkdir 论文; echo 1 > outside; ${large} > 论文/thesis.docx`)
   const folder = join(root, "论文")
   sh(folder, "git init -q inner; echo 1 > inner/f; git -C inner add f; git -C inner commit -qm 1")
@@ -177,7 +177,7 @@ it.live("covers large tracked files and repositories inside the folder, and noth
   return inFolder(folder, work, root)
 })
 
-it.live("leaves a file whose old content or snapshot is gone, and takes back the others", () => {
+it.live("keeps a file whose old content or snapshot is missing, and reverts the others", () => {
   const folder = newRepository("echo committed > a")
   return inFolder(
     folder,
@@ -194,7 +194,7 @@ it.live("leaves a file whose old content or snapshot is gone, and takes back the
   )
 })
 
-it.live("keeps what the user has put in the place of a file, however large, and never writes through a link", () => {
+it.live("keeps what the user has put in place of a file, whatever its size, and never writes through a link", () => {
   const elsewhere = newFolder("echo mine > f")
   const folder = newFolder("mkdir d; echo 1 | tee a b d/f")
   return inFolder(
@@ -218,7 +218,7 @@ it.live.each<[string, readonly string[], string]>([
   ["written anew what the agent has deleted", ["rm 一.tex", "echo 2 > b"], "一"],
   ["done so after the last step", ["rm 一.tex"], "一"],
   ["changed what the agent then moves", ["echo 2 > 一.tex", "mv 一.tex 二.tex"], "二"]
-])("saves the user's text beside the old one when she has %s", ([, steps, name]) => {
+])("copies the user's text to a new file if the user has %s", ([, steps, name]) => {
   const folder = newFolder("echo 1 | tee 一.tex b")
   return inFolder(
     folder,
@@ -236,7 +236,7 @@ it.live.each([
   ["a lock file", "touch index.lock"],
   ["a torn index", "echo torn > index"],
   ["no objects", "rm -rf objects/??"]
-])("goes on with a store that a crash has left with %s", ([, damage]) => {
+])("repairs a store that a crash has left with %s", ([, damage]) => {
   const folder = newFolder("echo 1 > a; echo same > b")
   return inFolder(
     folder,
@@ -250,7 +250,7 @@ it.live.each([
   )
 })
 
-it.live("needs no git to see that nothing has changed, and still sees a change that keeps size and time", () => {
+it.live("detects without git that nothing has changed, and also finds a change that keeps size and time", () => {
   const folder = newFolder("echo 1 > a; touch -d 2020-01-01 a")
   return inFolder(
     folder,
@@ -270,7 +270,7 @@ it.live("needs no git to see that nothing has changed, and still sees a change t
   )
 })
 
-it.live("scans a folder once for two that ask at the same time", () => {
+it.live("scans a folder once for two concurrent callers", () => {
   const folder = newFolder()
   const isShared = Effect.gen(function* () {
     const snapshots = yield* Snapshot
@@ -302,7 +302,7 @@ it.live("lists the changes to 第二章 before those to 第三章", () => {
   )
 })
 
-it.live("keeps no copy of a home folder", () =>
+it.live("takes no snapshot of a home directory", () =>
   inFolder(
     Path.home,
     Effect.map(

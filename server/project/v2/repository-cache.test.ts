@@ -35,7 +35,7 @@ const serve = (folder: string): Effect.Effect<number, never, Scope.Scope> =>
     ({ daemon }) => Effect.sync(() => daemon.kill())
   ).pipe(Effect.map(({ port }) => port))
 
-it.live("copies a repository once, follows its branch, and takes nothing from an unsafe address", () =>
+it.live("clones a repository once, updates its branch, and refuses an unsafe address", () =>
   Effect.gen(function* () {
     const origin = folderWith({ "data/数据.txt": "one" })
     const data = join(origin, "data")

@@ -12,6 +12,6 @@ it.each<[NodeJS.Platform, string, string, boolean]>([
   ["win32", "", "OneDrive", true],
   ["win32", "papers", "OneDrive", false],
   ["linux", "", "Documents", false]
-])("on %s, a watch of ~/%s leaves out ~/%s: %s", (platform, directory, path, expected) =>
+])("on %s, a watch of ~/%s ignores ~/%s: %s", (platform, directory, path, expected) =>
   assert.strictEqual(ignoreList(inHome(directory), [], platform).includes(inHome(path)), expected)
 )

@@ -48,7 +48,7 @@ const watched = Effect.fnUntraced(function* (switches: object, files: Readonly<R
 
 const on = { KESTRUNE_EXPERIMENTAL_FILEWATCHER: "true" }
 
-it.live("tells of what is added, changed and deleted, but for what is ignored", () =>
+it.live("reports added, changed and deleted files, except for ignored ones", () =>
   Effect.gen(function* () {
     const ignored = ["node_modules/a.js", "章/main.log", "数据/raw.csv"]
     const settings = { "kestrune.json": JSON.stringify({ watcher: { ignore: ["数据"] } }) }
@@ -62,7 +62,7 @@ it.live("tells of what is added, changed and deleted, but for what is ignored", 
   })
 )
 
-it.live("watches all of a tree that is moved in", () =>
+it.live("watches all folders of a tree that is moved in", () =>
   Effect.gen(function* () {
     const { directory, write, noticed } = yield* watched(on, { "a.tex": "" })
     yield* noticed("change a.tex", () => write("a.tex"))
@@ -71,7 +71,7 @@ it.live("watches all of a tree that is moved in", () =>
   })
 )
 
-it.live("goes on watching a folder that was renamed, or deleted, and is there again", () =>
+it.live("continues to watch a folder that was renamed or deleted and exists again", () =>
   Effect.gen(function* () {
     const { directory, seen, write, noticed } = yield* watched(on, { "章/一.tex": "" })
     yield* noticed("change 章/一.tex", () => write("章/一.tex"))
@@ -91,7 +91,7 @@ it.live("goes on watching a folder that was renamed, or deleted, and is there ag
   })
 )
 
-it.live("tells of every change of the branch and every commit, and without its switch of nothing else", () =>
+it.live("reports every commit and change of the branch, and other changes only if that is enabled", () =>
   Effect.gen(function* () {
     const { git, seen, write, noticed } = yield* watched({})
     const commit = ["-c", "user.name=a", "-c", "user.email=a@test", "commit", "--allow-empty", "-m", "初稿"]

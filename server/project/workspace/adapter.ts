@@ -1,13 +1,12 @@
 // The types of workspaces that a project supports: git worktrees, and those of its plugins.
 
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
 import type { WorkspaceAdapterEntry } from "#common/workspace.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
-import { worktreeAdapter } from "#server/project/workspace/worktree.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
+import { type Instance, InstanceRef, currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -61,3 +60,45 @@ function* make() {
       )
   })
 }
+
+const WorktreeConfig = Schema.Struct({
+  name: Schema.String,
+  directory: Schema.String,
+  branch: Schema.NullOr(Schema.String)
+})
+const decode = Schema.decodeUnknownSync(WorktreeConfig)
+
+const worktreeAdapter = Effect.gen(function* () {
+  const worktrees = yield* Worktree
+  const run = Effect.runPromiseWith(yield* Effect.context())
+  const within = <A, E>(instance: Instance, work: Effect.Effect<A, E>) =>
+    run(Effect.provideService(work, InstanceRef, instance))
+
+  return {
+    name: "Worktree",
+    description: "Create a git worktree",
+    configure: async (candidate, instance) => {
+      const { name, directory } = await within(instance, worktrees.makeWorktreeInfo({ detached: true }))
+      return { ...candidate, name, directory }
+    },
+    create: (workspace, _environment, _source, instance) => {
+      const { name, directory, branch } = decode(workspace)
+      return within(instance, worktrees.createFromInfo({ name, directory, ...(branch && { branch }) }))
+    },
+    list: async (instance) => {
+      const found = await within(instance, worktrees.list())
+      const projectID = instance.project.id
+      return found.map(({ name, directory, branch = null }) => ({
+        type: "worktree",
+        name,
+        branch,
+        directory,
+        projectID
+      }))
+    },
+    remove: async (workspace, instance) => {
+      await within(instance, worktrees.remove({ directory: decode(workspace).directory }))
+    },
+    target: (workspace) => ({ type: "local", directory: decode(workspace).directory })
+  } satisfies WorkspaceAdapter
+})

@@ -6,10 +6,9 @@ import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { makeStatuses } from "#server/project/workspace/status.ts"
 import { syncWorkspaceLoop } from "#server/project/workspace/sync/loop.ts"
-import { makeReplica, type Replica } from "#server/project/workspace/sync/replica.ts"
+import { type Replica, makeReplica } from "#server/project/workspace/sync/replica.ts"
 import type { Copy } from "#server/project/workspace/sync/rewind.ts"
-import { type SyncState, waitUntilSynced } from "#server/project/workspace/sync/state.ts"
-import { waitUntil } from "#server/project/workspace/wait.ts"
+import { type SyncState, waitUntil, waitUntilSynced } from "#server/project/workspace/sync/wait.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 
 interface Surroundings extends Pick<Copy, "db" | "events"> {

@@ -8,7 +8,7 @@ import { workspaceTable } from "#server/project/workspace/table.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { Path } from "#server/runtime/global.ts"
 
-it.live("is written also while another server writes for longer than a moment", () => {
+it.live("waits for another server's long transaction", () => {
   const file = join(mkdtempSync(join(Path.tmp, "workspaces-")), "kestrune.db")
   const change = Effect.gen(function* () {
     const { db } = yield* Database

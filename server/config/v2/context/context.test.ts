@@ -18,7 +18,7 @@ const source = (key: string, value: Value, removable = true) =>
 const told = (value: unknown, removed?: string) => ({ value, ...(removed !== undefined && { removed }) })
 const unavailable: Value = SystemContext.unavailable
 
-it.effect("begins only when every source can be read", () =>
+it.effect("starts only if every source can be read", () =>
   Effect.gen(function* () {
     const { baseline, snapshot } = yield* SystemContext.initialize([...source("a", 1), ...source("b", 2, false)])
     assert.strictEqual(baseline, "a is 1\n\nb is 2")
@@ -49,18 +49,18 @@ it.effect.each<[string, ReturnType<typeof source>, object]>([
     { _tag: "ReplacementReady", generation: { baseline: "a is 5" } }
   ],
   ["likewise, and another can't be read", [...source("a", unavailable)], { _tag: "ReplacementBlocked" }]
-])("knows what to say when %s", ([, context, expected]) =>
+])("reports the right changes when %s", ([, context, expected]) =>
   Effect.map(SystemContext.reconcile(context, before), (result) => assert.containSubset(result, expected))
 )
 
-it.effect("begins anew when it can't read what it once stored", () =>
+it.effect("starts again if the stored state is unreadable", () =>
   Effect.gen(function* () {
     const result = yield* SystemContext.reconcile(source("a", 1), { a: { value: "one", removed: "x" } })
     assert.strictEqual(result._tag, "ReplacementReady")
   })
 )
 
-it.effect("gathers what is registered in the order of the keys, for as long as it is", () =>
+it.effect("joins the registered sources sorted by key, until they are unregistered", () =>
   Effect.gen(function* () {
     const { register, load } = yield* SystemContextRegistry
     const entry = (key: string) =>

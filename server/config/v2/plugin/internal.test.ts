@@ -36,7 +36,7 @@ function openedWith(files: Readonly<Record<string, string>>) {
   return { directory, cloned, layer: Layer.tap(layer, (services) => Effect.provideContext(booted, services)) }
 }
 
-it.live("enters the agents and commands of the server, changed and joined by those of the configuration", () => {
+it.live("registers the built-in agents and commands, modified and extended by the configuration", () => {
   const { layer } = openedWith({
     "kestrune.json": JSON.stringify({
       default_agent: "plan",
@@ -90,7 +90,7 @@ it.live("enters the agents and commands of the server, changed and joined by tho
   }).pipe(Effect.provide(layer))
 })
 
-it.live("finds skills and references where the configuration says", () => {
+it.live("finds skills and references in the configured places", () => {
   const { directory, cloned, layer } = openedWith({
     "kestrune.json": JSON.stringify({
       skills: ["extra", "extra"],
@@ -127,7 +127,7 @@ it.live("finds skills and references where the configuration says", () => {
   }).pipe(Effect.provide(layer))
 })
 
-it.live("loads the plugins of the configuration afterwards, each with its options", () => {
+it.live("loads the configured plugins last, each with its options", () => {
   const entering = (id: string, name: string) =>
     `export default { id: "${id}", setup: ({ agent, options }) =>
       agent.transform((agents) => agents.update("${name}" + (options.suffix ?? ""), () => {})) }`

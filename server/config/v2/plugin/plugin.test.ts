@@ -34,7 +34,7 @@ const entering = (id: string, ...names: readonly string[]): PluginDefinition => 
     })
 })
 
-it.effect("replaces a plugin, and leaves nothing of one that fails", () =>
+it.effect("replaces a plugin, and removes all contributions of one that fails", () =>
   Effect.gen(function* () {
     const { add, remove, wait } = yield* PluginV2
     const waiting = yield* Effect.forkChild(wait("a"))
@@ -58,7 +58,7 @@ it.effect("replaces a plugin, and leaves nothing of one that fails", () =>
   }).pipe(provided)
 )
 
-it.effect("a plugin that takes another's place brings its own text of a skill", () =>
+it.effect("a replacing plugin provides its own version of a skill", () =>
   Effect.gen(function* () {
     const { add } = yield* PluginV2
     const skills = yield* SkillV2
@@ -73,7 +73,7 @@ it.effect("a plugin that takes another's place brings its own text of a skill", 
   }).pipe(provided)
 )
 
-it.effect("takes a plugin out again whose contribution a registry can't take", () =>
+it.effect("removes a plugin whose contribution a registry refuses", () =>
   Effect.gen(function* () {
     const { add } = yield* PluginV2
     const cases: readonly (readonly [PluginDefinition["effect"], string])[] = [
@@ -92,7 +92,7 @@ it.effect("takes a plugin out again whose contribution a registry can't take", (
   }).pipe(provided)
 )
 
-it.effect("names a plugin that adds or removes itself while it loads", () =>
+it.effect("reports a plugin that adds or removes itself while it loads", () =>
   Effect.gen(function* () {
     const { add } = yield* PluginV2
     const again = (id: string): PluginDefinition => ({ id, effect: ({ plugin }) => plugin.add(entering(id)) })
@@ -102,7 +102,7 @@ it.effect("names a plugin that adds or removes itself while it loads", () =>
   }).pipe(provided)
 )
 
-it.effect("lets nobody go on before the registries have what the plugin enters", () =>
+it.effect("callers wait until the plugin's contributions are registered", () =>
   Effect.gen(function* () {
     const { add, wait } = yield* PluginV2
     const go = yield* Deferred.make<void>()
@@ -116,7 +116,7 @@ it.effect("lets nobody go on before the registries have what the plugin enters",
   }).pipe(provided)
 )
 
-it.live("runs plugins that are written with promises", () =>
+it.live("supports plugins that are written with promises", () =>
   Effect.gen(function* () {
     const { add, remove } = yield* PluginV2
     const { promise, resolve } = Promise.withResolvers<void>()

@@ -19,7 +19,7 @@ it.each<[string, object]>([
   ["ssh://git@github.com/ann/thesis", { remote: "https://github.com/ann/thesis.git" }]
 ])("reads %s", (text, expected) => assert.deepInclude(parseRemote(text), expected))
 
-it("keeps an address of another host as it is written", () => {
+it("keeps the address of an unknown host unchanged", () => {
   assert.strictEqual(remote("https://lab.test/a/b"), "https://lab.test/a/b")
   assert.notProperty(parseRemote("lab.test/a/b/c"), "owner")
 })
@@ -33,7 +33,7 @@ it("refuses a repository on this computer", () => {
   assert.throws(() => parseRemote("file:///论文/库.git"), "Local file repositories are not supported")
 })
 
-it("knows names of branches", () => {
+it("validates names of branches", () => {
   const names = ["main", "feature/图-1", "-x", "a..b", "a b", "a/", "/a", "a.lock", "a/.b", "a@{1}", "--upload-pack=x"]
   assert.deepStrictEqual(names.filter(isBranchName), ["main", "feature/图-1"])
 })

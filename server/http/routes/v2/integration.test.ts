@@ -30,7 +30,7 @@ const plugin = `export default { id: "sign-in", setup: ({ integration }) => inte
   })
 }) }`
 
-it.live("signs the user in with a code, and shows nobody a key", () =>
+it.live("signs the user in with a code, and hides the key", () =>
   Effect.gen(function* () {
     const files = { "kestrune.json": JSON.stringify(configuration), "sign-in.mjs": plugin }
     const server = yield* startServer({ model: "http://127.0.0.1:9", files })

@@ -5,9 +5,8 @@ import { readEventStream } from "#common/client/event-stream.ts"
 import type { GlobalEvent } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import type { Workspace } from "#common/workspace.ts"
-import { open, type RemoteTarget } from "#server/project/workspace/remote.ts"
+import { type RemoteTarget, open } from "#server/project/workspace/remote.ts"
 import type { Statuses } from "#server/project/workspace/status.ts"
-import { recentlyAnnounced } from "#server/project/workspace/sync/recent.ts"
 import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
@@ -79,3 +78,30 @@ const eventsOf = Effect.fnUntraced(function* (
 })
 
 const isGlobalEvent = (item: unknown): item is GlobalEvent => isRecord(item) && isRecord(item["payload"])
+
+/** At least this many of the newest events are remembered. */
+const kept = 10_000
+
+/**
+ * Returns a function that tells whether this server has published an event recently, whatever its origin. Without this
+ * check, two servers that are connected to each other would forward events back and forth endlessly.
+ */
+const recentlyAnnounced = Effect.gen(function* () {
+  let older = new Set<string>()
+  let newer = new Set<string>()
+  const remember = ({ payload }: GlobalEvent) => {
+    newer.add(nameOf(payload))
+    if (newer.size < kept) return
+    older = newer
+    newer = new Set()
+  }
+  yield* Effect.acquireRelease(
+    Effect.sync(() => GlobalBus.on(remember)),
+    () => Effect.sync(() => GlobalBus.off(remember))
+  )
+  return ({ payload }: GlobalEvent) => newer.has(nameOf(payload)) || older.has(nameOf(payload))
+})
+
+/** A durable event is published twice: for clients, and for synchronization. */
+const nameOf = (payload: GlobalEvent["payload"]) =>
+  "syncEvent" in payload ? `sync ${payload.syncEvent.id}` : `${payload.id ?? payload.type}`

@@ -1,23 +1,17 @@
 // Creates, deletes and registers copies of a project's working directory.
 
 import { basename, isAbsolute, join } from "node:path"
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
 import type { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/project.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { Slug } from "#server/history/session/slug.ts"
-import {
-  type CopyError,
-  DestinationExistsError,
-  InvalidDirectoryError,
-  SourceDirectoryNotFoundError,
-  StrategyUnavailableError
-} from "#server/project/copy/error.ts"
-import { existing, makeGitWorktreeStrategy } from "#server/project/copy/strategy.ts"
 import { Git } from "#server/project/git/git.ts"
+import type { GitError } from "#server/project/git/run.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { Project } from "#server/project/project.ts"
 import { canonical, homeOfWorktrees } from "#server/project/worktree/folder.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -112,3 +106,113 @@ const destinationOf = Effect.fnUntraced(function* (projectID: string, { director
   const destination = join(parent, own ?? "")
   return isPlain && isAbsolute(parent) ? destination : yield* new InvalidDirectoryError({ directory: destination })
 })
+
+interface Strategy {
+  readonly id: string
+  readonly create: (input: {
+    readonly sourceDirectory: string
+    readonly directory: string
+  }) => Effect.Effect<{ readonly directory: string }, CopyError>
+  readonly remove: (input: { readonly directory: string; readonly force: boolean }) => Effect.Effect<void, CopyError>
+  /** Lists the original of a directory and all its copies. */
+  readonly list: (
+    directory: string
+  ) => Effect.Effect<readonly { readonly directory: string; readonly type: "root" | "copy" }[], CopyError>
+}
+
+function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
+  const repositoryOf = Effect.fnUntraced(function* (directory: string) {
+    return (yield* git.repo.discover(directory)) ?? (yield* new DirectoryUnavailableError({ directory }))
+  })
+
+  return {
+    id: "git_worktree",
+    create: Effect.fn("ProjectCopy.GitWorktree.create")(function* ({ sourceDirectory, directory }) {
+      yield* git.worktree.create({ repository: yield* repositoryOf(sourceDirectory), directory })
+      return { directory: yield* existing(directory) }
+    }),
+    remove: Effect.fn("ProjectCopy.GitWorktree.remove")(function* ({ directory, force }) {
+      // Git must not run in the folder that it deletes, so it runs in the shared git directory.
+      const repository = { worktree: (yield* repositoryOf(directory)).commonDirectory }
+      yield* Effect.mapError(git.worktree.remove({ repository, directory, force }), (error) =>
+        !force && /use --force|containing submodules/.test(error.message)
+          ? new ForceRequiredError({ message: error.message })
+          : error
+      )
+    }),
+    list: Effect.fn("ProjectCopy.GitWorktree.list")(function* (directory) {
+      const found = yield* Effect.forEach(yield* git.worktree.list(yield* repositoryOf(directory)), (entry) =>
+        Effect.match(existing(entry.directory), {
+          onFailure: () => [],
+          onSuccess: (path) => [{ directory: path, type: entry.kind === "main" ? "root" : "copy" } as const]
+        })
+      )
+      return found.flat()
+    })
+  }
+}
+
+/** Returns the real path of a directory, or fails if it doesn't exist. */
+const existing = (directory: string) =>
+  Effect.tryPromise({ try: () => realPath(directory), catch: () => new DirectoryUnavailableError({ directory }) })
+
+const at = { directory: Schema.String }
+
+class SourceDirectoryNotFoundError extends Schema.TaggedError<SourceDirectoryNotFoundError>()(
+  "ProjectCopy.SourceDirectoryNotFoundError",
+  at
+) {
+  override get message() {
+    return `Project copy source not found: ${this.directory}`
+  }
+}
+
+class DestinationExistsError extends Schema.TaggedError<DestinationExistsError>()(
+  "ProjectCopy.DestinationExistsError",
+  at
+) {
+  override get message() {
+    return `Project copy destination already exists: ${this.directory}`
+  }
+}
+
+class DirectoryUnavailableError extends Schema.TaggedError<DirectoryUnavailableError>()(
+  "ProjectCopy.DirectoryUnavailableError",
+  at
+) {
+  override get message() {
+    return `Project copy directory unavailable: ${this.directory}`
+  }
+}
+
+class InvalidDirectoryError extends Schema.TaggedError<InvalidDirectoryError>()(
+  "ProjectCopy.InvalidDirectoryError",
+  at
+) {
+  override get message() {
+    return `Invalid project copy directory: ${this.directory}`
+  }
+}
+
+class StrategyUnavailableError extends Schema.TaggedError<StrategyUnavailableError>()(
+  "ProjectCopy.StrategyUnavailableError",
+  { strategy: Schema.String }
+) {
+  override get message() {
+    return `Project copy strategy unavailable: ${this.strategy}`
+  }
+}
+
+/** The copy contains uncommitted changes. */
+class ForceRequiredError extends Schema.TaggedError<ForceRequiredError>()("ProjectCopy.ForceRequiredError", {
+  message: Schema.String
+}) {}
+
+export type CopyError =
+  | SourceDirectoryNotFoundError
+  | DestinationExistsError
+  | DirectoryUnavailableError
+  | InvalidDirectoryError
+  | StrategyUnavailableError
+  | ForceRequiredError
+  | GitError

@@ -1,4 +1,4 @@
-// The credentials that the user gave for model providers, in a file that only she can read.
+// Stores the user's credentials for model providers, in a file that only the user can read.
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Record, Schema } from "effect"
@@ -22,10 +22,10 @@ export class Auth extends Context.Service<
   {
     readonly all: () => Effect.Effect<Readonly<Record<string, AuthInfo>>>
     readonly get: (key: string) => Effect.Effect<AuthInfo | undefined>
-    /** Writes nothing over a file that is no JSON: that would lose the user's other keys. */
+    /** Fails if the file is invalid JSON: overwriting it would lose the other keys. */
     readonly set: (key: string, entry: AuthInfo) => Effect.Effect<void, AuthError | ConfigJsonError>
     readonly remove: (key: string) => Effect.Effect<void, AuthError | ConfigJsonError>
-    /** Grows when a credential comes, changes or goes, but not when a sign-in renews its own tokens. */
+    /** Increases when a credential is added, changed or removed, but not when a sign-in renews its tokens. */
     readonly revision: () => number
   }
 >()("@kestrune/Auth") {
@@ -48,7 +48,7 @@ function* make() {
     return entries ?? (yield* Effect.fail(new ConfigJsonError({ path: file, message: "It holds no JSON object." })))
   })
 
-  /** Changes some entries and leaves all others as they stand, also those of a kind that this server doesn't know. */
+  /** Changes the given entries and keeps all others, also those of unknown types. */
   const change = (entries: JsonRecord, removed: readonly string[]) =>
     Effect.gen(function* () {
       const known = Object.entries(yield* read).filter(([key]) => Object.hasOwn(entries, key) || !removed.includes(key))
@@ -64,7 +64,7 @@ function* make() {
 
   const all = Effect.fn("Auth.all")(function* () {
     const given = parse(process.env["KESTRUNE_AUTH_CONTENT"] ?? "")
-    // Another server has handed these over, and has judged them.
+    // Another server has passed these to this one, after validating them.
     if (given !== undefined) return given as Readonly<Record<string, AuthInfo>>
     const entries: JsonRecord = yield* Effect.catch(read, (error) =>
       Effect.as(Effect.logWarning("the credentials cannot be read", { error }), {})
@@ -72,10 +72,10 @@ function* make() {
     return Record.filterMap(entries, (entry) => decodeEntry(entry))
   })
 
-  /** Windows that show other folders have no other way to learn of it. */
+  /** Notifies all windows, also those that show other folders. */
   const announce = Effect.fnUntraced(function* (integrationID: string) {
     revision++
-    // What is stored has happened, whatever a listener makes of it.
+    // The change is already stored, so an error in a listener must not fail it.
     yield* Effect.ignoreCause(events.publish(Event.ConnectionUpdated, { integrationID }), { log: "Warn" })
   })
 
@@ -97,7 +97,7 @@ function* make() {
   })
 }
 
-/** Whether the account is still the same. */
+/** Whether the entry is a new token of the same account. */
 const isRenewal = (known: AuthInfo, entry: AuthInfo) =>
   known.type === "oauth" &&
   entry.type === "oauth" &&
@@ -107,7 +107,9 @@ const isRenewal = (known: AuthInfo, entry: AuthInfo) =>
 const decodeEntry = Schema.decodeUnknownResult(AuthInfo)
 const withoutSlashes = (key: string) => key.replace(/\/+$/, "")
 
-/** Nothing when the text is no JSON object. The parser's own complaint would quote a key. */
+/**
+ * Returns undefined if the text is no JSON object. The parser's error message isn't used, since it could quote a key.
+ */
 function parse(text: string): JsonRecord | undefined {
   const value = parseJson(text)
   return isRecord(value) ? value : undefined

@@ -112,23 +112,25 @@ it.live("reads a file in GB18030", () =>
   }).pipe(provided)
 )
 
-it.live("joins the lists of all sources, removes duplicate plugins, and resolves their paths against the file that names them", () =>
-  Effect.gen(function* () {
-    write({ [globalFile]: { plugin: ["cite@1", "./own.js"], skills: ["~/技能", "HTTPS://lab.test/skills"] } })
-    const directory = project({
-      "kestrune.json": { plugin: [["cite@2", { style: "gb" }]] },
-      ".kestrune/plugins/a.js": ""
-    })
-    Flag.KESTRUNE_CONFIG_CONTENT = JSON.stringify({ plugin: ["file:///desktop.js"], skills: { paths: ["/desktop"] } })
-    const { plugin, skills } = yield* configOf(directory)
-    assert.deepStrictEqual(skills, { paths: ["~/技能", "/desktop"], urls: ["HTTPS://lab.test/skills"] })
-    assert.deepStrictEqual(plugin, [
-      `file://${Path.config}/own.js`,
-      ["cite@2", { style: "gb" }],
-      `file://${directory}/.kestrune/plugins/a.js`,
-      "file:///desktop.js"
-    ])
-  }).pipe(provided)
+it.live(
+  "joins the lists of all sources, removes duplicate plugins, and resolves their paths against the file that names them",
+  () =>
+    Effect.gen(function* () {
+      write({ [globalFile]: { plugin: ["cite@1", "./own.js"], skills: ["~/技能", "HTTPS://lab.test/skills"] } })
+      const directory = project({
+        "kestrune.json": { plugin: [["cite@2", { style: "gb" }]] },
+        ".kestrune/plugins/a.js": ""
+      })
+      Flag.KESTRUNE_CONFIG_CONTENT = JSON.stringify({ plugin: ["file:///desktop.js"], skills: { paths: ["/desktop"] } })
+      const { plugin, skills } = yield* configOf(directory)
+      assert.deepStrictEqual(skills, { paths: ["~/技能", "/desktop"], urls: ["HTTPS://lab.test/skills"] })
+      assert.deepStrictEqual(plugin, [
+        `file://${Path.config}/own.js`,
+        ["cite@2", { style: "gb" }],
+        `file://${directory}/.kestrune/plugins/a.js`,
+        "file:///desktop.js"
+      ])
+    }).pipe(provided)
 )
 
 it.live.each<[string, Readonly<Record<string, unknown>>, ConfigInfo]>([

@@ -1,4 +1,4 @@
-// The merged configuration of a directory instance.
+// The merged configuration of an open folder.
 
 import { Context, Duration, Effect, Exit, Fiber, Layer, Record, Schema } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
@@ -31,17 +31,17 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
 export interface Update {
-  /** What the file says now, in the form of `getPublic`. */
+  /** The file's new settings, in the form of `getPublic`. */
   readonly info: ConfigInfo
   readonly changed: boolean
 }
 
-/** An {env:NAME} that came to nothing. */
+/** A placeholder {env:NAME} whose variable is not set. */
 interface UnsetVariable {
   /** The keys that lead to the setting, such as "provider", "lab", "options", "apiKey". */
   readonly setting: readonly string[]
   readonly variable: string
-  /** The file or text that has the placeholder. */
+  /** The file or text that contains the placeholder. */
   readonly source: string
 }
 
@@ -59,43 +59,46 @@ export class Config extends Context.Service<
   Config,
   {
     /**
-     * Read once per instance, and shared with no other: plugins change it in place. A configuration that cannot be read
-     * is a defect that carries its error.
+     * Loaded once per instance and not shared with others, since plugins change it in place. If the configuration is
+     * invalid, this dies with its error.
      */
     readonly get: () => Effect.Effect<ConfigInfo>
-    /** For clients: plain data, with the placeholders as they were written wherever they can stand for a key. */
+    /** Returns plain data for clients, in which settings that may contain secrets show their original placeholders. */
     readonly getPublic: () => Effect.Effect<ConfigInfo>
-    /** The user's own files alone, in the form of `getPublic`. */
+    /** Returns only the user's own settings, in the form of `getPublic`. */
     readonly getGlobal: () => Effect.Effect<ConfigInfo>
     readonly getConsoleState: () => Effect.Effect<ConsoleState>
-    /** The folders that may hold agents, commands, skills, tools and plugins; `byRank` orders them. */
+    /** The folders that may contain agents, commands, skills, tools and plugins. `byRank` sorts them. */
     readonly directories: () => Effect.Effect<readonly string[]>
-    /** Those of them whose tools and packages may be used. */
+    /** The folders whose tools and packages may be used. */
     readonly codeFolders: () => Effect.Effect<readonly string[]>
-    /** Whether the user has agreed to all that the project's settings would run, allow or send. */
+    /** Whether the user has agreed to everything that the project's settings would run, allow or send. */
     readonly isAgreed: () => Effect.Effect<boolean>
     /**
-     * Whether the user's language servers or formatters may run what the folder brings for them. Those that are named, each
-     * with a file that would be run, else wait for her agreement beside the folder's settings.
+     * Whether the user's language servers or formatters may run programs from the folder. `found` maps the name of each
+     * program to a file that would be run; those without an agreement are added to the folder's list of pending
+     * settings.
      */
     readonly mayRun: (kind: ProgramKind, found?: ReadonlyMap<string, string>) => Effect.Effect<boolean>
-    /** Whether a command came with the folder, and its text may bring no file from elsewhere along yet. */
+    /**
+     * Whether a command comes from an untrusted folder. Its text must not include files from outside of the folder yet.
+     */
     readonly isHeldCommand: (name: string) => Effect.Effect<boolean>
-    /** How many of the folder's settings have no effect in this instance. */
+    /** The number of the folder's settings that are withheld in this instance. */
     readonly heldBack: () => Effect.Effect<number>
-    /** What the folder's settings would run, allow or send, and do not yet. */
+    /** Lists what the folder's settings would run, allow or send, and what is withheld until the user agrees. */
     readonly trust: () => Effect.Effect<FolderTrust>
-    /** Counts for the state that the fingerprint names, from the next instance on. */
+    /** Agrees to the state that the fingerprint identifies. This takes effect with the next instance. */
     readonly agree: (fingerprint: string) => Effect.Effect<void, TrustChangedError>
-    /** Each plugin once, paths as file URLs, with the file or text that names it. */
+    /** Lists each plugin once, with its source. Paths are file URLs. */
     readonly pluginOrigins: () => Effect.Effect<readonly (PluginOrigin & { readonly source: string })[]>
     readonly unsetVariables: () => Effect.Effect<readonly UnsetVariable[]>
-    /** Until the packages that the folders' manifests name are installed, or have failed to. */
+    /** Waits until the packages in the manifests of the folders are installed or have failed. */
     readonly waitForDependencies: () => Effect.Effect<void>
-    /** Merges into "config.json" of the instance's directory; takes effect with the next instance. */
+    /** Changes the settings file of the open folder. This takes effect with the next instance. */
     readonly update: (config: ConfigInfo) => Effect.Effect<void, ConfigError>
     readonly updateGlobal: (patch: ConfigPatch) => Effect.Effect<Update, ConfigError>
-    /** The next `getGlobal` reads the files again. */
+    /** Makes the next `getGlobal` read the files again. */
     readonly invalidate: () => Effect.Effect<void>
   }
 >()("@kestrune/Config") {
@@ -126,7 +129,7 @@ function* make() {
 
   const state = yield* perInstance(
     Effect.gen(function* () {
-      // Somebody may have edited the files by hand.
+      // The files may have been edited by hand.
       yield* invalidate
       const loaded = yield* load(yield* currentInstance)
       const { isAgreed, settings, folder } = loaded.trust
@@ -156,10 +159,10 @@ function* make() {
     return false
   })
 
-  /** What the folder's settings, and the user's own tools in it, would run, allow or send. */
+  /** Everything that the folder's settings, and the user's own tools in it, would run, allow or send. */
   const reviewAll = Effect.gen(function* () {
     const found = yield* review
-    // Somebody may have agreed elsewhere.
+    // The user may have agreed in another server.
     const isAgreed = yield* trust.programs(found.folder)
     const programs = [...(yield* state).programs.values()].filter(({ kind, detail }) => !isAgreed(kind, detail))
     return { found, programs }
@@ -173,7 +176,7 @@ function* make() {
     function* (config: ConfigInfo) {
       if (Object.keys(config).length === 0) return
       const path = yield* fileForUpdates((yield* currentInstance).directory)
-      // With such a model the file would pass for another program's from now on.
+      // With such a model, the file would count as another program's from now on.
       if (!isModelName(config.model)) {
         const issues = [{ path: ["model"], message: 'Expected "provider/model"' }]
         return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
@@ -194,7 +197,7 @@ function* make() {
     const main = yield* changeFile(path, (text) =>
       Record.isEmptyRecord(set) ? remove(text) : patchText(remove(text), set, path.endsWith(".jsonc"))
     )
-    // What the other file says of a removed member would take its place, and its list would add to a new one.
+    // The other file may contain the removed member, or a list that would be joined with the new one.
     const replaced = [...removed, ...("disabled_providers" in set ? [["disabled_providers"]] : [])]
     const others = replaced.length === 0 ? [] : filesOf(Path.config).filter((other) => other !== path)
     const rest = yield* Effect.forEach(others, (other) =>
@@ -219,14 +222,14 @@ function* make() {
     isHeldCommand: (name) => Effect.map(state, ({ isHeldCommand }) => isHeldCommand(name)),
     trust: Effect.fn("Config.trust")(function* () {
       const { found: now, programs } = yield* reviewAll
-      // Somebody may have agreed elsewhere since this instance was opened.
+      // The user may have agreed in another server since this instance was opened.
       const isInForce = (yield* state).trust.isAgreed || now.settings.length === 0
       return toFolderTrust({ ...now, isAgreed: now.isAgreed && isInForce }, programs)
     }),
     agree: Effect.fn("Config.agree")(function* (fingerprint) {
       const { found, programs } = yield* reviewAll
       if (toFolderTrust(found, programs).fingerprint !== fingerprint) return yield* new TrustChangedError()
-      // The folder's settings may switch on what nobody has looked for yet.
+      // The folder's settings may enable language servers or formatters that nobody has searched for yet.
       const switchedOn = programKinds.filter((kind) => found.settings.some((setting) => setting.kind === kind))
       const all = switchedOn.map((kind) => ({ id: programId(kind), folder: found.folder.root }))
       yield* trust.agree(found.folder, [...found.settings, ...programs, ...all])

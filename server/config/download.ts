@@ -1,4 +1,4 @@
-// Small files that the configuration names by their address.
+// Downloads small files whose address is in the configuration.
 
 import { Effect, Schedule, Schema } from "effect"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
@@ -6,11 +6,11 @@ import { send } from "#server/runtime/send.ts"
 
 export class DownloadError extends Schema.TaggedError<DownloadError>()("DownloadError", {
   message: Schema.String,
-  /** Absent when no answer came. */
+  /** Undefined if there was no response. */
   status: Schema.optionalKey(Schema.Int)
 }) {}
 
-/** Asks again when the line or the other side fails, as long as `timeoutMs` lasts. */
+/** Retries after network errors and server errors, for at most `timeoutMs`. */
 export const download = (
   url: string,
   { headers = {}, timeoutMs }: { readonly headers?: Readonly<Record<string, string>>; readonly timeoutMs: number }
@@ -20,7 +20,8 @@ export const download = (
       const response = await send(url, { headers, signal })
       return { response, bytes: Buffer.from(await response.arrayBuffer()) }
     },
-    // A refused header or address is quoted in the error, and may hold a token. A failed connection has a cause.
+    // The message of an invalid header or address may quote a token, so it is only used for failed connections, which
+    // have a cause.
     catch: (error) =>
       new DownloadError({
         message: error instanceof Error && error.cause ? errorMessage(innermost(error)) : "the request is malformed"

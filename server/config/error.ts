@@ -1,4 +1,4 @@
-// What can be wrong with a configuration; clients show these by name.
+// The errors of a configuration. Clients recognise them by name.
 
 import { Schema } from "effect"
 import { NamedError } from "#common/named-error.ts"
@@ -15,14 +15,14 @@ export class ConfigFrontmatterError extends NamedError.create("ConfigFrontmatter
   path: text,
   message: text
 }) {}
-/** The configuration folder `path` holds a folder `dir` that was meant to be `suggestion`. */
+/** The configuration folder `path` contains a folder `dir`, which is probably a typo for `suggestion`. */
 export class ConfigDirectoryTypoError extends NamedError.create("ConfigDirectoryTypoError", {
   path: text,
   dir: text,
   suggestion: text
 }) {}
-/** The organisation at `url` no longer takes the stored sign-in for its settings. */
+/** The organisation at `url` has refused the stored token. */
 export class ConfigRemoteAuthError extends NamedError.create("ConfigRemoteAuthError", { url: text, message: text }) {}
 
-/** What can be wrong with one text. */
+/** The errors of a single file or text. */
 export type ConfigError = ConfigJsonError | ConfigInvalidError

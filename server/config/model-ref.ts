@@ -1,6 +1,6 @@
 import type { ModelRef } from "#common/message.ts"
 
-/** "provider/model"; a model's own name may hold further slashes. */
+/** Parses "provider/model". The name of the model may contain further slashes. */
 export function parseModel(text: string): ModelRef {
   const [providerID = "", ...rest] = text.split("/")
   return { providerID, modelID: rest.join("/") }

@@ -1,4 +1,4 @@
-// Where configuration lies.
+// Locates the files and folders of the configuration.
 
 import { dirname, join, posix, resolve } from "node:path"
 import { Effect } from "effect"
@@ -10,12 +10,12 @@ import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts
 export const folderName = ".kestrune"
 export const fileNames = ["kestrune.json", "kestrune.jsonc"]
 
-/** The settings files that a folder may hold; the second outranks the first. */
+/** The settings files of a folder. The second overrides the first. */
 export const filesOf = (folder: string) => fileNames.map((name) => join(folder, name))
 
 /**
- * Files that say what git and this server run and allow; whoever writes them can do anything later. The path and the
- * open folder are both relative to the project's root.
+ * Whether a file configures what git and this server may run. Anyone who can write it could run any program later. Both
+ * arguments are relative to the project's root.
  */
 export function isSettingsFile(path: string, openFolder: string) {
   const name = path.replaceAll("\\", "/").toLowerCase()
@@ -24,7 +24,7 @@ export function isSettingsFile(path: string, openFolder: string) {
   return /(^|\/)(\.git|\.kestrune|\.config\/kestrune)(\/|$)|(^|\/)kestrune\.jsonc?$/.test(name)
 }
 
-/** The file of a folder that takes new settings. */
+/** Returns the file in which new settings are written. */
 export const mainFile = Effect.fnUntraced(function* (folder: string) {
   const fs = yield* FSUtil
   const [plain = "", commented = ""] = filesOf(folder)
@@ -33,7 +33,10 @@ export const mainFile = Effect.fnUntraced(function* (folder: string) {
 
 type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
-/** What the project's folders hold under one of the names, innermost first. What lies above belongs to somebody else. */
+/**
+ * Finds files by name in the open folder and its parents within the project, innermost first. Folders above the project
+ * may belong to others.
+ */
 export const findInProject = Effect.fnUntraced(function* (targets: readonly string[], instance: ProjectFolders) {
   const fs = yield* FSUtil
   return yield* fs.up({ targets, start: instance.directory, stop: projectRoot(instance) })
@@ -43,7 +46,10 @@ export const findInProject = Effect.fnUntraced(function* (targets: readonly stri
 export const projectFiles = (instance: ProjectFolders) =>
   Effect.map(findInProject(fileNames.toReversed(), instance), (files) => files.toReversed())
 
-/** The configuration folders: the global one, the project's from the inside out, the home's, the environment's. */
+/**
+ * Lists the configuration folders: the global one, those of the project from the inside out, the one in the home
+ * directory, and the one from the environment.
+ */
 export const directories = Effect.fnUntraced(function* (instance: ProjectFolders) {
   const fs = yield* FSUtil
   const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : yield* findInProject([folderName], instance)
@@ -51,7 +57,7 @@ export const directories = Effect.fnUntraced(function* (instance: ProjectFolders
   return [...new Set([Path.config, ...found, ...namedFolder()])]
 })
 
-/** The same folders apart by whose they are, each outranking those before it. */
+/** Groups the folders by owner. In each group, later folders override earlier ones. */
 export function ranked(directories: readonly string[]) {
   const own = [Path.config, homeFolder()].filter((folder) => directories.includes(folder))
   const named = namedFolder().filter((folder) => !own.includes(folder))
@@ -59,11 +65,11 @@ export function ranked(directories: readonly string[]) {
   return { own, project, named }
 }
 
-/** The configuration folders that come with the project. */
+/** The configuration folders that are part of the project. */
 export const foldersOfProject = (instance: ProjectFolders) =>
   Effect.map(directories(instance), (found) => ranked(found).project)
 
-/** Whether the user has laid a settings file down for all folders, or named it herself, wherever it lies. */
+/** Whether a settings file belongs to the user: it applies to all folders, or KESTRUNE_CONFIG names it. */
 export const isOwnFile = (path: string) =>
   [Path.config, homeFolder()].includes(dirname(path)) ||
   (Flag.KESTRUNE_CONFIG !== undefined && resolve(Flag.KESTRUNE_CONFIG) === path)
@@ -73,10 +79,10 @@ export const byRank = (directories: readonly string[]) => Object.values(ranked(d
 const homeFolder = () => join(Path.home, folderName)
 const namedFolder = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CONFIG_DIR)] : [])
 
-/** A path as settings give it: absolute, below "~/", or relative to a folder. */
+/** Resolves a path in a setting: absolute, starting with "~/", or relative to a folder. */
 export const resolveWritten = (folder: string, path: string) => resolve(folder, fromHome(path))
 
-/** The folder in which an administrator lays down settings for everybody on a computer. */
+/** The folder with an administrator's settings for all users of a computer. */
 export function managedConfigDir(platform: NodeJS.Platform = process.platform) {
   const { KESTRUNE_TEST_MANAGED_CONFIG_DIR: forTests, ProgramData: programData } = process.env
   if (forTests) return forTests

@@ -1,6 +1,6 @@
-// The texts that models are given by the server itself.
+// The server's prompts for models.
 
-/** What a model is told first, unless its agent has a prompt of its own. */
+/** The default system prompt, for agents without a prompt of their own. */
 export const basePrompt = (apiModelID: string) =>
   apiModelID.includes("gpt-6") && !/muse|gpt-4|o1|o3/.test(apiModelID) ? PROMPT_PERSONA : PROMPT_BASE
 
@@ -42,7 +42,7 @@ Answer in the language of the user's last message, and write into a document in 
 - Report what you did as it was. If a step failed, was skipped or could not be checked, say so; never call something done, compiled or tested that is not.
 - Leave out praise, general warnings and lists of what you will not do.`
 
-/** For the family of models that tell their remarks on the way from their final answer. */
+/** For models that separate their commentary from the final answer. */
 const PROMPT_PERSONA = `You are the AI assistant of the Quorvel desktop client. You help the user reach their goals with the tools that are available.
 
 # Harness

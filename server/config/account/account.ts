@@ -1,4 +1,4 @@
-// Signs this computer in to a console server: a web service that keeps organisations and their settings.
+// Manages sign-ins to console servers, web services that store organisations and their settings.
 
 import { Clock, Context, Data, Duration, Effect, Layer } from "effect"
 import type { ConsoleOrg } from "#common/console.ts"
@@ -17,15 +17,15 @@ import { currentToken } from "#server/runtime/rotating-token.ts"
 type AccountError = AccountServiceError | AccountTransportError | AccountRepoError | FlockError
 
 interface Login {
-  /** Names the sign-in to the console. */
+  /** Identifies the sign-in for the console. */
   readonly code: string
-  /** What the user types where `url` leads. */
+  /** The code that the user enters at `url`. */
   readonly user: string
   readonly url: string
   readonly server: string
-  /** How long both codes hold. */
+  /** How long both codes are valid. */
   readonly expiry: Duration.Duration
-  /** The pause between two polls. */
+  /** The interval between two polls. */
   readonly interval: Duration.Duration
 }
 
@@ -45,20 +45,20 @@ interface RemoteConfig {
   readonly config: JsonRecord
 }
 
-/** No token is sent that could run out on its way. */
+/** Tokens are renewed this long before they expire, so that none expires during a request. */
 const spareMs = 5 * 60_000
 
 export class Account extends Context.Service<
   Account,
   {
-    /** Begins a sign-in, which the user finishes in a browser. */
+    /** Starts a sign-in, which the user completes in a browser. */
     readonly login: (server: string) => Effect.Effect<Login, AccountServiceError | AccountTransportError>
-    /** Asks how it stands. Success makes the account the one in use, with its first organisation. */
+    /** Checks the state of a sign-in. On success, the account and its first organisation become active. */
     readonly poll: (login: Login) => Effect.Effect<PollResult, Exclude<AccountError, FlockError>>
-    /** Those of all accounts whose console answers. */
+    /** Lists the organisations of all accounts whose console is reachable. */
     readonly orgs: () => Effect.Effect<readonly ConsoleOrg[], AccountRepoError>
     readonly use: (accountID: string, orgID: string) => Effect.Effect<void, AccountError>
-    /** The settings of the organisation in use; nothing without one. */
+    /** Returns the settings of the active organisation, or undefined if there is none. */
     readonly remoteConfig: (timeoutMs: number) => Effect.Effect<RemoteConfig | undefined, AccountError>
   }
 >()("@kestrune/Account") {
@@ -104,7 +104,7 @@ function* make() {
       const server = normalizeServerURL(address)
       const { device_code, user_code, ...auth } = yield* Console.startLogin(server)
       const url = URL.parse(auth.verification_uri_complete, `${server}/`)
-      // The user's browser opens it.
+      // The address is opened in the user's browser.
       if (url === null || !/^https?:$/.test(url.protocol)) {
         return yield* new AccountServiceError({ message: "Invalid device verification URL" })
       }
@@ -163,7 +163,7 @@ function* make() {
   })
 }
 
-/** Tokens as they are stored. */
+/** Converts tokens to the form in which they are stored. */
 const issued = (tokens: { access_token: string; refresh_token: string; expires_in: number }) =>
   Effect.map(Clock.currentTimeMillis, (now) => ({
     accessToken: tokens.access_token,

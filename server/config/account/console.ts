@@ -1,4 +1,4 @@
-// What a console server is asked, and how its answers are read.
+// The HTTP requests to a console server.
 
 import { Effect, Schema } from "effect"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
@@ -47,7 +47,7 @@ const RemoteConfig = Schema.Struct({ config: Schema.Record(text, Schema.Unknown)
 interface Question {
   readonly token?: string
   readonly body?: object
-  /** The console says in the body of a refusal why it refuses. */
+  /** Whether to parse the body of an error response, which contains the reason. */
   readonly readsRefusals?: boolean
   readonly timeoutMs?: number
 }
@@ -80,17 +80,17 @@ function ask<A>(schema: Schema.Codec<A, unknown>, url: string, question: Questio
     Effect.flatMap((response) =>
       Effect.tryPromise(() => response.json()).pipe(
         Effect.flatMap(Schema.decodeUnknownEffect(schema)),
-        // The decoder's own complaint could quote a token.
+        // The decoder's message could quote a token.
         Effect.mapError(() => new AccountServiceError({ message: "Failed to decode response" }))
       )
     )
   )
 }
 
-/** How the console knows this program. */
+/** The name under which the console has registered this program. */
 const client_id = "kestrune"
 
-/** The paths of a console server, below its address. */
+/** The endpoints of a console server. */
 export const Console = {
   startLogin: (server: string) => ask(DeviceAuth, `${server}/auth/device/code`, { body: { client_id } }),
   pollLogin: (server: string, device_code: string) =>

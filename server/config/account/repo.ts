@@ -1,4 +1,4 @@
-// The console accounts that somebody has signed in with on this computer, and which of them is in use.
+// Stores the console accounts of this computer, and which one is active.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { SqlError } from "effect/sql"
@@ -13,7 +13,7 @@ export class AccountRepoError extends Schema.TaggedError<AccountRepoError>()("Ac
 export interface AccountRecord {
   readonly id: string
   readonly email: string
-  /** Of its console server. */
+  /** The address of its console server. */
   readonly url: string
   readonly active_org_id: string | null
 }
@@ -35,13 +35,13 @@ export class AccountRepo extends Context.Service<
   AccountRepo,
   {
     readonly active: () => Effect.Effect<AccountRecord | undefined, AccountRepoError>
-    /** Which organisation is active tells only `active`. */
+    /** `active_org_id` is always null here; see `active`. */
     readonly list: () => Effect.Effect<readonly AccountRecord[], AccountRepoError>
     readonly remove: (accountID: string) => Effect.Effect<void, AccountRepoError>
     readonly use: (accountID: string, orgID?: string) => Effect.Effect<void, AccountRepoError>
     readonly getRow: (accountID: string) => Effect.Effect<AccountRow | undefined, AccountRepoError>
     readonly persistToken: (tokens: Tokens & { readonly accountID: string }) => Effect.Effect<void, AccountRepoError>
-    /** The account is the one in use from now on. */
+    /** Stores an account and makes it the active one. */
     readonly persistAccount: (
       account: Tokens & { readonly orgID?: string } & Omit<AccountRecord, "active_org_id">
     ) => Effect.Effect<void, AccountRepoError>
@@ -120,7 +120,7 @@ const reported = Effect.mapError(
   (cause: SqlError.SqlError) => new AccountRepoError({ message: "Database operation failed", cause })
 )
 
-/** The same text for the same server, so that paths can be put behind it. */
+/** Removes the query and trailing slashes, so that paths can be appended and equal servers have equal addresses. */
 export const normalizeServerURL = (url: string) =>
   url
     .trim()

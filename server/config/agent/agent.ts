@@ -1,4 +1,4 @@
-// The agents that a project offers: the built-in ones and those of its configuration.
+// The agents of a project: the built-in ones and those of its configuration.
 
 import { basename, dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -18,7 +18,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 interface AgentRequest {
   /** What the agent is for, in the user's words. */
   readonly description: string
-  /** Without one, the default model. */
+  /** The default model is used if this is undefined. */
   readonly model?: ModelRef
 }
 
@@ -28,7 +28,7 @@ export interface GeneratedAgent {
   readonly systemPrompt: string
 }
 
-/** Has a model design an agent. The models stand above the agents. */
+/** Lets a model design an agent. `provider/` implements this, since this folder can't import it. */
 export class AgentGenerator extends Context.Service<
   AgentGenerator,
   {
@@ -48,7 +48,7 @@ export class Agent extends Context.Service<
     readonly defaultInfo: () => Effect.Effect<AgentInfo>
     /** The name of `defaultInfo`. */
     readonly defaultAgent: () => Effect.Effect<string>
-    /** Designs a new agent, which is not stored. It fails with the model's error. */
+    /** Designs a new agent without storing it. Fails with the model's error. */
     readonly generate: (request: AgentRequest) => Effect.Effect<GeneratedAgent, Error>
   }
 >()("@kestrune/Agent") {

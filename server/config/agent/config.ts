@@ -3,7 +3,9 @@ import { AgentConfig, type PermissionConfig } from "#common/config/config.ts"
 const isKnown = (key: string) => key === "name" || Object.hasOwn(AgentConfig.schema.fields, key)
 const changesFiles = ["write", "edit", "patch"]
 
-/** Brings the older ways to write an agent into one: what no key names is a model option, `tools` are permissions. */
+/**
+ * Converts older formats of an agent's settings: unknown keys become model options, and `tools` becomes permissions.
+ */
 export function normalize(agent: AgentConfig): AgentConfig {
   const steps = agent.steps ?? agent.maxSteps
   return {
@@ -14,7 +16,7 @@ export function normalize(agent: AgentConfig): AgentConfig {
   }
 }
 
-/** Tools that are switched on or off, told as rules. */
+/** Converts switches of tools to permission rules. */
 export const asPermissions = (tools: AgentConfig["tools"] = {}): PermissionConfig =>
   Object.fromEntries(
     Object.entries(tools).map(([tool, on]) => [changesFiles.includes(tool) ? "edit" : tool, on ? "allow" : "deny"])

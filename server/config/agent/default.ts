@@ -2,7 +2,7 @@ import type { AgentInfo } from "#common/agent.ts"
 
 type Named = Pick<AgentInfo, "mode" | "hidden"> & ({ readonly name: string } | { readonly id: string })
 
-/** The agent that answers when nobody chose one. */
+/** Returns the agent to use if none was chosen. */
 export function defaultAgent<Agent extends Named>(agents: readonly Agent[], configured?: string) {
   const selectable = agents.filter(({ mode, hidden }) => mode !== "subagent" && hidden !== true)
   const named = (name?: string) => selectable.find((agent) => ("name" in agent ? agent.name : agent.id) === name)

@@ -1,4 +1,4 @@
-// Which agents there are: the built-in ones, changed and joined by those of the configuration.
+// Builds the list of agents from the built-in ones and the configuration.
 
 import { join } from "node:path"
 import { Struct } from "effect"
@@ -10,16 +10,16 @@ import { parseModel } from "#server/config/model-ref.ts"
 import { fromConfig, skillFolderRule } from "#server/config/permission/rule.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** A plan lies in the project if that is under version control, and else with the server's data. */
+/** Plans are stored in the project if it is under version control, and otherwise in the server's data folder. */
 const writesPlans = fromConfig({
   edit: { ".kestrune/plans/*.md": "allow", [join(Path.data, "plans", "*.md")]: "allow" }
 })
 const readsPlans = fromConfig({ external_directory: { [join(Path.data, "plans", "*")]: "allow" } })
 
 interface Surroundings {
-  /** The real paths of the skills that lie outside of the project. */
+  /** The real paths of skill folders outside of the project. */
   readonly skillFolders?: readonly string[]
-  /** The agent "plan" writes its plan into a file. */
+  /** Whether the agent "plan" writes its plan to a file. */
   readonly hasPlanFiles?: boolean
 }
 
@@ -56,7 +56,7 @@ function change(agent: AgentInfo, entry: AgentConfig): AgentInfo {
   return {
     ...agent,
     ...Struct.pick(entry, ["description", "mode", "hidden", "variant", "temperature", "color", "steps"]),
-    // A Markdown file that only changes settings has an empty body.
+    // The body of a Markdown file is empty if it only changes settings.
     ...(prompt && { prompt }),
     ...(model !== undefined && { model: parseModel(model) }),
     ...(topP !== undefined && { topP }),

@@ -1,4 +1,4 @@
-// The commands that exist without any configuration.
+// The built-in slash commands.
 
 import type { CommandConfig } from "#common/config/config.ts"
 

@@ -12,11 +12,11 @@ export class CommandTemplateError extends Schema.TaggedError<CommandTemplateErro
   message: Schema.String
 }) {}
 
-/** What commands need of the MCP servers, which stand above them. */
+/** The prompts of MCP servers. `mcp/` implements this, since this folder can't import it. */
 export class McpPrompts extends Context.Service<
   McpPrompts,
   {
-    /** By the name that each has as a command. They are current until a server connects or leaves. */
+    /** Prompts by the name of their command. The list is valid until a server connects or disconnects. */
     readonly list: () => Effect.Effect<{
       readonly prompts: Readonly<Record<string, McpPrompt>>
       readonly isCurrent: () => boolean
@@ -38,7 +38,7 @@ export class Command extends Context.Service<
   {
     readonly get: (name: string) => Effect.Effect<CommandInfo | undefined>
     readonly list: () => Effect.Effect<readonly CommandInfo[]>
-    /** The text to run. That of an MCP prompt is fetched from its server now. */
+    /** Returns the text of a command. For an MCP prompt, this requests it from the server. */
     readonly template: (command: CommandInfo) => Effect.Effect<string, CommandTemplateError>
   }
 >()("@kestrune/Command") {
@@ -59,7 +59,7 @@ function* make() {
     Effect.gen(function* () {
       const { worktree, directory, project } = yield* currentInstance
       const [{ prompts, isCurrent }, all] = yield* Effect.all([mcp.list(), skills.all()], { concurrency: "unbounded" })
-      // Outside of a repository the worktree is "/", where no project's instructions belong.
+      // Outside of a repository, the worktree is "/", which must not get the instructions of a project.
       const root = project.vcs === undefined ? directory : worktree
       const configured = (yield* config.get()).command ?? {}
       return { commands: commandsOf({ root, configured, prompts, skills: all }), prompts, isCurrent }

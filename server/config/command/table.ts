@@ -1,4 +1,4 @@
-// Which commands there are, and which of two with one name holds.
+// Builds the list of commands from all sources.
 
 import { dirname } from "node:path"
 import type { CommandInfo } from "#common/command.ts"
@@ -9,7 +9,7 @@ import { builtInCommands } from "#server/config/command/built-in.ts"
 import { hints } from "#server/config/markdown/template.ts"
 
 export interface McpPrompt {
-  /** The name of its server. */
+  /** The name of the MCP server. */
   readonly client: string
   readonly name: string
   readonly description?: string | undefined
@@ -17,14 +17,14 @@ export interface McpPrompt {
 }
 
 interface CommandSources {
-  /** The project's folder. */
+  /** The project's root. */
   readonly root: string
   readonly configured: Readonly<Record<string, CommandConfig>>
   readonly prompts: Readonly<Record<string, McpPrompt>>
   readonly skills: readonly SkillInfo[]
 }
 
-/** A later command takes the place of an earlier one of its name, but a skill takes only a name that is free. */
+/** Later commands replace earlier ones with the same name, but skills don't replace anything. */
 export function commandsOf({ root, configured, prompts, skills }: CommandSources): ReadonlyMap<string, CommandInfo> {
   const commands = new Map<string, CommandInfo>()
   for (const [name, entry] of [...Object.entries(builtInCommands(root)), ...Object.entries(configured)]) {
@@ -48,7 +48,7 @@ export function commandsOf({ root, configured, prompts, skills }: CommandSources
   return commands
 }
 
-/** Asked with "$1", "$2" for its arguments, a server answers with a template like any other. */
+/** With "$1" and "$2" as its arguments, the server returns a template like that of any other command. */
 export const placeholdersOf = (prompt: McpPrompt) =>
   Object.fromEntries((prompt.arguments ?? []).map(({ name }, index) => [name, `$${index + 1}`]))
 

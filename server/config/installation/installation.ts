@@ -1,4 +1,4 @@
-// How this server was installed, which version is the newest there, and the way to it.
+// Finds out how this server was installed, and upgrades it.
 
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
 import { FetchHttpClient, HttpClient } from "effect/http"
@@ -25,9 +25,9 @@ export class UpgradeFailedError extends Schema.TaggedError<UpgradeFailedError>()
 }
 
 interface Setup {
-  /** Without one nobody publishes this server, so nothing is asked and nothing can be upgraded. */
+  /** Undefined if this build isn't published. Then there are no upgrades. */
   readonly server: ServerRelease | undefined
-  /** The path of what was started. */
+  /** The path of the program that was started. */
   readonly program: string
 }
 
@@ -36,9 +36,9 @@ export class Installation extends Context.Service<
   {
     readonly info: () => Effect.Effect<InstallationInfo>
     readonly method: () => Effect.Effect<InstallationMethod>
-    /** An answer that can't be had or read is a defect. */
+    /** Returns the newest version. Dies if it can't be determined. */
     readonly latest: (method?: InstallationMethod) => Effect.Effect<string>
-    /** Returns when the installer has ended, which may take minutes. */
+    /** Runs the installer until it has ended, which may take minutes. */
     readonly upgrade: (method: InstallationMethod, target: string) => Effect.Effect<void, UpgradeFailedError>
   }
 >()("@kestrune/Installation") {
@@ -84,12 +84,12 @@ function* make({ server, program }: Setup) {
         Effect.catch((cause) => Effect.as(Effect.logWarning("upgrade failed", { method, target, cause }), undefined))
       )
       if (result?.code !== 0) {
-        // Its words are for the log only.
+        // The installer's output is only logged.
         if (result) yield* Effect.logWarning("upgrade failed", { method, target, ...result })
         return yield* new UpgradeFailedError({ stderr: failure(method, result?.code) })
       }
       yield* Effect.logInfo("upgraded", { method, target, stdout: result.stdout, stderr: result.stderr })
-      // The first start of a new version takes longer than all others.
+      // The first start of a new version is slow, so it is done now.
       yield* run([program, "--version"])
     },
     // Two installers would write the same files.

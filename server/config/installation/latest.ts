@@ -1,4 +1,4 @@
-// Where each way of installing publishes its newest version, and what is read of the answer.
+// Reads the newest published version for each installation method.
 
 import { Effect, Schema } from "effect"
 import { HttpClient, HttpClientRequest, HttpClientResponse } from "effect/http"
@@ -20,7 +20,7 @@ const Packages = Schema.Struct({
   d: Schema.Struct({ results: Schema.NonEmptyArray(Schema.Struct({ Version: text })) })
 })
 
-/** What the local Homebrew knows of a formula. */
+/** The output of "brew info". */
 const LocalFormula = Schema.fromJsonString(Schema.Struct({ formulae: Schema.NonEmptyArray(Formula) }))
 
 export const publishedVersion = Effect.fnUntraced(function* (

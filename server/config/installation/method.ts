@@ -1,4 +1,4 @@
-// How the running server was installed.
+// Finds out how the running server was installed.
 
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -9,10 +9,10 @@ import { realPath } from "#server/runtime/file/real-path.ts"
 export type InstallationMethod = "curl" | "unknown" | (typeof managers)[number]["name"]
 
 export const packageName = "kestrune-ai"
-/** Also the name of its formula, its manifest and its repository. */
+/** Also the name of its Homebrew formula, its Scoop manifest and its repository. */
 export const programName = "kestrune"
 
-/** Each lists what it has installed. */
+/** Package managers, with the command that lists their installed packages. */
 const managers = [
   { name: "npm", args: ["list", "-g", "--depth=0"], installed: packageName },
   { name: "yarn", args: ["global", "list"], installed: packageName },
@@ -24,9 +24,9 @@ const managers = [
 ] as const
 
 export const findMethod = Effect.fnUntraced(function* (started: string) {
-  // A package manager may link its programs into the folder of the install script.
+  // A package manager may put links to its programs in the folder of the install script.
   const program = yield* Effect.promise(() => realPath(started).catch(() => started))
-  // The folders of the install script.
+  // The install script uses these folders.
   if ([".kestrune", ".local"].some((folder) => program.includes(join(folder, "bin")))) return "curl"
   for (const { name, args, installed } of likelyFirst(program)) {
     if ((yield* run([name, ...args])).stdout.includes(installed)) return name
@@ -34,13 +34,13 @@ export const findMethod = Effect.fnUntraced(function* (started: string) {
   return "unknown"
 })
 
-/** First those whose name stands in the path of the program. */
+/** Sorts package managers whose name occurs in the path of the program to the front. */
 function likelyFirst(program: string) {
   const path = program.toLowerCase()
   return [...managers].sort((one, other) => Number(path.includes(other.name)) - Number(path.includes(one.name)))
 }
 
-/** Homebrew's own, or that of the project's tap. */
+/** Returns the name of the installed formula: Homebrew's own, or that of the project's tap. */
 export const findFormula = Effect.fnUntraced(function* ({ organisation }: ServerRelease) {
   const ofTap = `${organisation}/tap/${programName}`
   return (yield* run(["brew", "list", "--formula", ofTap])).stdout.includes(programName) ? ofTap : programName

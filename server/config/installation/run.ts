@@ -7,7 +7,7 @@ import { disown } from "#server/runtime/process/tree.ts"
 
 type Options = Pick<RunOptions, "cwd" | "env" | "input">
 
-/** The command's whole output; a program that can't be started counts as one that has exited with 1. */
+/** Runs a command and returns its output. If it can't be started, the exit code is 1. */
 export const run = (command: readonly string[], options?: Options) =>
   Effect.promise(async () => {
     const { code, stdout, stderr } = await Process.run(command, { ...withSettings(options), nothrow: true })
@@ -15,8 +15,8 @@ export const run = (command: readonly string[], options?: Options) =>
   })
 
 /**
- * Runs an installer. It goes on when the server ends before it, as half an installation would be none: so it reads and
- * writes files, where pipes would break.
+ * Runs an installer. It continues if the server exits, since an interrupted installation would be broken. So its input
+ * and output are files: pipes would break.
  */
 export const install = (command: readonly string[], { input = new Uint8Array(), ...options }: Options = {}) =>
   Effect.tryPromise(async () => {
@@ -33,7 +33,9 @@ export const install = (command: readonly string[], { input = new Uint8Array(), 
     return { code, stdout: await readFile(file("output"), "utf8"), stderr: await readFile(file("errors"), "utf8") }
   })
 
-/** Other programs get none of npm's settings; here they say where the user's global packages are. */
+/**
+ * Adds npm's variables, which contain the place of the user's global packages. Other child processes don't get them.
+ */
 function withSettings(options: Options = {}): Options {
   const settings = Object.entries(process.env).filter(([name]) => /^npm_config_/i.test(name))
   return { ...options, env: { ...Object.fromEntries(settings), ...options.env } }

@@ -1,4 +1,4 @@
-// How each way of installing brings the server to another version.
+// Runs the upgrade for each installation method.
 
 import { createHash } from "node:crypto"
 import { dirname } from "node:path/posix"
@@ -8,7 +8,7 @@ import { findFormula, type InstallationMethod, packageName, programName } from "
 import { install, run } from "#server/config/installation/run.ts"
 import { secureFetch } from "#server/runtime/secure-fetch.ts"
 
-/** Answers how the last command has ended, or nothing where there is none. */
+/** Returns the result of the last command, or undefined if the method can't upgrade. */
 export const runUpgrade = Effect.fnUntraced(function* (
   method: InstallationMethod,
   target: string,
@@ -32,7 +32,7 @@ export const runUpgrade = Effect.fnUntraced(function* (
   }
 })
 
-/** The script is run only when it is the one whose checksum is published. */
+/** Runs the install script, but only if it matches the published checksum. */
 const runInstallScript = Effect.fnUntraced(function* (target: string, server: ServerRelease) {
   const script = yield* download(server.installScript)
   const published = (yield* download(server.installScriptChecksum)).toString().trim().split(/\s/)[0]

@@ -1,4 +1,4 @@
-// The configuration documents of a location, unmerged: each reader lets a later one override an earlier one.
+// The configuration documents of a location, sorted by precedence but not merged. Both runtimes read them.
 
 import { resolve } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -20,11 +20,11 @@ interface ConfigDocument {
   readonly info: ConfigInfoV2
   readonly heldIn?: string
 }
-/** A configuration folder, whose subfolders their readers look into themselves. */
+/** A configuration folder. The readers of agents, commands and skills search its subfolders themselves. */
 export interface ConfigDirectory {
   readonly type: "directory"
   readonly path: string
-  /** The root of the project, if the user hasn't agreed to what its settings would run and allow. */
+  /** The root of the project if the user hasn't agreed to its settings. */
   readonly heldIn?: string
 }
 export type ConfigEntry = ConfigDocument | ConfigDirectory
@@ -32,7 +32,7 @@ export type ConfigEntry = ConfigDocument | ConfigDirectory
 export class ConfigV2 extends Context.Service<
   ConfigV2,
   {
-    /** The same for the whole life of the location. */
+    /** Doesn't change during the lifetime of the location. */
     readonly entries: () => Effect.Effect<readonly ConfigEntry[]>
   }
 >()("@kestrune/v2/Config") {
@@ -44,11 +44,11 @@ export class ConfigV2 extends Context.Service<
   })
 }
 
-/** What the documents among the entries say, in their order. */
+/** Returns the settings of all documents, in their order. */
 export const documents = (entries: readonly ConfigEntry[]) =>
   entries.flatMap((entry) => (entry.type === "document" ? [entry.info] : []))
 
-/** The value that the last document to have one gives a key. */
+/** Returns the value of a key in the last document that has it. */
 export const latest = <Key extends keyof ConfigInfoV2>(entries: readonly ConfigEntry[], key: Key) =>
   documents(entries).findLast((info) => info[key] !== undefined)?.[key]
 
@@ -67,7 +67,7 @@ function* make() {
     yield* Effect.forEach(folders, (path) => readFolder(path, heldIn))
   ].flat(2)
 
-  // The last statement decides, and a project must not lift what the user has laid down.
+  // The last matching statement applies, so the order is reversed: a project must not override the user's policy.
   const statements = documents(entries)
     .toReversed()
     .flatMap(({ experimental }) => experimental?.policies ?? [])

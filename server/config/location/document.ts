@@ -1,4 +1,4 @@
-// Reads the text of a configuration file of either generation as a document of the second.
+// Parses a configuration file of either generation into a document of the second.
 
 import { Effect, Record, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
@@ -15,11 +15,13 @@ export const decodeDocument = Effect.fnUntraced(function* (text: string, path: s
   const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))
   if (errors.length === 0) return yield* decodeSettings(isHeld ? withhold(value).kept : value, path)
   yield* skip(path, "no valid JSON")
-  // After a full-width colon or quotation mark the parser makes nothing out of the rules.
+  // The parser can't read rules after a full-width colon or quotation mark.
   return /\b(deny|ask)\b/.test(text) ? { permissions: [askAlways] } : undefined
 })
 
-/** A slip elsewhere in a file must not lift what it forbids. */
+/**
+ * Validates settings. If they are invalid, their permission rules still apply, except for those that allow something.
+ */
 export const decodeSettings = Effect.fnUntraced(function* (value: unknown, path: string) {
   const info = yield* decodeAll(value, path)
   if (info !== undefined || !isRecord(value)) return info
@@ -47,7 +49,7 @@ function withoutAllowed({ permissions = [], agents = {} }: ConfigInfoV2): Config
   }
 }
 
-/** In the place of rules that can't be read. */
+/** Replaces unreadable rules. */
 const askAlways = { action: "*", resource: "*", effect: "ask" } as const
 
 const decodeAll = (value: unknown, path: string) =>
@@ -60,11 +62,11 @@ const decodeAll = (value: unknown, path: string) =>
     )
   )
 
-/** What has a mistake is left out, and named in the log. */
+/** Logs an invalid file and skips it. */
 const skip = (path: string, reason: string) =>
   Effect.as(Effect.logWarning("file skipped by the location's configuration", { path, reason }), undefined)
 
-/** A model may be written with its variant, or in its parts; readers get "provider/model" and `variant`. */
+/** Normalizes models, which may include their variant or be an object, to "provider/model" and `variant`. */
 function withPlainModels(document: unknown) {
   if (!isRecord(document)) return document
   const each = (entries: unknown) => (isRecord(entries) ? Record.map(entries, withPlainModel) : entries)

@@ -1,4 +1,4 @@
-// Turns a document of the first generation into one of the second, each time that it is read.
+// Converts a configuration document of the first generation to the second, each time that it is loaded.
 
 import { Record, Struct } from "effect"
 import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
@@ -29,7 +29,7 @@ const firstGenerationKeys = [
 
 export const isV1 = (value: unknown) => isRecord(value) && firstGenerationKeys.some((key) => Object.hasOwn(value, key))
 
-/** The result is still to be decoded. */
+/** The result isn't validated yet. */
 export function migrate(config: ConfigInfo): JsonRecord {
   const { compaction, skills, experimental } = config
   const modes = Record.map(config.mode ?? {}, (agent): AgentConfig => ({ ...agent, mode: "primary" }))
@@ -58,7 +58,7 @@ export function migrate(config: ConfigInfo): JsonRecord {
   })
 }
 
-/** The last rule that fits decides, so a permission outweighs the switch of a tool. */
+/** The last matching rule applies, so permissions come after the switches of tools and override them. */
 const rules = ({ tools = {}, permission = {} }: Pick<ConfigInfo, "tools" | "permission">) =>
   unlessEmpty([
     ...Object.entries(tools).map(([tool, on]) => ({
@@ -131,7 +131,7 @@ function migrateModel(model: ModelConfig, providerPackage: string | undefined) {
         ? undefined
         : { tools: tools ?? false, input: input ?? [], output: output ?? [] },
     request: (headers ?? options) && withoutAbsent({ headers, body: options && request(options) }),
-    // The second generation can't mark a variant as switched off, and the mark is nothing to send to a provider.
+    // The second generation has no disabled variants, and the mark must not be sent to a provider.
     variants:
       variants &&
       Object.entries(variants).flatMap(([id, { disabled, ...options }]) =>

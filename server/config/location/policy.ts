@@ -1,4 +1,4 @@
-// Statements that allow or deny an action on a resource, such as the use of a provider.
+// The user's policy: statements that allow or deny an action on a resource, such as the use of a provider.
 
 import { Context, Effect, Layer } from "effect"
 import type { PolicyInfo } from "#common/config/config.ts"
@@ -13,7 +13,7 @@ export class Policy extends Context.Service<
     /** Replaces all statements. */
     readonly load: (statements: readonly PolicyInfo[]) => Effect.Effect<void>
     readonly hasStatements: () => boolean
-    /** The last statement that fits decides. */
+    /** The last matching statement applies. */
     readonly evaluate: (action: string, resource: string, fallback: Verdict) => Effect.Effect<Verdict>
   }
 >()("@kestrune/v2/Policy") {

@@ -1,4 +1,4 @@
-// How the options of each provider package are said as an address, headers and members of a request's body.
+// Converts the options of provider packages to an address, headers and fields of the request body.
 
 import { Predicate, Record, Struct } from "effect"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
@@ -10,7 +10,7 @@ interface Lowerer {
     readonly body?: JsonRecord | undefined
     readonly settings?: JsonRecord
   }
-  /** The options of a model or a variant. */
+  /** Converts the options of a model or a variant. */
   readonly request: (options: JsonRecord) => JsonRecord
 }
 
@@ -20,10 +20,10 @@ const asText = (value: unknown) => (typeof value === "string" ? value : undefine
 const asRecord = (value: unknown) => (isRecord(value) ? value : undefined)
 const bearer = (key: unknown) => (typeof key === "string" ? `Bearer ${key}` : undefined)
 
-/** Options that become a header, each with the header's name and perhaps its form. */
+/** Options that become a header, with the header's name and optionally a function that formats the value. */
 type HeaderOptions = Readonly<Record<string, readonly [header: string, form?: typeof bearer]>>
 
-/** What is neither address, header nor body stays a setting of the package. */
+/** All other options stay settings of the package. */
 const split =
   (asHeaders: HeaderOptions, hasAddress = true): Lowerer["provider"] =>
   ({ headers, body, ...options }) => {
@@ -96,13 +96,13 @@ const lowerers = new Map<string, Lowerer>([
   ["venice-ai-sdk-provider", openaiCompatible]
 ])
 
-/** Adds those of the members that are set to the record under `key`. */
+/** Adds the members that are set to the record under `key`. */
 function nest(body: JsonRecord, key: string, members: JsonRecord): JsonRecord {
   const given = withoutAbsent(members)
   return Object.keys(given).length === 0 ? body : { ...body, [key]: { ...asRecord(body[key]), ...given } }
 }
 
-/** At every depth: on the wire "thinking.budgetTokens" is "thinking.budget_tokens". */
+/** Converts all keys to snake case, also in nested records, as in "thinking.budget_tokens". */
 export const snakeCase = (options: JsonRecord): JsonRecord =>
   Record.mapEntries(options, (value, key) => [
     key.replace(/(?<=[a-z\d])[A-Z]+/g, (letters) => `_${letters.toLowerCase()}`),

@@ -1,4 +1,4 @@
-// The configuration document of the second generation.
+// The schema of a configuration document of the second generation.
 
 import { Schema } from "effect"
 import { CommandConfig, PolicyInfo } from "#common/config/config.ts"

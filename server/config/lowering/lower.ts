@@ -1,4 +1,4 @@
-// Rewrites the second generation's settings in a document into the form that `Config` reads.
+// Converts settings of the second generation to the format that `Config` reads.
 
 import { Effect, Record, Schema, Struct } from "effect"
 import { AttachmentConfig } from "#common/config/file.ts"
@@ -17,7 +17,7 @@ interface Lowered {
   readonly diagnostics: readonly LoweringDiagnostic[]
 }
 
-/** Only permission rules fail it: to go on without them would allow what they forbid. */
+/** Fails only for permission rules: ignoring them would allow what they forbid. */
 export function lower(input: unknown, source = "configuration"): Effect.Effect<Lowered, ConfigInvalidError> {
   if (!isRecord(input)) return Effect.succeed({ value: input, diagnostics: [] })
   const refused = nativePermissions(input)
@@ -29,7 +29,7 @@ export function lower(input: unknown, source = "configuration"): Effect.Effect<L
 }
 
 const unsupportedKeys = ["plugins", "providers", "websearch", "warming"]
-/** The top-level keys that only the second generation has. */
+/** The top-level keys that exist only in the second generation. */
 export const nativeKeys = [...unsupportedKeys, "snapshots", "media", "attachments", "agents", "commands"]
 
 const nativePermissions = (input: JsonRecord): readonly SettingPath[] => [
@@ -46,7 +46,7 @@ export function refusedPermissions(source: string, paths: readonly SettingPath[]
   return new ConfigInvalidError({ path: source, issues: paths.map((path) => ({ path, message })) })
 }
 
-/** Gives the top-level members that change. */
+/** Returns the changed top-level members. */
 type Normalizer = (input: JsonRecord, report: Report) => JsonRecord
 
 const normalizeSettings: Normalizer = ({ snapshot, snapshots, attachment, media }, { decodeValue, preferLegacy }) => ({
@@ -118,7 +118,10 @@ const normalizeCommands: Normalizer = ({ command, commands }, report) => {
   return merged.size > 0 ? { command: Record.fromEntries(merged) } : {}
 }
 
-/** The second generation lets a server of the user's own go without `extensions`; here it would get every file. */
+/**
+ * In the second generation, a custom language server may omit `extensions`. Here, it would then get every file, so it
+ * is skipped.
+ */
 const normalizeLsp: Normalizer = ({ lsp }, report) => {
   if (!isRecord(lsp)) return {}
   const kept = Record.filter(lsp, (entry, id) => {
@@ -150,7 +153,7 @@ export function lowerSelection(selection: NativeSelection): { readonly model: st
   return { model, ...withoutAbsent({ variant }) }
 }
 
-/** Only an agent has a place for the variant. */
+/** Removes the variant of a model, which only agents support. */
 function withoutVariant(selection: NativeSelection, path: SettingPath, report: Report) {
   const { model, variant } = lowerSelection(selection)
   if (variant !== undefined) report.unsupported([...path, "variant"])
@@ -158,5 +161,5 @@ function withoutVariant(selection: NativeSelection, path: SettingPath, report: R
 }
 
 const membersOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
-/** Anything else stays as it is, for the validation to report. */
+/** Other values are kept, so that the validation reports them. */
 const isAbsentOrRecord = (value: unknown) => value === undefined || isRecord(value)

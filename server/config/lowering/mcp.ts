@@ -1,4 +1,4 @@
-// MCP servers as the second generation writes them: under "servers", with other names for some of their members.
+// Converts MCP servers of the second generation, which are under "servers" and have other names for some members.
 
 import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
@@ -32,7 +32,7 @@ export function normalizeMcp({ mcp, experimental = {} }: JsonRecord, report: Rep
   return { mcp: Record.fromEntries(servers), experimental: { ...experimental, mcp_timeout: preferred } }
 }
 
-// A server may well be named "servers" or "timeout".
+// A server may be named "servers" or "timeout".
 const isDirectServer = ({ type, enabled }: JsonRecord) => typeof type === "string" || typeof enabled === "boolean"
 const isEnvelope = (value: unknown): value is JsonRecord => isRecord(value) && !isDirectServer(value)
 const isGlobalTimeout = (value: unknown): value is NativeTimeout =>
@@ -49,7 +49,7 @@ function isNative(server: unknown) {
 
 function normalizeServer(written: unknown, path: SettingPath, report: Report): JsonRecord | undefined {
   if (!isRecord(written)) return void report.decodeValue(NativeServer, written, path)
-  // A server that the user switched off must not run for being half written the first generation's way.
+  // A disabled server must stay disabled, even if its entry mixes both formats.
   const { type, enabled, disabled, timeout, oauth } = written
   if (type === undefined && typeof disabled === "boolean") return { enabled: enabled ?? !disabled }
   const inOneForm = typeof timeout === "number" ? { ...written, timeout: { request: timeout } } : written
@@ -70,13 +70,16 @@ function normalizeServer(written: unknown, path: SettingPath, report: Report): J
   }
 }
 
-/** The first generation has one limit for everything, and that of a start would cut calls short. */
+/**
+ * The first generation has a single timeout. The startup timeout isn't used for it, since it would interrupt long
+ * calls.
+ */
 function lowerTimeout({ request, execution, catalog, startup }: NativeTimeout, path: SettingPath, report: Report) {
   const timeoutMs = request ?? execution ?? catalog
   if (timeoutMs === undefined && startup !== undefined) report.unsupported(path)
   return timeoutMs
 }
 
-/** "client_id" becomes "clientId". */
+/** Converts "client_id" to "clientId". */
 const lowerOAuth = (oauth: JsonRecord) =>
   Record.mapKeys(oauth, (key) => key.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase()))

@@ -1,4 +1,4 @@
-// Settings as the second generation writes them, as far as the services of both generations read them.
+// Schemas of the second generation's settings that the services of both generations read.
 
 import { Schema } from "effect"
 import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
@@ -47,7 +47,7 @@ export type NativeServer = typeof NativeServer.Type
 
 const matching = (pattern: RegExp) => text.check(Schema.isPattern(pattern))
 
-/** A model and perhaps its variant: "provider/model#variant", or the three apart. */
+/** A model with an optional variant: "provider/model#variant", or an object with the three parts. */
 export const NativeSelection = Schema.Union([
   matching(/^[^/#]+\/[^#]+(#[^#]+)?$/),
   Schema.Struct({

@@ -1,4 +1,4 @@
-// What was lost on the way from the second generation's settings to the first's.
+// Collects settings that were lost in the conversion from the second generation to the first.
 
 import { isDeepStrictEqual } from "node:util"
 import { Option, Schema } from "effect"
@@ -27,12 +27,12 @@ export function makeReport() {
     diagnostics,
     unsupported: (path: SettingPath) => note("unsupported", path),
     conflict: (path: SettingPath) => note("conflict", path),
-    /** Nothing for a value that is absent or malformed. */
+    /** Returns undefined if the value is missing or invalid. */
     decodeValue: <A>(schema: Schema.Decoder<A>, value: unknown, path: SettingPath) =>
       value === undefined
         ? undefined
         : Option.getOrElse(Schema.decodeUnknownOption(schema)(value), () => note("invalid", path)),
-    /** What the first generation's own key says holds. */
+    /** Prefers the value of the first generation's key, and reports a conflict. */
     preferLegacy: (legacy: unknown, native: unknown, path: SettingPath) => {
       if (legacy === undefined) return native
       if (native !== undefined && !isDeepStrictEqual(legacy, native)) note("conflict", path)

@@ -1,4 +1,4 @@
-// Agents, modes and commands that are written as Markdown files in a configuration folder.
+// Loads agents, modes and commands from the Markdown files of a configuration folder.
 
 import { relative } from "node:path"
 import { Effect, type PlatformError, Record, Schema } from "effect"
@@ -32,8 +32,8 @@ export const loadCommandMarkdown = (directory: string, root?: string) =>
   )
 
 /**
- * The files that fit a pattern, in the order of their paths. With a `root`, links that lead out of it are no such files:
- * the project's author must not turn the user's key into a text for a model.
+ * Finds files by pattern, sorted by path. With a `root`, links that leave it are skipped: an untrusted project could
+ * otherwise send the user's private files to a model.
  */
 export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: string, root?: string) {
   const fs = yield* FSUtil
@@ -44,7 +44,7 @@ export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: s
   return root === undefined ? found : yield* Effect.filter(found, (path) => staysIn(root, path), { concurrency: 8 })
 })
 
-/** Whether the file that a path leads to lies in the folder. */
+/** Whether the real path of a file is inside of the folder. */
 export const staysIn = (folder: string, path: string) =>
   Effect.promise(async () => {
     const [real, place] = await Promise.all([realPath(folder), realPath(path)].map((found) => found.catch(() => "")))
@@ -53,7 +53,7 @@ export const staysIn = (folder: string, path: string) =>
 
 type DefinitionError = ConfigFrontmatterError | ConfigInvalidError
 
-/** Leaves a file with a slip out, but none that has rules: its agent would go on without what they forbid. */
+/** Skips an invalid file, unless it contains permission rules: without them, its agent would be allowed too much. */
 const skipUnlessRules = Effect.fnUntraced(function* (
   path: string,
   error: DefinitionError | PlatformError.PlatformError
@@ -93,7 +93,7 @@ const loadEach = Effect.fnUntraced(function* <Entry>(
 /** "agents/review/deep.md" defines "review/deep". */
 export const nameFromPath = (path: string) => path.replaceAll("\\", "/").replace(/^[^/]*\/|\.md$/g, "")
 
-/** Rules of the second generation would pass for a model option, and forbid nothing. */
+/** Refuses permission rules of the second generation. They would be taken for a model option and have no effect. */
 const toAgent = (path: string, settings: JsonRecord, prompt: string) =>
   Object.hasOwn(settings, "permissions")
     ? Effect.fail(refusedPermissions(path, [["permissions"]]))

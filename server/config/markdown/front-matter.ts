@@ -1,4 +1,4 @@
-// Markdown files that open with their settings, written in YAML between two lines of "---".
+// Parses Markdown files that begin with settings in YAML between two lines of "---".
 
 import { Effect, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
@@ -32,17 +32,17 @@ const parse = Effect.fnUntraced(function* (text: string) {
   if (head === undefined) return yield* new YamlError({ message: 'the closing line "---" is missing' })
   const yaml = yield* Effect.promise(() => import("yaml"))
   const data = yield* Effect.try({
-    // A pretty error would quote the file, and a key with it.
+    // The "pretty" errors of the parser quote the file, which may contain a key.
     try: (): unknown => yaml.parse(block, { logLevel: "error", prettyErrors: false }) ?? {},
     catch: (error) => new YamlError({ message: errorMessage(error) })
   })
   if (!isRecord(data)) return yield* new YamlError({ message: "the settings are no mapping" })
-  // A key without a value, as templates leave them, says nothing.
+  // Keys without a value, as in templates, are ignored.
   const given = Object.entries(data).filter(([, value]) => value !== null)
   return { data: Object.fromEntries(given), content: text.slice(head.length) }
 })
 
-/** People write "description: Use when: asked", which YAML refuses. As a literal block it reads as it was meant. */
+/** Users write "description: Use when: asked", which is invalid YAML. This converts such values to literal blocks. */
 const fallbackSanitization = (text: string) =>
   text.replace(
     /^(---\r?\n)([^]*?)(?=\r?\n---)/,

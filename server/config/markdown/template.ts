@@ -1,9 +1,9 @@
-// What has a meaning inside the text of a command or a prompt.
+// Finds placeholders, file names and shell commands in the text of a command or a prompt.
 
-/** Every "@" with the name of a file or an agent, which is the match's first group. */
+/** Finds every "@" with the name of a file or an agent, which is the first group of the match. */
 export const files = (template: string) => [...template.matchAll(/(?<![\w`])@(\.?[^\s`,.]*(?:\.[^\s`,.]+)*)/g)]
 
-/** Every "!" before a shell command in backticks, which is the match's first group. */
+/** Finds every "!" with a shell command in backticks, which is the first group of the match. */
 export const shell = (template: string) => [...template.matchAll(shellSpan)]
 
 export const replaceShell = (template: string, replacement: (command: string) => string) =>
@@ -11,7 +11,7 @@ export const replaceShell = (template: string, replacement: (command: string) =>
 
 const shellSpan = /!`([^`]+)`/g
 
-/** The placeholders for a command's arguments. */
+/** Returns the placeholders for a command's arguments. */
 export const hints = (template: string): readonly string[] => [
   ...[...new Set(template.match(/\$\d+/g))].toSorted(),
   ...(template.includes("$ARGUMENTS") ? ["$ARGUMENTS"] : [])

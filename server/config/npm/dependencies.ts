@@ -1,4 +1,4 @@
-// Installs the packages that the tools and plugins of a configuration directory import.
+// Installs the packages that the tools and plugins of a configuration folder import.
 
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -6,7 +6,9 @@ import { dependenciesIn } from "#server/config/npm/manifest.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
-/** Gives `installDependencies`. A failed install is only logged, and is not tried again within a minute. */
+/**
+ * Returns `installDependencies`. If an install fails, this is logged, and it is retried after a minute at the earliest.
+ */
 export const createConfigDependencyInstaller = Effect.gen(function* () {
   const fs = yield* FSUtil
   const npm = yield* Npm

@@ -1,4 +1,4 @@
-// npm's own installer, held to packages of the registry and to running none of their code.
+// Runs npm's installer, restricted to packages of the registry and without running their scripts.
 
 import { Effect } from "effect"
 import type { AliasResult } from "npm-package-arg"
@@ -6,7 +6,10 @@ import type { JsonRecord } from "#common/json.ts"
 import { NpmError, npmError } from "#server/config/npm/manifest.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** No ".npmrc" can lift these: it may have come with a project. They hold for the dependencies of dependencies too. */
+/**
+ * An ".npmrc" can't override these, since it may belong to a stranger's project. They also apply to indirect
+ * dependencies.
+ */
 const safeguards = {
   ignoreScripts: true,
   allowGit: "none",
@@ -20,10 +23,13 @@ const safeguards = {
   audit: false
 }
 
-/** npm would try a registry that can't be reached for more than a minute, while a folder waits to be opened. */
+/** By default, npm would retry an unreachable registry for more than a minute, while a folder waits to open. */
 const retry = { retries: 2, minTimeout: 500, maxTimeout: 2000 }
 
-/** Makes "node_modules" of the directory fit its manifest and the added specifiers, or leaves it as it was. */
+/**
+ * Installs the dependencies of a folder's manifest and the added packages. If this fails, "node_modules" stays
+ * unchanged.
+ */
 export const reify = Effect.fnUntraced(function* (directory: string, add: readonly string[]) {
   const options = { ...(yield* loadSettings(directory)), ...safeguards, retry, path: directory }
   yield* Effect.tryPromise({
@@ -35,7 +41,7 @@ export const reify = Effect.fnUntraced(function* (directory: string, add: readon
   })
 })
 
-/** npm's settings as they apply to a directory: registries, their credentials, proxies. */
+/** Loads npm's settings for a folder: registries, credentials, proxies. */
 const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
   Effect.tryPromise(async () => {
     const { default: Config } = await import("@npmcli/config")
@@ -46,7 +52,7 @@ const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
       flatten,
       nerfDarts,
       shorthands,
-      // Where npm's built-in settings would lie; the server has none.
+      // npm looks for its built-in settings here; the server has none.
       npmPath: Path.cache,
       cwd: directory,
       env: { ...process.env },
@@ -59,14 +65,14 @@ const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
     return config.flat
   }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("npm settings can't be read", error.cause), {})))
 
-/** Where npm would look for packages in that directory. Ends with a slash. */
+/** The address of the registry for a folder, with a trailing slash. */
 export const registryOf = (directory: string) =>
   Effect.map(loadSettings(directory), ({ registry }) => `${String(registry).replace(/\/*$/, "")}/`)
 
 interface Specifier {
-  /** The package's name; the whole text when it names none. */
+  /** The name of the package, or the whole text if it contains none. */
   readonly pkg: string
-  /** "latest" when none is given; empty when the text names no package. */
+  /** "latest" if none is given, or "" if the text names no package. */
   readonly version: string
 }
 
@@ -78,7 +84,7 @@ export const parseSpecifier = (text: string) =>
     return { pkg: named.name, version: isOpen ? "latest" : named.rawSpec }
   })
 
-/** The name and the specifier under which a package is installed; fails for anything that is not in the registry. */
+/** Returns the name of a package and its specifier for npm. Fails if it isn't a package of the registry. */
 export const registrySpecifier = Effect.fnUntraced(function* (text: string) {
   const parsed = yield* parse(text)
   const { pkg, version } = yield* parseSpecifier(text)

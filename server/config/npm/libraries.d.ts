@@ -1,4 +1,4 @@
-// As much of npm's own libraries as the installer uses; they bring no types.
+// Types for the parts of npm's libraries that the installer uses. The libraries have none.
 
 declare module "@npmcli/arborist" {
   export default class Arborist {

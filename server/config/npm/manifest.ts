@@ -1,4 +1,4 @@
-// What a package says of itself in its "package.json".
+// Reads a package's "package.json".
 
 import { readFile } from "node:fs/promises"
 import { createRequire } from "node:module"
@@ -18,7 +18,7 @@ export const npmError = (cause: unknown) => new NpmError({ message: errorMessage
 
 export interface Package {
   readonly dir: string
-  /** Path of the manifest. */
+  /** The path of the manifest. */
   readonly pkg: string
   readonly json: JsonRecord
 }
@@ -35,7 +35,10 @@ function parseManifest(text: string): JsonRecord | undefined {
   return isRecord(json) ? json : undefined
 }
 
-/** A manifest that can't be parsed goes to the installer too, which says what is wrong with it. */
+/**
+ * Returns the names of all dependencies. For an invalid manifest, the result isn't empty, so that the installer runs
+ * and reports the error.
+ */
 export function dependenciesIn(manifest: string): readonly string[] {
   const json = parseManifest(manifest)
   if (json === undefined) return ["package.json"]
@@ -43,7 +46,7 @@ export function dependenciesIn(manifest: string): readonly string[] {
   return lists.flatMap((list) => (isRecord(list) ? Object.keys(list) : []))
 }
 
-/** The file that an import of the package's name would load. */
+/** Returns the file that an import of the package would load. */
 export function importEntry(found: Package) {
   const { exports } = found.json
   if (exports === undefined) return resolvePackagePath(found, packageMain(found) ?? "index.js")
@@ -55,7 +58,7 @@ export const packageMain = ({ json: { main } }: Package) => (typeof main === "st
 
 const conditions = ["node", "import", "default"]
 
-/** Reduces a value of "exports" to the path that Node would take, or else to the one for `require`. */
+/** Resolves a value of "exports" to the path for `import`, or else to the one for `require`. */
 export function extractExportValue(value: unknown): string | undefined {
   if (typeof value === "string") return value
   if (Array.isArray(value)) return value.map(extractExportValue).find((path) => path !== undefined)
@@ -64,19 +67,19 @@ export function extractExportValue(value: unknown): string | undefined {
   return extractExportValue(names.map((name) => value[name]))
 }
 
-/** The file URL of a module of the package; nothing when there is none, or when the path leads out of the package. */
+/** Returns the file URL of a module in the package, or undefined if it doesn't exist or is outside of the package. */
 export function resolvePackagePath({ dir, pkg }: Package, path: string) {
   const file = resolve(dir, path)
   if (!contains(dir, file)) return undefined
   try {
-    // A manifest may leave out the extension or name a folder; `import` understands neither.
+    // A manifest may omit the extension or name a folder, which `import` doesn't support.
     return pathToFileURL(createRequire(pkg).resolve(file)).href
   } catch {
     return undefined
   }
 }
 
-/** The name of one of the package's executables; without a wish, its only one or the one called like the package. */
+/** Returns the name of an executable: the wanted one, or else the only one, or the one with the name of the package. */
 export function executableName({ json: { name, bin } }: Pick<Package, "json">, wanted?: string) {
   const own = String(name).replace(/^@[^/]+\//, "")
   const names = typeof bin === "string" ? [own] : isRecord(bin) ? Object.keys(bin) : []

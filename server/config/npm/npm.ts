@@ -1,4 +1,4 @@
-// Packages of the registry: in the server's own store, or beside a manifest of the user's.
+// Installs packages of the registry, in the server's own store or in a folder of the user.
 
 import { existsSync } from "node:fs"
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises"
@@ -14,21 +14,21 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 
 interface InstalledPackage {
   readonly directory: string
-  /** File URL of the module to import; nothing when the package has none. */
+  /** File URL of the module to import, or undefined if the package has none. */
   readonly entrypoint: string | undefined
 }
 
 export class Npm extends Context.Service<
   Npm,
   {
-    /** A package of the store, fetched at the first call with this specifier and never again. */
+    /** Returns a package of the store. It is downloaded on the first call with this specifier, and never updated. */
     readonly add: (specifier: string) => Effect.Effect<InstalledPackage, NpmError>
-    /** Installs what the directory's manifest depends on, and the added packages, which the manifest doesn't learn of. */
+    /** Installs the dependencies of the directory's manifest and the added packages. The manifest isn't changed. */
     readonly install: (
       directory: string,
       add?: readonly { readonly name: string; readonly version?: string }[]
     ) => Effect.Effect<void, NpmError>
-    /** The path of an executable of a package of the store; nothing when it can't be had. */
+    /** Returns the path of an executable from a package of the store, or undefined if it isn't available. */
     readonly which: (specifier: string, executable?: string) => Effect.Effect<string | undefined>
   }
 >()("@kestrune/Npm") {
@@ -39,7 +39,7 @@ export class Npm extends Context.Service<
 function* make() {
   const fork = yield* FiberSet.makeRuntime<never, void, NpmError>()
 
-  /** The installer can't be stopped, so an install keeps its lock and goes on when its caller gives up. */
+  /** npm's installer can't be interrupted, so an install continues and keeps its lock if its caller is interrupted. */
   const exclusively = (directory: string, work: Effect.Effect<void, NpmError>) =>
     Effect.suspend(() => Fiber.join(fork(Effect.mapError(Flock.withLock(`npm:${directory}`, work), npmError))))
 
@@ -78,7 +78,7 @@ function* make() {
   })
 }
 
-/** Installed beside its place and then moved there: after a crash no half of a package passes for the whole. */
+/** The package is installed in a temporary folder and then renamed, so that a crash never leaves an incomplete one. */
 const fetchInto = Effect.fnUntraced(function* (root: string, spec: string) {
   const staging = `${root}.partial`
   yield* Effect.logInfo("installing package", { spec })
@@ -91,7 +91,10 @@ const fetchInto = Effect.fnUntraced(function* (root: string, spec: string) {
   yield* onDisk(() => removeFolder(root).then(() => move(staging, root)))
 })
 
-/** A stamp tells what was installed last, so that an unchanged directory needs neither the installer nor the network. */
+/**
+ * A stamp file records what was installed last, so that an unchanged folder needs neither the installer nor the
+ * network.
+ */
 const installIn = Effect.fnUntraced(function* (directory: string, specs: readonly string[]) {
   const modules = join(directory, "node_modules")
   const stamp = join(modules, ".installed")
@@ -103,7 +106,7 @@ const installIn = Effect.fnUntraced(function* (directory: string, specs: readonl
   yield* reify(directory, specs)
   yield* onDisk(async () => {
     await mkdir(modules, { recursive: true })
-    // The directory may lie in the user's repository, where these files would count as her changes.
+    // In a repository of the user, these files would appear as changes.
     await writeFile(join(modules, ".gitignore"), "*\n")
     await writeFile(stamp, wanted)
   })

@@ -1,4 +1,4 @@
-// The user's answer to a call that waits for permission, and what it means for the others that wait.
+// Applies the user's answer to a permission request, also to other waiting requests.
 
 import { Deferred, Effect, Exit } from "effect"
 import type { PermissionReply } from "#common/permission.ts"
@@ -11,15 +11,18 @@ interface Request {
 
 interface Answer<Asked, E> {
   readonly reply: PermissionReply
-  /** Whether what was approved for good covers another request too. */
+  /** Whether a permanent approval also covers another request. */
   readonly isApproved: (request: Asked) => boolean
   readonly refusal: E
-  /** For the others: what the user has said with her refusal was said about one call. */
+  /** The error for other requests. The user's feedback only belongs to one call. */
   readonly otherRefusal: E
   readonly announce: (request: Asked) => Effect.Effect<unknown>
 }
 
-/** A refusal ends every call of the session that waits. First everybody hears of the answer, then the call goes on. */
+/**
+ * Completes a permission request. A refusal also ends all other waiting requests of the session. Listeners are notified
+ * before the call continues.
+ */
 export function answerAsk<Asked extends Request, E>(
   waiting: WaitingList<Asked, void, E>,
   ask: Waiting<Asked, void, E>,

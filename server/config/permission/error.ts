@@ -1,4 +1,4 @@
-// Why a tool call did not get its permission. The messages are what the model reads.
+// The errors of refused tool calls. Their messages are sent to the model.
 
 import { Schema } from "effect"
 import { PermissionRuleset } from "#common/permission.ts"

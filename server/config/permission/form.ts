@@ -1,4 +1,4 @@
-// The rules of the two runtimes say the same in different words.
+// Converts permission rules between the formats of the two runtimes.
 
 import type { PermissionRuleset } from "#common/permission.ts"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"

@@ -1,4 +1,5 @@
-// Rules decide whether a tool call passes, is refused, or has to wait for the user. The last rule that matches holds.
+// Permission rules decide whether a tool call is allowed, denied, or needs the user's permission. The last matching
+// rule applies.
 
 import { isAbsolute, resolve, sep } from "node:path"
 import { findAgentTool } from "#common/agent-tools.ts"
@@ -15,7 +16,7 @@ export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
       : Object.entries(rule).map(([pattern, action]) => ({ permission: name, pattern: expand(pattern), action }))
   )
 
-/** Replaces a leading "~", "~/" or "$HOME" by the home directory. */
+/** Replaces a leading "~", "~/" or "$HOME" with the home directory. */
 export function expand(pattern: string) {
   return pattern.startsWith("$HOME") ? Path.home + pattern.slice("$HOME".length) : fromHome(pattern)
 }
@@ -34,8 +35,8 @@ export const evaluate = (
   }
 
 /**
- * The rule for a file that has this name in the folder `root`. A rule may also know it by its absolute path, unless the
- * rule only happens to match the folder: "*draft*" doesn't speak of every file of a project that lies in "drafts".
+ * Returns the rule for a file in the folder `root`. A pattern may match its name or its absolute path. A relative
+ * pattern that already matches the folder is ignored: "*draft*" must not match every file of a project in "drafts".
  */
 export function evaluateFile(permission: string, name: string, root: string, ruleset: PermissionRuleset) {
   const path = resolve(root, name)
@@ -48,16 +49,13 @@ export function evaluateFile(permission: string, name: string, root: string, rul
 interface Call {
   readonly permission: string
   readonly patterns: readonly string[]
-  /** The patterns name files in this folder. */
+  /** If set, the patterns are file names relative to this folder. */
   readonly root?: string | undefined
-  /** What the user can allow for good with her answer. */
+  /** The patterns that the user can allow permanently. */
   readonly always?: readonly string[] | undefined
 }
 
-/**
- * The rule for each pattern of a call. The rules come first: an approval speaks for what was asked about, and lifts no
- * prohibition.
- */
+/** Returns the rule for each pattern of a call. Approvals only replace the action "ask", and never a denial. */
 export const judge = (call: Call, ruleset: PermissionRuleset, approved: PermissionRuleset) =>
   call.patterns.map((pattern) => {
     const { permission, root } = call
@@ -66,25 +64,28 @@ export const judge = (call: Call, ruleset: PermissionRuleset, approved: Permissi
     return rule.action === "ask" ? (approval(call, pattern, approved) ?? rule) : rule
   })
 
-/** Whether approvals alone let a call pass that was asked about. */
+/** Whether approvals cover all patterns of a call. */
 export const isApproved = (approved: PermissionRuleset, call: Call) =>
   call.patterns.every((pattern) => approval(call, pattern, approved) !== undefined)
 
-/** An approval for everything doesn't speak of what can only be allowed by its name, such as a site in the own network. */
+/**
+ * Finds an approval. One for "*" doesn't cover calls that must be approved by name, such as a site in the local
+ * network.
+ */
 function approval({ permission, always = ["*"] }: Call, pattern: string, approved: PermissionRuleset) {
   const isNamed = always.length > 0 && !always.includes("*")
   const rule = evaluate(permission, pattern, isNamed ? approved.filter((one) => one.pattern !== "*") : approved)
   return rule.action === "allow" ? rule : undefined
 }
 
-/** Lets the tools that only read into a skill's folder; "external_directory" would let in edits and commands too. */
+/** Allows read-only tools to access a skill's folder. "external_directory" would also allow edits and commands. */
 export const skillFolderRule = (folder: string): PermissionRule => ({
   permission: "skill_folder",
   pattern: folder,
   action: "allow"
 })
 
-/** Whether a real path lies in such a folder. */
+/** Whether a real path is inside of such a folder. */
 export const isInSkillFolder = (path: string, ruleset: PermissionRuleset) =>
   ruleset.some(
     ({ permission, pattern, action }) => permission === "skill_folder" && action === "allow" && contains(pattern, path)
@@ -92,11 +93,11 @@ export const isInSkillFolder = (path: string, ruleset: PermissionRuleset) =>
 
 export const merge = (...rulesets: readonly PermissionRuleset[]): PermissionRuleset => rulesets.flat()
 
-/** The rules that speak of a permission at all. */
+/** Returns the rules for a permission. */
 export const about = (permission: string, ruleset: PermissionRuleset) =>
   ruleset.filter((rule) => Wildcard.match(permission, rule.permission))
 
-/** The tools that a ruleset switches off as a whole. */
+/** Returns the tools that a ruleset disables completely. */
 export const disabled = (tools: readonly string[], ruleset: PermissionRuleset): ReadonlySet<string> =>
   new Set(
     tools.filter((tool) => {

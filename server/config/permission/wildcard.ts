@@ -1,4 +1,4 @@
-// The one pattern test of permission names, commands, paths and policies.
+// Matches patterns with "*" and "?", for permissions, commands, paths and policies.
 
 import { platform } from "node:os"
 
@@ -10,7 +10,7 @@ function compile(pattern: string, ignoreCase: boolean) {
     .replace(/[.+^${}()|[\]]/g, "\\$&")
     .replaceAll("*", ".*")
     .replaceAll("?", ".")
-    // "git *" speaks of "git" too.
+    // "git *" also matches "git".
     .replace(/ \.\*$/, "( .*)?")
   return new RegExp(`^${source}$`, ignoreCase ? "siu" : "su")
 }

@@ -1,15 +1,18 @@
-// The client with which the plugins of a folder call the server's own API.
+// The client that plugins use to call the server's own API.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { createKestruneClient } from "#common/client/client.ts"
 import { OwnServer } from "#server/runtime/own-server.ts"
 
-/** A start that has lasted this much longer than an unanswered call of its own is taken to wait for that call. */
+/**
+ * If the start of a plugin continues for this long after an unanswered call, the plugin is assumed to await that call.
+ */
 const stuckAfterMs = 2000
 
 /**
- * A folder answers only when its plugins have started, so a start that awaits such an answer would never end.
- * Code that runs through `starting` gets an error for that call; one that it doesn't await is answered in time.
+ * A folder processes requests only after its plugins have started, so a plugin that awaits one while it starts would
+ * cause a deadlock. Code that runs through `starting` gets an error for such a call. Calls that aren't awaited are
+ * answered later.
  */
 export function makePluginClient(directory: string) {
   let start: object | undefined

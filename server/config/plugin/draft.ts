@@ -1,13 +1,16 @@
-// Hooks change their output in place, but the server shares its records, also between turns. So hooks get drafts.
+// Copies for hooks. They change their output in place, but the server shares its records between turns.
 
-/** A copy of all lists and plain records. Texts, functions and instances of classes are not copied. */
+/** Copies all arrays and plain objects. Functions and instances of classes are not copied. */
 export function draftOf<Value>(value: Value): Value {
   if (Array.isArray(value)) return value.map(draftOf) as Value
   if (!isPlain(value)) return value
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, draftOf(member)])) as Value
 }
 
-/** What a draft has become. All that is unchanged is the original's own object, and nothing is the draft's. */
+/**
+ * Returns the changed value of a draft. Unchanged parts are the original's objects, and the result shares no object
+ * with the draft.
+ */
 export function settle<Value>(original: Value, draft: Value): Value {
   if (Array.isArray(original) && Array.isArray(draft)) {
     const items = draft.map((item, index) => settle(original[index], item))

@@ -1,4 +1,4 @@
-// Which file of a plugin is imported, and whether the plugin fits this server.
+// Finds the module of a plugin, and checks whether the plugin supports this server's version.
 
 import { dirname } from "node:path"
 import { Effect } from "effect"
@@ -20,16 +20,16 @@ import {
   targetPath
 } from "#server/config/plugin/specifier.ts"
 
-/** A package may bring a plugin for the server and another for a terminal interface. */
+/** A package may contain a plugin for the server and one for a terminal interface. */
 export type PluginKind = "server" | "tui"
 
 export interface PluginEntry {
   readonly spec: string
   readonly source: PluginSource
-  /** Path or file URL of the module or of the package's directory. */
+  /** Path or file URL of the module or the package's folder. */
   readonly target: string
   readonly pkg: Package | undefined
-  /** What to import; nothing when the plugin has nothing of the kind. */
+  /** The module to import, or undefined if the package has no plugin of this kind. */
   readonly entry: string | undefined
 }
 
@@ -48,20 +48,23 @@ export const createPluginEntry = Effect.fnUntraced(function* (spec: string, targ
   return yield* new PluginError({ message: `Plugin ${spec} names ${declared}, which is no module of its package` })
 })
 
-/** "main" beside a single file is that of the project around it, which is no plugin and must not be run. */
+/**
+ * For a single file, "main" of the nearest manifest is ignored: it belongs to the surrounding project and must not be
+ * run.
+ */
 function declaredEntry(pkg: Package, kind: PluginKind, isWholePackage: boolean) {
   const { exports } = pkg.json
   const exported = isRecord(exports) ? extractExportValue(exports[`./${kind}`]) : undefined
   return exported ?? (kind === "server" && isWholePackage ? packageMain(pkg) : undefined)
 }
 
-/** A directory can't be imported; its index file stands for it. */
+/** Returns the index file of a folder, since a folder can't be imported. */
 function undeclaredEntry(directory: string, source: PluginSource, kind: PluginKind, pkg: Package | undefined) {
   const isClosed = source === "package" && (kind === "tui" || isRecord(pkg?.json["exports"]))
   return isClosed ? undefined : resolveDirectoryIndex(directory)
 }
 
-/** Versions below 1 promise nothing, so nothing is checked for them. */
+/** Versions below 1 have no compatibility rules, so nothing is checked for them. */
 export const checkPluginCompatibility = Effect.fnUntraced(function* (pkg: Package | undefined, running: string) {
   const engines = pkg?.json["engines"]
   const range = isRecord(engines) ? engines["kestrune"] : undefined

@@ -1,4 +1,4 @@
-// What a plugin is given, and what it can give back.
+// The types of plugins: their input and their hooks.
 
 import type { KestruneClient } from "#common/client/client.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
@@ -9,9 +9,9 @@ import type { AuthHook, ProviderHook } from "#server/config/plugin/provider-hook
 import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
 import type { Instance } from "#server/runtime/instance/instance.ts"
 
-/** The same record for all plugins of an instance. */
+/** All plugins of an instance share this record. */
 export interface PluginInput extends Pick<Instance, "directory" | "worktree" | "project"> {
-  /** Calls for the folder are answered once it is open, so a plugin must not await one while it starts. */
+  /** Requests for the folder are processed after it is open, so a plugin must not await one while it starts. */
   readonly client: KestruneClient
   readonly serverUrl: string | undefined
 }
@@ -26,7 +26,7 @@ interface ToolCall {
   readonly callID: string
 }
 
-/** The points at which plugins have a say: what their handlers see, and what they may change in place. */
+/** The events that plugins can handle: the input that handlers see, and the output that they may change in place. */
 export interface Triggers {
   "chat.message": {
     input: { sessionID: string; agent?: string; model?: ModelRef; messageID?: string; variant?: string }
@@ -55,7 +55,7 @@ export interface Triggers {
   "tool.execute.before": { input: ToolCall; output: { args: unknown } }
   "tool.execute.after": {
     input: ToolCall & { args: unknown }
-    /** A tool's {title, output, metadata, attachments}, or the answer of an MCP server as it came. */
+    /** A tool's {title, output, metadata, attachments}, or the unchanged response of an MCP server. */
     output: object
   }
   "shell.env": {
@@ -69,12 +69,12 @@ type Handlers = {
 }
 
 export interface Hooks extends Handlers {
-  /** Changes the instance's configuration in place: once, before anything else reads it. */
+  /** Changes the instance's configuration in place. Called once, before anything else reads it. */
   readonly config?: (config: ConfigInfo) => unknown
-  /** Definitions by tool id, which the tool registry checks and makes tools of. */
+  /** Tool definitions by id. The tool registry validates them. */
   readonly tool?: Readonly<Record<string, unknown>>
   readonly provider?: ProviderHook
   readonly auth?: AuthHook
-  /** Kinds of workspaces, by their type. */
+  /** Adapters for types of workspaces. */
   readonly workspace?: Readonly<Record<string, WorkspaceAdapter>>
 }

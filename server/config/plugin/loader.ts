@@ -1,4 +1,4 @@
-// From the configured plugins to their imported modules. One that fails doesn't stop the others.
+// Loads the modules of the configured plugins. If one fails, the others still load.
 
 import { Effect, Result } from "effect"
 import { Npm } from "#server/config/npm/npm.ts"
@@ -34,12 +34,12 @@ interface LoadFailure {
 interface LoadRequest {
   readonly items: readonly PluginOrigin[]
   readonly kind: PluginKind
-  /** After this, a plugin whose directory was not yet complete gets a second try. */
+  /** Plugins with an incomplete directory are retried after this. */
   readonly wait: Effect.Effect<void>
   readonly report: (spec: string, failure: LoadFailure) => Effect.Effect<void>
 }
 
-/** Tries all at once, and gives those that have loaded in the order of the items. */
+/** Loads all plugins concurrently, and returns the successful ones in the order of the configuration. */
 const loadExternal = Effect.fn("PluginLoader.loadExternal")(function* ({ items, kind, wait, report }: LoadRequest) {
   const attempt = (origin: PluginOrigin) => Effect.result(load(origin, kind))
   const attempts = yield* Effect.forEach(items, attempt, { concurrency: "unbounded" })
@@ -58,7 +58,10 @@ const loadExternal = Effect.fn("PluginLoader.loadExternal")(function* ({ items, 
 
 export const PluginLoader = { loadExternal }
 
-/** A folder waits for its plugins, so none may take for ever. An install goes on, and serves the next opening. */
+/**
+ * Limits the time of a step, since a folder waits for its plugins. An install continues in the background, for the next
+ * opening.
+ */
 export const inTime = <A, R>(step: Effect.Effect<A, PluginError, R>) =>
   Effect.timeoutOrElse(step, {
     duration: "30 seconds",

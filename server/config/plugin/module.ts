@@ -1,4 +1,4 @@
-// Which exports of a plugin's module are started. A malformed module throws.
+// Finds the plugins that a module exports. Throws if the module is invalid.
 
 import { isRecord } from "#common/json.ts"
 import type { ServerPlugin } from "#server/config/plugin/hooks.ts"
@@ -6,7 +6,7 @@ import type { LoadedPlugin } from "#server/config/plugin/loader.ts"
 
 type Module = Pick<LoadedPlugin, "spec" | "source" | "pkg" | "mod">
 
-/** The `server` of a default export {id, server}; of an older module, every exported function. */
+/** Returns `server` of a default export {id, server}, or all exported functions of a module in the older format. */
 export function serverPlugins(module: Module): readonly ServerPlugin[] {
   if (isForSecondRuntime(module.mod["default"])) return []
   const plugin = readV1Plugin(module)
@@ -15,7 +15,7 @@ export function serverPlugins(module: Module): readonly ServerPlugin[] {
   return [plugin.server]
 }
 
-/** Both runtimes look for plugins in the same places. */
+/** Both runtimes search for plugins in the same places. */
 const isForSecondRuntime = (plugin: unknown) =>
   isRecord(plugin) &&
   plugin["server"] === undefined &&

@@ -1,4 +1,4 @@
-// The plugins of a directory instance, and the points at which the server gives them a say.
+// Loads the plugins of an open folder, and runs their hooks.
 
 import { Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
@@ -21,13 +21,17 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 export class Plugin extends Context.Service<
   Plugin,
   {
-    /** Loads the configured plugins and lets them change the configuration. One that fails costs only its own hooks. */
+    /**
+     * Loads the configured plugins and lets them change the configuration. If one fails, only its own hooks are
+     * missing.
+     */
     readonly init: () => Effect.Effect<void>
-    /** In the order of the configuration. */
+    /** Returns the hooks in the order of the configuration. */
     readonly list: () => Effect.Effect<readonly Hooks[]>
     /**
-     * The output as the plugins' handlers left it, one after the other. They work on copies: the given records stay as
-     * they are, and what no handler changed keeps its identity. What a handler throws is a defect, and stops the rest.
+     * Runs the handlers of all plugins one after the other, and returns the changed output. Handlers get copies: the
+     * given records don't change, and unchanged parts of the result are the same objects. An error in a handler is a
+     * defect, and stops the others.
      */
     readonly trigger: <Name extends keyof Triggers, Output extends Triggers[Name]["output"]>(
       name: Name,
@@ -61,7 +65,7 @@ function* make() {
     Effect.gen(function* () {
       const items = flags.pure ? [] : yield* config.pluginOrigins()
       if (items.length === 0) return []
-      // A plugin in a configuration directory may import what is being installed there.
+      // A plugin may import packages that are just being installed.
       const wait = Effect.ignore(inTime(config.waitForDependencies()), { log: "Warn" })
       yield* wait
       const modules = yield* PluginLoader.loadExternal({
@@ -78,7 +82,7 @@ function* make() {
         inTime(Effect.tryPromise({ try: () => starting(code), catch: pluginError }))
 
       const all: { readonly spec: string; readonly hooks: Hooks }[] = []
-      /** Starts the plugins of a module one after the other; those before a failing one are kept. */
+      /** Starts the plugins of a module one after the other. If one fails, those before it are kept. */
       const applyPlugin = Effect.fnUntraced(function* (module: LoadedPlugin) {
         for (const start of yield* run(() => serverPlugins(module))) {
           const hooks = yield* run(() => start(input, module.options))

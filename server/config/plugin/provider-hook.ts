@@ -1,4 +1,4 @@
-// What a plugin can add to a provider of models: its list of models, and ways to sign in to it.
+// Plugin hooks for model providers: their list of models, and ways to sign in.
 
 import type { AuthInfo } from "#common/auth.ts"
 import type { JsonRecord } from "#common/json.ts"
@@ -8,9 +8,9 @@ import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 type Pending<A> = A | Promise<A>
 
 export interface ProviderHook {
-  /** Of a provider that the catalogue or the configuration knows. */
+  /** The id of a provider in the catalogue or the configuration. */
   readonly id: string
-  /** Takes the place of the provider's models. */
+  /** Replaces the provider's models. */
   readonly models?: (
     provider: ProviderInfo,
     context: { readonly auth: AuthInfo | undefined }
@@ -19,20 +19,23 @@ export interface ProviderHook {
 
 export interface AuthHook {
   readonly provider: string
-  /** Turns a stored credential into options of the provider. `auth` reads it anew, for a `fetch` that renews tokens. */
+  /**
+   * Converts a stored credential to options of the provider. `auth` reads the current credential, for a `fetch` that
+   * renews tokens.
+   */
   readonly loader?: (auth: () => Promise<AuthInfo | undefined>, provider: ProviderInfo) => Pending<JsonRecord>
   readonly methods: readonly SignInMethod[]
 }
 
 export interface SignInMethod extends Omit<ProviderAuthMethod, "prompts"> {
-  /** `validate` says what is wrong with an answer. */
+  /** `validate` returns an error message for an invalid answer. */
   readonly prompts?: readonly (ProviderAuthPrompt & { readonly validate?: (value: string) => string | undefined })[]
-  /** Of the type "oauth". */
+  /** Only for the type "oauth". */
   readonly authorize?: (inputs: Readonly<Record<string, string>>) => Pending<SignInFlow>
 }
 
 export interface SignInFlow extends ProviderAuthorization {
-  /** Settles when the user has signed in, or has not. */
+  /** Resolves when the sign-in has succeeded or failed. */
   readonly callback: (code?: string) => Pending<SignInResult>
 }
 

@@ -1,4 +1,4 @@
-// How the configuration names a plugin: as a package of the registry, or as a path.
+// Parses the specifier of a plugin: a package of the registry, or a path.
 
 import { existsSync } from "node:fs"
 import { dirname, isAbsolute, join, resolve } from "node:path"
@@ -27,11 +27,11 @@ export interface PluginOrigin {
 export const pluginSpecifier = (item: PluginItem) => (typeof item === "string" ? item : item[0])
 export const pluginOptions = (item: PluginItem) => (typeof item === "string" ? undefined : item[1])
 
-/** No package's name begins with a dot. */
+/** Names of packages can't begin with a dot. */
 const isPathPluginSpec = (spec: string) => spec.startsWith("file://") || spec.startsWith(".") || isAbsolutePath(spec)
 export const pluginSource = (spec: string): PluginSource => (isPathPluginSpec(spec) ? "file" : "package")
 
-/** Turns a path into a file URL, so that it keeps its meaning when it is merged with the lists of other files. */
+/** Converts a path to a file URL, so that it stays valid when the list is merged with those of other files. */
 export const resolvePluginSpec = Effect.fnUntraced(function* (
   item: PluginItem,
   configFile: string
@@ -39,14 +39,14 @@ export const resolvePluginSpec = Effect.fnUntraced(function* (
   const spec = pluginSpecifier(item)
   if (!isPathPluginSpec(spec)) return item
   const url = toFileUrl(spec, dirname(configFile))
-  // The loader meets the same failure, and reports it.
+  // The loader will get the same error, and reports it.
   const resolved = yield* Effect.orElseSucceed(resolvePathPluginTarget(url), () => url)
   return typeof item === "string" ? resolved : [resolved, item[1]]
 })
 
 export const incompleteDirectory = "missing package.json or index file"
 
-/** The file URL of a module, or of a directory with a manifest. */
+/** Returns the file URL of a module, or of a directory with a manifest. */
 export const resolvePathPluginTarget = Effect.fnUntraced(function* (spec: string) {
   const url = toFileUrl(spec, process.cwd())
   const directory = yield* resolveTargetDirectory(url)
@@ -59,7 +59,7 @@ export const resolvePathPluginTarget = Effect.fnUntraced(function* (spec: string
 export const targetPath = (target: string) =>
   Effect.try({ try: () => (target.startsWith("file://") ? fileURLToPath(target) : target), catch: pluginError })
 
-/** The target's path, if it is a directory. */
+/** Returns the target's path if it is a directory. */
 export const resolveTargetDirectory = Effect.fnUntraced(function* (target: string) {
   const path = yield* targetPath(target)
   return (yield* Effect.promise(() => isDirectory(path))) ? path : undefined
@@ -70,7 +70,7 @@ export function resolveDirectoryIndex(directory: string) {
   return file && pathToFileURL(file).href
 }
 
-/** The last mention of a plugin wins and keeps its place. Two versions of a package are one plugin. */
+/** Keeps only the last entry of each plugin. Two versions of a package count as the same plugin. */
 export const deduplicatePluginOrigins = Effect.fnUntraced(function* <Origin extends PluginOrigin>(
   origins: readonly Origin[]
 ) {

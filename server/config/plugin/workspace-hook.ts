@@ -1,4 +1,4 @@
-// How a plugin manages workspaces of its own kind, such as containers or servers that it starts.
+// Lets a plugin provide its own type of workspaces, such as containers or servers that it starts.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { Workspace } from "#common/workspace.ts"
@@ -6,23 +6,25 @@ import type { Instance } from "#server/runtime/instance/instance.ts"
 
 type Awaitable<Value> = Value | Promise<Value>
 
-/** Where the work of a workspace goes: a folder of this computer, or another agent server. */
+/** The place of a workspace: a folder on this computer, or another agent server. */
 export type WorkspaceTarget =
   | { readonly type: "local"; readonly directory: string }
-  /** `headers` go with every request, and hold what that server wants to see of a login. */
+  /** `headers` are sent with every request, and contain the credentials for that server. */
   | { readonly type: "remote"; readonly url: string; readonly headers: Readonly<Record<string, string>> }
 
 type WorkspaceCandidate = Omit<Workspace, "projectID" | "timeUsed">
 
-/** One that the adapter has found by itself. */
+/** A workspace that the adapter has found. */
 type WorkspaceFound = Omit<Workspace, "id" | "timeUsed" | "extra"> & { readonly extra?: Workspace["extra"] }
 
 export interface WorkspaceAdapter {
   readonly name: string
   readonly description: string
-  /** Settles the name, the folder and whatever else is to be stored. */
+  /** Decides the name, the folder and other stored fields. */
   readonly configure: (candidate: WorkspaceCandidate, instance: Instance) => Awaitable<WorkspaceCandidate>
-  /** `environment` is for an agent server that is started for the workspace; it holds the user's credentials. */
+  /**
+   * `environment` is meant for an agent server that is started for the workspace. It contains the user's credentials.
+   */
   readonly create: (
     workspace: Workspace,
     environment: Readonly<Record<string, string | undefined>>,

@@ -1,4 +1,4 @@
-// Mirrors the skills that an index on the web lists into the cache.
+// Downloads the skills of an index on the web to the cache.
 
 import { randomUUID } from "node:crypto"
 import { join } from "node:path"
@@ -15,7 +15,10 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 export class SkillDiscovery extends Context.Service<
   SkillDiscovery,
   {
-    /** The folders of the index's skills, in its order. Trouble on the way is logged and shortens the list. */
+    /**
+     * Returns the folders of the index's skills, in its order. Errors are logged, and their skills are missing in the
+     * result.
+     */
     readonly pull: (url: string) => Effect.Effect<readonly string[]>
   }
 >()("@kestrune/SkillDiscovery") {
@@ -33,7 +36,7 @@ const Index = Schema.fromJsonString(Schema.Struct({ skills: Schema.Array(IndexSk
 
 export const skillFile = "SKILL.md"
 const versionFile = ".kestrune-version"
-// The first turn of a folder waits for its skills.
+// The first turn in a folder waits for its skills.
 const indexTimeoutMs = 5000
 const filesTimeoutMs = 30_000
 
@@ -53,7 +56,7 @@ function* make() {
     return yield* Effect.filter(skills.map(folderOf), (folder) => fs.existsSafe(join(folder, skillFile)))
   })
 
-  /** Several folders may be opened at once: the first fetches a new version, and the others find it there. */
+  /** The lock prevents concurrent downloads: several folders may be opened at once. */
   const mirror = (skill: IndexSkill, address: string) =>
     mutex.withLock(skill.name)(
       Effect.gen(function* () {
@@ -64,7 +67,7 @@ function* make() {
       })
     )
 
-  /** Whether all files are there afterwards. */
+  /** Downloads missing files, and returns whether all exist now. */
   const fetchMissing = ({ files }: IndexSkill, address: string, folder: string) =>
     Effect.map(
       Effect.forEach(files, (file) => fetchFile(new URL(file, address).href, join(folder, file)), { concurrency: 8 }),
@@ -78,7 +81,7 @@ function* make() {
       return true
     }).pipe(Effect.catch((error) => Effect.as(logFailure("failed to download", { url }, error), false)))
 
-  /** The folder holds one version or the other, never files of both. */
+  /** Replaces a skill with another version atomically, so that the folder never mixes files of both. */
   const replace = (skill: IndexSkill, version: string, address: string, folder: string) => {
     const id = randomUUID()
     const staging = `${folder}.tmp-${id}`
@@ -103,7 +106,7 @@ function* make() {
   return SkillDiscovery.of({ pull })
 }
 
-/** The entries that are skills and stay inside the cache. */
+/** Returns the valid entries of an index, without those whose paths leave the cache. */
 const readIndex = (url: string) =>
   Effect.gen(function* () {
     yield* Effect.logInfo("fetching index", { url })

@@ -1,4 +1,4 @@
-// The skills that a folder holds: Markdown files directly in it, and every "SKILL.md" below it.
+// Loads the skills of a folder: its Markdown files, and every "SKILL.md" in its subfolders.
 
 import { basename, dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
@@ -14,7 +14,7 @@ const SkillSettings = Schema.Struct({
   slash: optional(Schema.Boolean)
 })
 
-/** With a `root`, links that lead out of it are left out. */
+/** If `root` is given, links that leave it are skipped. */
 export const skillsIn = Effect.fnUntraced(function* (folder: string, root?: string) {
   const fs = yield* FSUtil
   if (!(yield* fs.isDir(folder))) return []

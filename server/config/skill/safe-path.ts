@@ -1,6 +1,6 @@
 import { win32 } from "node:path"
 
-/** Whether a stranger's text stays below the place where it starts, as a path on any system and as an address. */
+/** Whether a path from an untrusted source stays inside of its folder, on every operating system and in a URL. */
 export const isSafeRelativePath = (text: string) =>
   !/[\\\0?#]/.test(text) && !URL.canParse(text) && !win32.isAbsolute(text) && text.split("/").every(isPlainName)
 

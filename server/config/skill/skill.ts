@@ -1,4 +1,4 @@
-// The skills of an open folder: those of its configuration folders, and of the places that its settings name.
+// The skills of an open folder, from its configuration folders and the places in its settings.
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
@@ -26,10 +26,10 @@ class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill
 export class Skill extends Context.Service<
   Skill,
   {
-    /** Read once per instance. */
+    /** Loaded once per instance. */
     readonly all: () => Effect.Effect<readonly SkillInfo[]>
     readonly require: (name: string) => Effect.Effect<SkillInfo, SkillNotFoundError>
-    /** Those that the agent's rules don't forbid. */
+    /** The skills that the agent's rules don't deny. */
     readonly available: (agent: Pick<AgentInfo, "permission">) => Effect.Effect<readonly SkillInfo[]>
   }
 >()("@kestrune/Skill") {
@@ -61,7 +61,7 @@ function* make() {
       const found = (yield* Effect.forEach(folders, (folder) => skillsIn(folder, heldIn(folder)), {
         concurrency: 8
       })).flat()
-      // A later skill takes the place of an earlier one of its name.
+      // A later skill replaces an earlier one with the same name.
       return [...new Map(found.map((skill) => [skill.name, skill])).values()]
     }).pipe(Effect.withSpan("Skill.state"))
   )

@@ -1,4 +1,4 @@
-// The settings of the organisation that this computer is signed in to at a console server.
+// Loads the settings of the active organisation from its console server.
 
 import { Effect } from "effect"
 import type { ConsoleState } from "#common/console.ts"
@@ -14,10 +14,10 @@ interface ConsoleSource {
 
 const nothing: ConsoleSource = { state: { consoleManagedProviders: [] }, sources: [] }
 
-/** Opening a folder waits for it. */
+/** Opening a folder waits for this request. */
 const timeoutMs = 5000
 
-/** These are defaults, and nobody here can mend them: the folder opens without them too. */
+/** The settings are only defaults, and the user can't fix them, so errors are only logged. */
 export const loadConsole = Effect.gen(function* () {
   const found = yield* Account.use((account) => account.remoteConfig(timeoutMs))
   if (found === undefined) return nothing

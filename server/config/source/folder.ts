@@ -1,4 +1,4 @@
-// What a configuration folder says: its settings files, its Markdown definitions and its plugin files.
+// Loads a configuration folder: its settings files, Markdown definitions and plugin files.
 
 import { join } from "node:path"
 import { Effect, Record } from "effect"
@@ -12,8 +12,7 @@ import { withhold } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /**
- * One listing tells what is worth looking for; most of these folders are nearly empty. `heldIn` is the root of a project to
- * whose settings the user hasn't agreed.
+ * Lists the folder once, since most of these folders are nearly empty. `heldIn` is the root of an untrusted project.
  */
 export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"], heldIn?: string) {
   const fs = yield* FSUtil
@@ -39,7 +38,10 @@ export const loadFolder = Effect.fnUntraced(function* (directory: string, env: C
   return [...files.flat(), { path: directory, directory, info: inForce }] satisfies readonly Source[]
 })
 
-/** Only what is no word: the error stops the whole project, and "models" or "comments" may be meant as they stand. */
+/**
+ * Only contains words that can't be intended, since the error blocks the whole project. "models" or "comments" may be
+ * real folders.
+ */
 const typos: Readonly<Record<string, RegExp>> = {
   agents: /^(agnet|agnt|aget|agant|agnent)s?$/,
   commands: /^(comand|commmand|commnad|commad|commnd)s?$/,

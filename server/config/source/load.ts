@@ -1,4 +1,4 @@
-// Which sources make up the configuration of an open folder, and which of them outranks which.
+// Loads all sources of a folder's configuration and merges them by precedence.
 
 import { basename, join, resolve } from "node:path"
 import { Effect } from "effect"
@@ -38,7 +38,7 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
   const codeFolders = trust.isAgreed ? folders : folders.filter((folder) => !ranked(folders).project.includes(folder))
-  /** Of several commands of one name, the last one counts. */
+  /** If several commands have the same name, the last one applies. */
   const isHeldCommand = (name: string) => {
     const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
     return !trust.isAgreed && source !== undefined && ofProject.includes(source) && !isOwnFile(source.path)
@@ -64,8 +64,8 @@ export const loadGlobal = Effect.suspend(() =>
 )
 
 /**
- * An organisation's defaults come first, then the user's own settings, then the project's from the outside in, then what
- * this server was started with, and last what an administrator laid down: each outranks those before it.
+ * Lists the sources by ascending precedence: an organisation's defaults, the user's settings, the project's from the
+ * outside in, those with which this server was started, and those of an administrator.
  */
 const readSources = Effect.fnUntraced(function* (
   instance: Pick<Instance, "directory" | "worktree">,
@@ -109,18 +109,18 @@ const readSources = Effect.fnUntraced(function* (
   const missing = heldProviders(trust).filter((provider) => !connected.includes(provider))
   const ofProject = written.map((source) => ({ ...source, info: withoutModelsOf(missing, source.info) }))
   const sources = [...below, ...ofProject, ...above]
-  // A file that is reached in two ways counts where it came first.
+  // A file that is found twice only counts at its first position.
   const isFirst = (source: Source, index: number) => !sources.slice(0, index).some((other) => isSameFile(source, other))
   return { sources: sources.filter(isFirst), ofProject, trust }
 })
 
 interface Reading {
   readonly env: ConfigSource["env"]
-  /** The root of a project to whose settings the user hasn't agreed. */
+  /** The root of the project if the user hasn't agreed to its settings. */
   readonly heldIn?: string
 }
 
-/** What the folder itself says, and those above it in the project. */
+/** Loads the settings of the open folder and of its parents within the project. */
 const readProject = Effect.fnUntraced(function* (
   instance: Pick<Instance, "directory" | "worktree">,
   folders: readonly string[],
@@ -152,7 +152,7 @@ function switchedOff(): ConfigInfo {
   return noAuto || noPrune ? { compaction: { ...(noAuto && { auto: false }), ...(noPrune && { prune: false }) } } : {}
 }
 
-/** Every source's plugins count, each with its path read from where that source lies. */
+/** Merges the sources. Plugins of all sources are kept, and their paths are resolved against their source. */
 const combine = Effect.fnUntraced(function* (sources: readonly Source[]) {
   const mentioned = yield* Effect.forEach(sources, ({ path, directory, info }) =>
     Effect.forEach(info.plugin ?? [], (item) =>

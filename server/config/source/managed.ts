@@ -1,4 +1,4 @@
-// The settings that a device management profile lays down on macOS.
+// Reads the settings of a device management profile on macOS.
 
 import { userInfo } from "node:os"
 import { join } from "node:path"
@@ -19,7 +19,7 @@ const PLIST_META = [
   "_manualProfile"
 ]
 
-/** The user's profile, or else the computer's. */
+/** Returns the user's profile, or else the computer's. */
 export const readManagedPreferences = Effect.fnUntraced(function* (
   platform: NodeJS.Platform = process.platform,
   folder = "/Library/Managed Preferences"

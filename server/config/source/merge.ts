@@ -1,7 +1,7 @@
 import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 
-/** Lays one configuration over another: objects member by member, the rest as a whole. Lists of sources add up. */
+/** Merges two configurations: objects by member, other values are replaced. Some lists are joined. */
 export function merge(below: ConfigInfo, above: ConfigInfo): ConfigInfo {
   const merged: ConfigInfo = mergeRecords(below, above, false)
   const skills =
@@ -20,12 +20,12 @@ export function merge(below: ConfigInfo, above: ConfigInfo): ConfigInfo {
 const joined = (below?: readonly string[], above?: readonly string[]) =>
   (below ?? above) && [...new Set([...(below ?? []), ...(above ?? [])])]
 
-/** Of permission rules the last that fits decides, so those from above move behind those from below. */
+/** The last matching permission rule applies, so rules from `above` are moved behind those from `below`. */
 function mergeRecords(below: JsonRecord, above: JsonRecord, areRules: boolean): JsonRecord {
   const merged = new Map(Object.entries(below))
   for (const [key, value] of Object.entries(above)) {
     const written = merged.get(key)
-    // One action is short for the pattern "*", and still holds where the patterns from above don't fit.
+    // A single action stands for the pattern "*", and still applies where the patterns from `above` don't match.
     const known = areRules && typeof written === "string" ? { "*": written } : written
     if (areRules) merged.delete(key)
     const both = isRecord(known) && isRecord(value)

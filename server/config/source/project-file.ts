@@ -1,4 +1,5 @@
-// Whose "config.json" an open folder holds. The name is a common one, and the file may be part of the user's work.
+// Recognises whether the "config.json" of a folder is a configuration of this server. The name is common, and the file
+// may belong to another program.
 
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -10,7 +11,10 @@ import { salvage } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
-/** The file that takes the folder's settings. Another program's is neither read nor changed: "kestrune.json" stands in. */
+/**
+ * Returns the file for new settings of a folder: "config.json", or "kestrune.json" if the former belongs to another
+ * program.
+ */
 export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
   const file = join(directory, "config.json")
   if (yield* isOurs(file, directory)) return file
@@ -18,20 +22,20 @@ export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
   return yield* mainFile(directory)
 })
 
-/** A slip in a file of ours has to be reported: to pass over the file would quietly lift its prohibitions. */
+/** A file with permission rules counts as ours even if it is invalid. Ignoring it would silently drop its denials. */
 const isOurs = (path: string, directory: string) =>
   Effect.gen(function* () {
     const fs = yield* FSUtil
     if (!(yield* fs.existsSafe(path))) return true
     if ((yield* fs.stat(path)).size > maxBytes) return false
     const written = (yield* readConfigFile(path)) ?? ""
-    // Other programs write plain JSON, for which the parser of commented files takes ten times as long.
+    // Other programs write plain JSON, which JSON.parse reads ten times faster than the parser for comments.
     const plain = parseJson(written)
     const { value, errors } =
       plain === undefined
         ? salvage((yield* substitute(written, { path, directory, isHeld: true })).text)
         : { value: plain, errors: [] }
-    // After a full-width colon or quotation mark the parser makes nothing out of the rules.
+    // The parser can't read rules after a full-width colon or quotation mark.
     if (errors.length > 0 && /\bpermission\b/.test(written) && /\b(deny|ask)\b/.test(written)) return true
     if (!isRecord(value)) return false
     const keys = Object.keys(value)
@@ -42,26 +46,26 @@ const isOurs = (path: string, directory: string) =>
     const { model } = yield* decodeConfig((yield* lower(value)).value, path)
     return isModelName(model)
   }).pipe(
-    // Data may be nested more deeply than the parser can follow.
+    // The data may be nested too deeply for the parser.
     Effect.catchDefect(Effect.fail),
     Effect.orElseSucceed(() => false)
   )
 
-/** A larger file is data, and would keep the whole server busy for seconds. */
+/** A larger file is data, and parsing it would block the server for seconds. */
 const maxBytes = 1024 * 1024
 
-/** Ours name their provider. */
+/** Models of this server have the form "provider/model". */
 export const isModelName = (model = "") => model === "" || /\/|\{(env|file):/.test(model)
 
 const ownKeys = ["small_model", "default_agent", "disabled_providers", "enabled_providers", "subagent_depth"]
-/** Any program has these, and whatever they hold passes for ours. */
+/** Many programs use these keys, and any value is valid for them here. */
 const commonKeys = ["$schema", "server", "logLevel", "layout", "reference", "references"]
 
 const actions: readonly unknown[] = ["allow", "ask", "deny"]
 const toolNames =
   /^(\*|read|edit|write|patch|bash|glob|grep|task|skill|webfetch|websearch|todowrite|external_directory)$/
 
-/** Whether somebody meant to allow or forbid something, however badly it is spelled. */
+/** Whether a text contains permission rules, even misspelt ones. */
 const holdsRules = ({ permission, permissions, tools, agent, agents, mode }: JsonRecord): boolean =>
   namesAction(permission) ||
   namesAction(permissions) ||

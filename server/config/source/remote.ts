@@ -1,4 +1,4 @@
-// The settings that an organisation serves to those who have signed in with it.
+// Loads the settings that an organisation provides to signed-in users.
 
 import { Effect, Predicate, Record } from "effect"
 import type { AuthInfo } from "#common/auth.ts"
@@ -11,7 +11,7 @@ import { Path } from "#server/runtime/global.ts"
 
 interface Organisation {
   readonly url: string
-  /** The token of the sign-in, under the name by which placeholders know it. */
+  /** The token of the sign-in, by the name that placeholders use. */
   readonly env: Readonly<Record<string, string>>
 }
 
@@ -25,7 +25,7 @@ export const organisationsOf = (credentials: Readonly<Record<string, AuthInfo>>)
       : []
   )
 
-/** These are defaults that every local file outranks, so a computer without a network works on without them. */
+/** The settings are only defaults, so a folder opens without them if there is no network. */
 export const loadRemote = ({ url, env }: Organisation) =>
   Effect.gen(function* () {
     const path = `${url}/.well-known/kestrune`
@@ -44,7 +44,10 @@ export const loadRemote = ({ url, env }: Organisation) =>
     )
   )
 
-/** The server chooses where this is sent, so nothing is filled in but what `env` holds. */
+/**
+ * Fills placeholders in the address of the settings. The server controls that address, so only the variables in `env`
+ * are available.
+ */
 function substituteWellKnownRemoteConfig({ value, env }: { readonly value: unknown } & Pick<Organisation, "env">) {
   if (!isRecord(value) || typeof value["url"] !== "string") return undefined
   const fill = (text: string) => fillVariables(text, { env, isRemote: true })

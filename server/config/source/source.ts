@@ -1,4 +1,4 @@
-// Reads one configuration file or text.
+// Reads and validates one configuration file or text.
 
 import { dirname } from "node:path"
 import { Effect, Record } from "effect"
@@ -15,22 +15,22 @@ import { withholdText } from "#server/config/trust/withhold.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
-/** What one file, text or folder says. */
+/** The settings of one file, text or folder. */
 export interface Source extends Pick<ConfigSource, "path" | "directory"> {
   readonly info: ConfigInfo
-  /** What it had placeholders for, with the text as it was written. */
+  /** The settings that had placeholders, with their original text. */
   readonly filled?: readonly FilledSetting[]
-  /** What it says to no effect, for the log. */
+  /** Settings without effect, for the log. */
   readonly ignored?: readonly { readonly setting: string; readonly reason: string }[]
 }
 
-/** A missing file is no source. */
+/** Returns no source if the file is missing. */
 export const loadFile = Effect.fnUntraced(function* (path: string, env: ConfigSource["env"] = {}, isHeld = false) {
   const text = yield* readConfigFile(path)
   return text === undefined ? [] : [yield* loadText(text, { path, directory: dirname(path), env, isHeld })]
 })
 
-/** Nothing when there is no such file. */
+/** Returns undefined if the file doesn't exist. */
 export const readConfigFile = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil
   return yield* fs.readFile(path).pipe(

@@ -1,4 +1,4 @@
-// Changes a configuration file and leaves the rest of it as the user wrote it.
+// Changes a configuration file and preserves the rest of its text.
 
 import { isUtf8 } from "node:buffer"
 import { dirname } from "node:path"
@@ -15,7 +15,7 @@ interface Written {
   readonly changed: boolean
 }
 
-/** An absent file counts as "{}". Several servers may change the same file. */
+/** A missing file counts as "{}". The lock prevents conflicts between several servers. */
 export const changeFile = (path: string, change: (text: string) => string) =>
   Effect.catchTag(Flock.withLock(path, write(path, change)), "FlockError", Effect.die)
 
@@ -24,11 +24,11 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
     const fs = yield* FSUtil
     const text = (yield* readConfigFile(path)) ?? "{}"
     const place = { path, directory: dirname(path) }
-    // Which older encoding it has is only a guess, and a wrong one would spoil the comments.
+    // The encoding of other texts is only a guess, and a wrong guess would damage the comments.
     if (!(yield* Effect.orElseSucceed(Effect.map(fs.readFile(path), isUtf8), () => true))) {
       return yield* Effect.fail(new ConfigInvalidError({ path, message: "The file is no UTF-8 text" }))
     }
-    // A file with a mistake in it stays as it is.
+    // This fails for an invalid file, so that it isn't changed.
     yield* loadText(text, place)
     const changed = change(text)
     const source = yield* loadText(changed, place)
@@ -38,9 +38,9 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
       const issues = [{ path: repeated, message: "It stands there twice, and only the last one counts" }]
       return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
     }
-    // The user may have saved the file in her editor meanwhile.
+    // The user may have saved the file in an editor meanwhile.
     if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, change)
-    // The user's own settings may hold keys; those of a project can be for several people.
+    // The user's settings may contain keys, so only the user can read them. A project may be shared.
     yield* Effect.orDie(fs.writeWithDirs(path, changed, place.directory === Path.config ? { mode: 0o600 } : {}))
     return { source, changed: true }
   })

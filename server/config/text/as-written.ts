@@ -1,4 +1,4 @@
-// Which settings were filled in from placeholders, so that they can be shown as they were written.
+// Remembers which settings came from placeholders, so that they can be shown with their original text.
 
 import { getLocation } from "jsonc-parser"
 import { AgentConfig, type ConfigInfo } from "#common/config/config.ts"
@@ -9,11 +9,11 @@ type Place = readonly (string | number)[]
 
 export interface FilledSetting extends Omit<FilledString, "offset"> {
   readonly place: Place
-  /** The file or text that has it. */
+  /** The file or text that contains it. */
   readonly source: string
 }
 
-/** Finds the filled strings of a text again in `info`, which was decoded from it by way of `data`. */
+/** Maps the filled strings of a text to their places in `info`, which was decoded from `data`, the parsed text. */
 export function filledSettings({ text, filled }: ConfigText, data: unknown, info: ConfigInfo, source: string) {
   if (filled.length === 0) return []
   const strings = filled.map(({ offset, ...string }) => ({ ...string, place: getLocation(text, offset + 1).path }))
@@ -22,7 +22,7 @@ export function filledSettings({ text, filled }: ConfigText, data: unknown, info
 
   return stringsIn(info).flatMap(({ place, value }): readonly FilledSetting[] => {
     if (literal.has(JSON.stringify([place, value]))) return []
-    // Reading may have moved it, from "mcp.servers.a" to "mcp.a" or into an agent's "options".
+    // Decoding may have moved the value, for instance from "mcp.servers.a" to "mcp.a" or to an agent's "options".
     const nearness = (other: Place) => other.filter((step) => place.includes(step)).length - other.length / 100
     const [origin] = strings
       .filter((string) => string.value === value)
@@ -31,19 +31,25 @@ export function filledSettings({ text, filled }: ConfigText, data: unknown, info
   })
 }
 
-/** Those that no later source has overruled. */
+/** Returns the settings that no later source has overridden. */
 export function inForce(config: ConfigInfo, filled: readonly FilledSetting[]) {
   const known = byKey(filled)
   return known.size === 0 ? [] : stringsIn(config).flatMap(({ place, value }) => known.get(key(place, value)) ?? [])
 }
 
-/** The configuration as clients may see it: plain data, with placeholders standing wherever they can hide a key. */
+/**
+ * Returns the configuration for clients: plain data, with the original placeholders in all settings that can contain
+ * secrets.
+ */
 export function asWritten(config: ConfigInfo, filled: readonly FilledSetting[]) {
   const known = byKey(filled.filter(({ place }) => mayHoldSecrets(place)))
   return mapStrings(config, [], (value, place) => known.get(key(place, value))?.written ?? value) as ConfigInfo
 }
 
-/** What is handed to another program or computer. Pages need the values of the rest, such as the model or the shell. */
+/**
+ * Whether a setting can contain secrets, since it is passed to another program or computer. Pages need the values of
+ * other settings, such as the model or the shell.
+ */
 const mayHoldSecrets = ([section, , member = ""]: Place) =>
   section === "agent" || section === "mode"
     ? member === "options" || !Object.hasOwn(AgentConfig.schema.fields, member)
@@ -52,7 +58,7 @@ const mayHoldSecrets = ([section, , member = ""]: Place) =>
 const byKey = (filled: readonly FilledSetting[]) =>
   new Map(filled.map((setting) => [key(setting.place, setting.value), setting]))
 
-/** Lists are joined, so a position in one tells nothing. */
+/** Ignores positions in lists, since lists are joined. */
 const key = (place: Place, value: string) => JSON.stringify([place.filter((step) => typeof step === "string"), value])
 
 function stringsIn(data: unknown) {
@@ -61,7 +67,7 @@ function stringsIn(data: unknown) {
   return found
 }
 
-/** Leaves out what is no data: plugins put functions and objects of their own into the configuration. */
+/** Drops values that are no plain data: plugins may add functions and objects to the configuration. */
 function mapStrings(value: unknown, place: Place, change: (value: string, place: Place) => string): unknown {
   if (typeof value === "string") return change(value, place)
   if (Array.isArray(value)) return value.map((item, index) => mapStrings(item, [...place, index], change))

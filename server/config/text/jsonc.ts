@@ -1,4 +1,4 @@
-// JSON with comments and trailing commas: read with reports that help to find a mistake, changed without a trace.
+// Parses JSON with comments and trailing commas, and changes it while preserving its layout.
 
 import { Effect } from "effect"
 import {
@@ -24,14 +24,17 @@ export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, C
     return Effect.fail(new ConfigJsonError({ path, message: report(input, errors) }))
   })
 
-/** As much as can be made out of a text, and its mistakes. An empty text is an empty object. */
+/** Returns the value as far as it can be parsed, and all errors. An empty text is an empty object. */
 export function salvage(text: string) {
   const errors: ParseError[] = []
   const value: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true })
   return { value: value === undefined ? {} : value, errors }
 }
 
-/** The first member that stands twice in its object. The last one counts, and a new layout would lose the others. */
+/**
+ * Returns the path of the first duplicate member. Only the last one counts, and reformatting the text would drop the
+ * others.
+ */
 export function repeatedMember(text: string) {
   const seen = new Set<string>()
   let repeated: readonly string[] | undefined
@@ -60,18 +63,18 @@ function report({ written, writtenOffset }: ConfigText, errors: readonly ParseEr
   return ["", "--- JSONC Input ---", text, "--- Errors ---", ...lines, "--- End ---"].join("\n")
 }
 
-/** Whoever forgets a quotation mark or types a Chinese one, as mistakes go, still has a key there. */
+/** Matches secrets also if a quotation mark is missing or full-width. */
 const secret =
   /((?:auth|cookie|credential|key|passw|secret|token)[^:：=,\n]*[:：=]\s*)("(?:\\.|[^"\\\n])*|[^\s"{[][^,}\n]*)/gi
 const harmless = /^["“]?\{(env|file):|^([\d.]+|true|false|null)\s*$/
 
-/** Reports are shown and logged; keys that stand in the text itself give way to as many asterisks. */
+/** Replaces secrets with asterisks, since reports are shown and logged. */
 const hideSecrets = (text: string) =>
   text.replace(secret, (member, name: string, value: string) =>
     harmless.test(value) ? member : name + value.replace(/[^\s"“”]/g, "*")
   )
 
-/** `patchJsonc` for a whole file. Plain JSON is laid out anew unless its layout has to stay. */
+/** Like `patchJsonc`, for a whole file. Plain JSON is reformatted unless `keepLayout` is set. */
 export function patchText(text: string, patch: JsonRecord, keepLayout: boolean) {
   const patched = patchJsonc(text, patch)
   if (keepLayout || parseJson(text) === undefined) return patched
@@ -79,8 +82,8 @@ export function patchText(text: string, patch: JsonRecord, keepLayout: boolean) 
 }
 
 /**
- * Writes the members of a patch into a text and leaves everything else as it stands, comments and layout too. Objects
- * are changed member by member, lists and plain values as a whole.
+ * Applies a patch to a text and preserves everything else, including comments and layout. Objects are changed by
+ * member, lists and plain values are replaced.
  */
 export function patchJsonc(text: string, patch: unknown, path: readonly string[] = []): string {
   const root = parseTree(text, [], { allowTrailingComma: true })
@@ -88,13 +91,13 @@ export function patchJsonc(text: string, patch: unknown, path: readonly string[]
   if (isRecord(patch) && (node?.type === "object" || path.length === 0)) {
     return Object.entries(patch).reduce((text, [key, value]) => patchJsonc(text, value, [...path, key]), text)
   }
-  // One action for all permissions, or for all of one kind, is short for a rule that others can follow.
+  // A single permission action stands for the rule "*", to which the patch adds others.
   const isShort = isRecord(patch) && path.slice(-2).includes("permission") && node?.type === "string"
   const value = isShort ? { "*": node.value, ...patch } : patch
   return applyEdits(text, modify(text, [...path], value, { formattingOptions: indentation(text) }))
 }
 
-/** Takes out one member with its comma. The comments around it stay; the parser's own removal takes them along. */
+/** Removes one member and its comma. The parser's own function would also remove the comments around it. */
 export function removeMember(text: string, path: readonly string[]): string {
   const root = parseTree(text, [], { allowTrailingComma: true })
   const member = root && findNodeAtLocation(root, [...path])?.parent
@@ -106,7 +109,7 @@ export function removeMember(text: string, path: readonly string[]): string {
     comma === undefined || comma < start ? piece : piece.slice(0, comma - start) + piece.slice(comma - start + 1)
   const before = withoutComma(text.slice(0, member.offset), 0)
   const after = withoutComma(text.slice(end), end)
-  // A line that held nothing else goes too.
+  // Also removes the line if it is empty now.
   return /^[ \t]*\r?\n/.test(after) ? before.replace(/\r?\n[ \t]*$/, "") + after : before + after
 }
 

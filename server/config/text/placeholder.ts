@@ -1,4 +1,4 @@
-// Placeholders in a configuration text: {env:NAME} and {file:PATH}.
+// Fills the placeholders {env:NAME} and {file:PATH} in a configuration text.
 
 import { Effect } from "effect"
 import { parseJson } from "#common/json.ts"
@@ -7,39 +7,42 @@ import { resolveWritten } from "#server/config/paths.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
-/** A text with its placeholders filled in, and as it was written: only that one may be shown, for it holds no secret. */
+/** A text with filled placeholders, and the original. Only the original may be shown, since it contains no secrets. */
 export interface ConfigText {
   readonly text: string
   readonly written: string
-  /** Where a place of `text` stands in `written`. */
+  /** Converts an offset in `text` to one in `written`. */
   readonly writtenOffset: (offset: number) => number
   readonly filled: readonly FilledString[]
 }
 
-/** A string that had placeholders in it. */
+/** A string that contained placeholders. */
 export interface FilledString {
-  /** Where it stands in the filled text. */
+  /** Its offset in the filled text. */
   readonly offset: number
   readonly written: string
   readonly value: string
-  /** The variables in it that are not set. */
+  /** Its variables that are not set. */
   readonly unset: readonly string[]
 }
 
 export interface ConfigSource {
-  /** What reports call it. */
+  /** The name of the source in error messages. */
   readonly path: string
-  /** Where relative file names start. */
+  /** The folder for relative file names. */
   readonly directory: string
-  /** Variables that hold over those of the process. */
+  /** Variables that override those of the process. */
   readonly env?: Readonly<Record<string, string>>
-  /** Another computer wrote the text and may have it sent anywhere: it gets the variables of `env`, and no files. */
+  /**
+   * The text comes from another computer, which could send values anywhere. So it gets only the variables in `env`, and
+   * no files.
+   */
   readonly isRemote?: boolean
-  /** The user hasn't agreed to what the text says: its placeholders stay as they are. */
+  /** The user hasn't agreed to these settings, so their placeholders are not filled. */
   readonly isHeld?: boolean
 }
 
-/** Strings, comments, and placeholders that stand outside of both. */
+/** Matches strings, comments, and placeholders outside of both. */
 const pieces = /"(?:\\.|[^"\\\n])*"|\/\/.*|\/\*[^]*?\*\/|\{(?:env|file):[^}]+\}/g
 const variables = /\{env:([^}]+)\}/g
 
@@ -66,7 +69,7 @@ function fillPiece(piece: string, source: ConfigSource) {
   if (source.isHeld) return Effect.succeed(piece.startsWith('"') ? piece : JSON.stringify(piece))
   if (!piece.startsWith('"')) return fill(piece, source)
   const value = parseJson(piece)
-  // Of a string that is no JSON, whoever parses the text will say where it goes wrong.
+  // The parser will report the invalid string later.
   return typeof value !== "string"
     ? Effect.succeed(piece)
     : Effect.map(fill(value, source), (text) => JSON.stringify(text))
@@ -104,7 +107,7 @@ interface Replaced {
   readonly writtenEnd: number
 }
 
-/** Replaces every match that holds a placeholder, one after the other, and tells what went where. */
+/** Replaces every match that contains a placeholder, and returns the offsets of the replacements. */
 const replaceEach = Effect.fnUntraced(function* <E, R>(
   written: string,
   pattern: RegExp,

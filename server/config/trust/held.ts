@@ -1,4 +1,4 @@
-// What an agreement speaks of: a setting as it is written, together with the files of the project that it would run.
+// Identifies a setting for an agreement: its text, and the project's files that it would run.
 
 import { readFile, stat } from "node:fs/promises"
 import { basename, dirname, extname, join, resolve } from "node:path"
@@ -26,7 +26,7 @@ export const identify = (
     return { kind, detail, source, id, folder: folderOf(source), ...(provider && { provider }) }
   })
 
-/** Names a state of all that waits. */
+/** Identifies a set of withheld settings. */
 export const fingerprint = (held: readonly Held[]) => Hash.fast(held.map(({ id }) => id).join())
 
 const runsFiles = new Set<HeldSetting["kind"]>([
@@ -40,14 +40,14 @@ const runsFiles = new Set<HeldSetting["kind"]>([
   "git"
 ])
 
-/** The folder to whose settings a file belongs. */
+/** Returns the folder that a settings file configures. */
 function folderOf(source: string) {
   const names = source.split(/[\\/]/)
   const at = names.indexOf(folderName)
   return at < 0 ? dirname(source) : resolve(source, ...names.slice(at).map(() => ".."))
 }
 
-/** A plugin is named as a module; of a command line, any word may be a script. */
+/** Finds the files that a setting names. A plugin is a module; in a command, any word may be a script. */
 async function filesNamed(value: unknown, places: readonly string[]) {
   const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"']+/)]))
   const paths = [...words].flatMap((word) => {
@@ -72,11 +72,11 @@ const codeTypes = ["ts", "mts", "js", "mjs", "cjs"]
 const isManifest = (path: string) => basename(path) === "package.json"
 const isCode = (path: string) => codeTypes.includes(extname(path).slice(1)) || isManifest(path)
 
-/** The files that a path may mean where a module is imported. */
+/** Returns the files that an import of this path could load. */
 async function modulesAt(path: string): Promise<readonly string[]> {
   const entry = await stat(path).catch(() => undefined)
   if (entry?.isFile()) return [path]
-  // TypeScript may be imported by the name that it gets when it is compiled.
+  // TypeScript files may be imported by the name of their compiled file.
   const others = [
     path.replace(/js$/, "ts"),
     join(path, "package.json"),
@@ -86,11 +86,11 @@ async function modulesAt(path: string): Promise<readonly string[]> {
   return others.filter((_, index) => found[index]?.isFile())
 }
 
-/** More is no plugin any more, and the folder waits for this. */
+/** Limits the files that are read, since the folder waits for this. */
 const maxFiles = 1000
 const maxBytes = 4 * 1024 * 1024
 
-/** These files and all that they import, as far as they lie in the project, each with what it holds. */
+/** Returns the given files and all their imports inside of the project, with a hash of their content. */
 async function codeBehind(named: readonly string[], root: string) {
   const found = new Map<string, string>()
   const next = [...named]
@@ -98,7 +98,7 @@ async function codeBehind(named: readonly string[], root: string) {
     const path = await realPath(file)
     if (found.has(path) || !contains(root, path)) continue
     const { size, mtimeMs } = await stat(path)
-    // A file of this size is data or a whole program.
+    // A larger file is data or a bundled program, and isn't read.
     const text = size > maxBytes ? `${size} ${mtimeMs}` : await readFile(path, "latin1")
     found.set(path, Hash.fast(text))
     if (!isCode(path)) continue

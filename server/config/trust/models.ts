@@ -2,7 +2,7 @@ import { Record, Struct } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 
-/** Without its provider a model can't answer. What the user has chosen herself takes the place of the folder's choice. */
+/** Removes models whose provider isn't available, so that the user's own choice applies. */
 export function withoutModelsOf(providers: readonly string[], info: ConfigInfo): ConfigInfo {
   const isMissing = (model?: string) => model !== undefined && providers.includes(parseModel(model).providerID)
   const each = <Entry extends { readonly model?: string }>(entries: Readonly<Record<string, Entry>>) =>

@@ -1,4 +1,4 @@
-// Finds what a folder's settings would run, allow or send, and whether the user has agreed to all of it.
+// Finds what a folder's settings would run, allow or send, and checks whether the user has agreed to it.
 
 import { join, relative } from "node:path"
 import { Effect } from "effect"
@@ -25,7 +25,7 @@ type ProjectFolders = Pick<Instance, "directory" | "worktree">
 interface Review {
   readonly folder: OpenFolder
   readonly settings: readonly Held[]
-  /** The folder's settings may take effect as they are written. */
+  /** Whether the folder's settings may be applied unchanged. */
   readonly isAgreed: boolean
 }
 
@@ -38,7 +38,7 @@ export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance:
     identify(setting, source, folder)
   )
   const isAgreed = yield* trust.review(folder, settings)
-  // What was overlooked must not run where nothing was found.
+  // If nothing was found, the settings still pass through the filter, in case something was overlooked.
   return { folder, settings, isAgreed: isAgreed && settings.length > 0 } satisfies Review
 })
 
@@ -55,8 +55,8 @@ const withoutRepeats = (held: FolderTrust["held"]) => [
 ]
 
 /**
- * The user isn't asked about her own words. In a folder that had something waiting, a setting that has become another one
- * together with what the file said before is not what she wrote, and waits with the rest.
+ * Records an agreement for settings that the user has written through the server. If the folder had withheld settings,
+ * only the written ones count, since the others in the file may be a stranger's.
  */
 export const agreeToOwn = Effect.fnUntraced(function* (
   { folder, settings, isAgreed }: Review,
@@ -70,7 +70,7 @@ export const agreeToOwn = Effect.fnUntraced(function* (
   yield* trust.agreeToOwn(folder.directory, yield* Effect.forEach(held, (setting) => identify(setting, path, folder)))
 })
 
-/** Those that the folder would bring or change. */
+/** The providers that the folder would add or change. */
 export const heldProviders = ({ settings, isAgreed }: Review) =>
   isAgreed ? [] : settings.flatMap(({ provider = [] }) => provider)
 
@@ -93,7 +93,7 @@ const findAll = Effect.fnUntraced(function* (instance: ProjectFolders) {
   return found.flat()
 })
 
-/** One that can't be read is reported by whoever loads it. */
+/** Unreadable files are reported when they are loaded. */
 const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolders) {
   const written = yield* Effect.orElseSucceed(readConfigFile(path), () => undefined)
   if (written === undefined) return []
@@ -105,7 +105,10 @@ const inFile = Effect.fnUntraced(function* (path: string, instance: ProjectFolde
   return [...held, ...links].map((setting) => [path, setting] as const)
 })
 
-/** Texts that lie elsewhere. Their content goes to a model, and the project's author has chosen them. */
+/**
+ * Finds links to files outside of the project. Their content would be sent to a model, and the project's author has
+ * chosen them.
+ */
 const linksOut = Effect.fnUntraced(function* (paths: readonly string[], root: string) {
   const found = yield* Effect.filter(paths, (path) => Effect.map(staysIn(root, path), (stays) => !stays))
   return found.map((path): Withheld => ({ kind: "file", detail: path, value: path }))
@@ -143,7 +146,7 @@ const packagesOf = Effect.fnUntraced(function* (folder: string) {
   const manifest = yield* read("package.json")
   const packages = manifest === undefined ? [] : dependenciesIn(manifest)
   if (packages.length === 0) return []
-  // The folder's own settings of npm say where they come from.
+  // The folder's .npmrc decides from which registry the packages come.
   const value = [manifest, yield* read(".npmrc")]
   return [[join(folder, "package.json"), { kind: "package", detail: packages.join(", "), value }]] satisfies Found
 })

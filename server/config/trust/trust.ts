@@ -1,4 +1,5 @@
-// To which folders' settings the user has agreed. It is kept in the server's own data, where no folder can write it.
+// Stores the user's agreements to the settings of folders. They are kept in the server's database, where no project can
+// write them.
 
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import type { Statement } from "effect/sql"
@@ -26,21 +27,26 @@ export class Trust extends Context.Service<
   Trust,
   {
     /**
-     * Whether what a folder brings may run. It needs no open instance. Of a repository, ask for the root of its working
-     * tree.
+     * Whether programs from a folder may run. This works without an open instance. For a repository, pass the root of
+     * its working tree.
      */
     readonly isTrusted: (directory: string) => Effect.Effect<boolean>
-    /** What else would run something in an open folder, beside its settings. */
+    /** Other programs that would run in a folder, besides those of its settings. */
     readonly otherPrograms: (root: string) => Effect.Effect<readonly Withheld[]>
     readonly findOtherPrograms: (find: (root: string) => Effect.Effect<readonly Withheld[]>) => Effect.Effect<void>
-    /** Whether these settings of a folder may all take effect. What it holds now is what its trust speaks of later. */
+    /**
+     * Whether all these settings may take effect. Later calls of `isTrusted` refer to the state that was reviewed last.
+     */
     readonly review: (folder: OpenFolder, settings: readonly FolderSetting[]) => Effect.Effect<boolean>
-    /** Tells which of the user's language servers and formatters may run what the folder brings for them. */
+    /**
+     * Returns a function that tells which of the user's language servers and formatters may run programs from the
+     * folder.
+     */
     readonly programs: (folder: OpenFolder) => Effect.Effect<ReturnType<typeof agreedPrograms>>
     readonly agree: (folder: OpenFolder, settings: readonly FolderSetting[]) => Effect.Effect<void>
-    /** For what the user writes into a folder through the server. The rest of the folder becomes no more trusted. */
+    /** Records settings that the user writes through the server. This doesn't affect other settings of the folder. */
     readonly agreeToOwn: (directory: string, settings: readonly FolderSetting[]) => Effect.Effect<void>
-    /** A checkout that the server makes of a trusted folder is trusted too. */
+    /** Extends the agreement for a folder to a worktree that the server creates from it. */
     readonly inherit: (checkout: { readonly from: string; readonly to: string }) => Effect.Effect<void>
   }
 >()("@kestrune/Trust") {
@@ -60,7 +66,7 @@ const decodeRows = Schema.decodeUnknownEffect(Rows)
 
 function* make() {
   const { db } = yield* Database
-  /** What was new when a folder was last looked at. */
+  /** The settings without an agreement that each folder had when it was last reviewed. */
   const waiting = new Map<string, readonly FolderSetting[]>()
   let otherPrograms = (_root: string): Effect.Effect<readonly Withheld[]> => Effect.succeed([])
 
@@ -101,7 +107,7 @@ function* make() {
     if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return false
     if (Flag.KESTRUNE_PROJECT_TRUST) return true
     const folder = { directory, root: directory }
-    // Every start of git asks this, so the rest of the table is read only for a folder that has something new.
+    // Every start of git calls this, so the whole table is only read if the folder has new settings.
     const above = yield* read(db.in("directory", foldersUp(directory)))
     if (!above.some((agreement) => covers(agreement, folder))) return false
     const added = [...waiting.values()].flat().filter((setting) => setting.folder === directory)
@@ -123,7 +129,8 @@ function* make() {
       if (added.length > 0) return false
       const covering = known.filter((agreement) => covers(agreement, folder))
       if (covering.length === 0) return true
-      // Nobody has looked at it yet: it is from before there was this question, or a checkout of another folder.
+      // The folder was never reviewed: it was used before the server asked for agreements, or it is a worktree of
+      // another folder.
       const unseen = covering.filter(({ reach, settings }) => reach === "project" && settings === undefined)
       const programs = unseen.flatMap(({ inherited }) => inherited ?? programKinds.map((kind) => programId(kind)))
       yield* addAll(folder, "project", [...settings, ...programs.map((id) => ({ id, folder: folder.root }))])

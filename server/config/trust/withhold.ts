@@ -1,5 +1,5 @@
-// Parts what a folder's settings say into what holds at once and what waits until the user has agreed to it. Settings of
-// both generations pass through here as they are written, before anything is made of them.
+// Splits a folder's settings into harmless ones, which apply at once, and those that are withheld until the user
+// agrees. The input is the parsed text, in either generation of the format.
 
 import { posix, win32 } from "node:path"
 import { Predicate, Record } from "effect"
@@ -11,9 +11,9 @@ import { files, replaceShell } from "#server/config/markdown/template.ts"
 type Kind = HeldSetting["kind"]
 
 export interface Withheld extends Omit<HeldSetting, "source"> {
-  /** All that the setting says. An agreement counts for nothing else. */
+  /** The complete setting. An agreement covers only this value. */
   readonly value: unknown
-  /** The one that would be brought or changed. */
+  /** The provider that would be added or changed. */
   readonly provider?: string
 }
 
@@ -25,7 +25,7 @@ interface Parted<Settings> {
 export function withhold<Settings>(settings: Settings): Parted<Settings> {
   if (!isRecord(settings)) return { kept: settings, held: [] }
   const held: Withheld[] = []
-  // A copy has no members but its own: the parser takes "__proto__" at its word.
+  // The parser creates a real prototype for "__proto__". A clone has only own members.
   const kept = partMembers(structuredClone(settings), rules, (kind, detail, value, provider) => {
     held.push({ kind, detail, value, ...(provider !== undefined && { provider }) })
   })
@@ -33,7 +33,7 @@ export function withhold<Settings>(settings: Settings): Parted<Settings> {
 }
 
 type Hold = (kind: Kind, detail: string, value: unknown, provider?: string) => void
-/** Gives what holds at once of a setting, and undefined if that is nothing. */
+/** Returns the part of a setting that applies at once, or undefined if there is none. */
 type Part = (value: unknown, hold: Hold) => unknown
 
 const present = (members: JsonRecord) => Record.filter(members, (value) => value !== undefined)
@@ -51,21 +51,21 @@ const unless =
   (value, hold) =>
     value === harmless ? value : hold(kind, typeof value === "string" ? value : JSON.stringify(value), value)
 
-/** Undo is made of them. */
+/** Undo needs snapshots, so disabling them is withheld. */
 const snapshots: Part = (value, hold) => (value === true ? value : hold("undo", `snapshot: ${String(value)}`, value))
 
 const plugins: Part = (list, hold) => {
   for (const item of [list].flat()) {
-    // With its options, a plugin is a pair or has a name for each.
+    // A plugin with options is a pair or an object.
     const name: unknown = isRecord(item) ? item["package"] : [item].flat()[0]
     hold("plugin", String(name), item)
   }
 }
 
-/** Outside tools may be switched off at once. */
+/** Disabling an MCP server applies at once. */
 const servers: Part = each((entry, name, hold) => {
   if (isOff(entry)) return entry
-  // The second generation has them under "servers", beside the limits of their time.
+  // In the second generation, the servers are under "servers", beside the timeouts.
   if (isRecord(entry) && !isServer(entry)) {
     if (name === "timeout") return entry
     if (name === "servers") return servers(entry, hold)
@@ -73,7 +73,9 @@ const servers: Part = each((entry, name, hold) => {
   return hold("mcp", commandOf(entry) ?? name, [name, entry])
 })
 
-/** Language servers and formatters are off until a setting names one, even if only to leave that one out. */
+/**
+ * Language servers and formatters are disabled until a setting names one, even if that setting only disables this one.
+ */
 const programs =
   (kind: "lsp" | "formatter"): Part =>
   (value, hold) => {
@@ -105,8 +107,8 @@ const providers = each((entry, name, hold) => {
 })
 
 /**
- * Takes every "allow" out. Where the same rules forbid the rest, the exception becomes a question: an agent that may do
- * nothing but read could not even do that.
+ * Removes every "allow". If the other rules forbid everything else, it becomes "ask" instead: a read-only agent could
+ * otherwise not even read.
  */
 const permissions =
   (place: readonly string[] = [], isException = false): Part =>
@@ -140,7 +142,7 @@ const policies: Part = (statements, hold) =>
       })
     : statements
 
-/** Tools as older settings switch them on and off. */
+/** The older format, which enables and disables tools. */
 const switches = (place: readonly string[] = []) =>
   each((isOn, tool, hold) => (isOn === true ? allowed([...place, tool], hold, undefined) : isOn))
 
@@ -154,7 +156,7 @@ const agents = each((agent, name, hold) =>
     : agent
 )
 
-/** Switches of tools and rules say the same, and only a rule can ask. */
+/** Converts switches of tools to rules, since only a rule can be "ask". */
 function withRules({ tools, ...agent }: JsonRecord): JsonRecord {
   const { permission = {} } = agent
   const isPlain = isRecord(tools) && isRecord(permission) && Object.values(tools).every(Predicate.isBoolean)
@@ -163,12 +165,12 @@ function withRules({ tools, ...agent }: JsonRecord): JsonRecord {
 }
 
 /**
- * The text of a command may be used at once, but it runs nothing. Files elsewhere that it mentions are no part of it
- * before the agreement: `Config.isHeldCommand` tells whoever reads them.
+ * The text of a command applies at once, but its shell commands are not run. Files outside of the folder are not
+ * included before the user agrees; `Config.isHeldCommand` tells that to the reader.
  */
 const commands = each((command, name, hold) => {
   if (!isRecord(command) || typeof command["template"] !== "string") return command
-  // No backtick may come back: with what stands around it, it could make another command.
+  // The replacement must not contain backticks, since these could form a new command with the text around them.
   const template = replaceShell(command["template"], (line) => {
     hold("command", line, [name, line])
     return `(not run, as the user has not agreed to it: “${line}”)`
@@ -179,7 +181,7 @@ const commands = each((command, name, hold) => {
 
 const isAddress = (text: string) => /^[a-z][a-z\d+.-]+:/i.test(text)
 
-/** Whether a path stays in the folder that has it. */
+/** Whether a path stays inside of its folder. */
 const isInside = (path: string) =>
   !posix.isAbsolute(path) && !win32.isAbsolute(path) && !/^(~|\$HOME)|(^|[\\/])\.\.([\\/]|$)/.test(path)
 
@@ -195,7 +197,7 @@ const places: Part = (list, hold) =>
 const skills: Part = (value, hold) =>
   isRecord(value) ? partMembers(value, { paths: places, urls: places }, hold) : places(value, hold)
 
-/** "data/notes" may stand for a repository on the web. */
+/** A reference like "data/notes" may be a repository on the web. */
 const references = each((reference, name, hold) => {
   const { path, repository } = isRecord(reference) ? reference : { path: reference }
   const place = String(repository ?? path)
@@ -205,7 +207,7 @@ const references = each((reference, name, hold) => {
 
 const experimental: Part = (value, hold) => (isRecord(value) ? partMembers(value, { policies }, hold) : value)
 
-/** What is not named here is text, a choice or a limit. */
+/** The settings that need a check. All others are texts, choices or limits. */
 const rules: Readonly<Record<string, Part>> = {
   plugin: plugins,
   plugins,
@@ -214,7 +216,7 @@ const rules: Readonly<Record<string, Part>> = {
   formatter: programs("formatter"),
   provider: providers,
   providers,
-  // It takes the place of the user's own list, and lets in what she has left out.
+  // This would replace the user's own list, and enable providers that the user has excluded.
   enabled_providers: (list, hold) => hold("provider", [list].flat().join(", "), ["enabled_providers", list]),
   shell: unless("shell"),
   snapshot: snapshots,
@@ -237,7 +239,7 @@ const rules: Readonly<Record<string, Part>> = {
   experimental
 }
 
-/** Likewise for the text of a file, in which placeholders would be filled. */
+/** Like `withhold`, for the settings of a file whose placeholders are not filled yet. */
 export function withholdText(settings: unknown): Parted<unknown> {
   const { kept, held } = withhold(settings)
   return { kept: withholdPlaceholders(kept).kept, held: [...withholdPlaceholders(settings).held, ...held] }
@@ -245,10 +247,7 @@ export function withholdText(settings: unknown): Parted<unknown> {
 
 const placeholders = /\{(?:env|file):[^}]+\}/g
 
-/**
- * Takes out the settings that placeholders would fill. Of a permission nobody knows whether it would be a prohibition,
- * so that one asks.
- */
+/** Removes settings with placeholders. In permission rules, the value could have been a denial, so it becomes "ask". */
 function withholdPlaceholders(settings: unknown): Parted<unknown> {
   const held: Withheld[] = []
   const clean = (value: unknown, place: readonly string[]): unknown => {
@@ -262,7 +261,7 @@ function withholdPlaceholders(settings: unknown): Parted<unknown> {
     if (Array.isArray(value)) return value.map((item) => clean(item, place)).filter((item) => item !== undefined)
     if (!isRecord(value)) return value
     const kept = present(Record.map(value, (member, name) => clean(member, [...place, name])))
-    // A command is nothing without its text.
+    // A command without a template is invalid.
     return "template" in value && !("template" in kept) ? undefined : kept
   }
   return { kept: clean(settings, []), held }

@@ -1,4 +1,5 @@
-// The agents and commands that lie as Markdown files in the configuration folders, each read as a document of its own.
+// Loads agents and commands from the Markdown files of the configuration folders. Each file becomes a configuration
+// document.
 
 import { relative } from "node:path"
 import { Effect } from "effect"
@@ -17,7 +18,7 @@ interface Definition {
   readonly body: string
 }
 
-/** What the entries say of agents, with the files of each folder in the folder's place. */
+/** Returns the documents that define agents. Each folder is replaced with the documents of its files. */
 export const agentDocuments = (entries: readonly ConfigEntry[]) =>
   eachDocument(entries, (folder) =>
     Effect.map(
@@ -31,7 +32,7 @@ export const agentDocuments = (entries: readonly ConfigEntry[]) =>
     )
   )
 
-/** Likewise of commands. Of two files of a folder with one name the later counts. */
+/** Like `agentDocuments`, for commands. If two files of a folder define the same command, the later one applies. */
 export const commandDocuments = (entries: readonly ConfigEntry[]) =>
   eachDocument(entries, (folder) =>
     Effect.map(readAll(folder, "{command,commands}/**/*.md", asCommand), (found) => [
@@ -64,11 +65,11 @@ const readAll = Effect.fnUntraced(function* (
   return documents.filter((document) => document !== undefined)
 })
 
-/** A file that has a setting of the first generation is read as one of it, and then brought into the second. */
+/** A file with a setting of the first generation is converted from that format. */
 function asAgent({ name, settings, body }: Definition) {
   const isNative = Object.keys(settings).every((key) => Object.hasOwn(AgentEntry.fields, key))
   const prompt = { [isNative ? "system" : "prompt"]: body }
-  // A file that only changes settings has an empty body, and leaves the agent its prompt.
+  // If a file only changes settings, its body is empty, and the agent keeps its prompt.
   return { [isNative ? "agents" : "agent"]: { [name]: { ...settings, ...(body !== "" && prompt) } } }
 }
 

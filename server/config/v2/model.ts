@@ -6,7 +6,10 @@ interface ModelSettings {
   readonly variant?: string
 }
 
-/** Another model keeps the variant that was chosen before, and a variant says nothing without a model. */
+/**
+ * Merges a model setting into the known one. A new model keeps the earlier variant, and a variant without a model is
+ * ignored.
+ */
 export function chooseModel(
   known: SessionModel | undefined,
   { model, variant }: ModelSettings

@@ -1,4 +1,4 @@
-// The agents of a location. Plugins enter them, those of the server itself first.
+// The agents of a location, which plugins register. The built-in ones come first.
 
 import { Context, Effect, Layer } from "effect"
 import { AgentInfoV2 } from "#common/v2/agent.ts"
@@ -8,7 +8,7 @@ import { type RecordDraft, recordDraft } from "#server/runtime/registry/records.
 import { type Registry, State } from "#server/runtime/registry/state.ts"
 
 export interface AgentDraft extends RecordDraft<AgentInfoV2> {
-  /** Which agent answers when nobody chose one; without an identifier, the rule decides again. */
+  /** Sets the default agent. Without an id, the usual rule applies again. */
   readonly default: (id?: string) => void
 }
 
@@ -18,9 +18,9 @@ export class AgentV2 extends Context.Service<
     readonly get: (id: string) => Effect.Effect<AgentInfoV2 | undefined>
     readonly all: () => Effect.Effect<readonly AgentInfoV2[]>
     readonly default: () => Effect.Effect<AgentInfoV2 | undefined>
-    /** The agent that was asked for, whatever it is; without an identifier, the default one. */
+    /** Returns the given agent, even if it can't be selected by the user, or the default one if there is no id. */
     readonly resolve: (id?: string) => Effect.Effect<AgentInfoV2 | undefined>
-    /** Likewise, and what to call an agent that there is not. */
+    /** Like `resolve`, but also returns the id of an unknown agent. */
     readonly select: (id?: string) => Effect.Effect<{ readonly id: string; readonly info: AgentInfoV2 | undefined }>
   }
 >()("@kestrune/v2/Agent") {

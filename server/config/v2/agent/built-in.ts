@@ -3,7 +3,7 @@ import { builtInAgents, defaultRules } from "#server/config/agent/built-in.ts"
 import { secondForm } from "#server/config/permission/form.ts"
 import type { PluginDefinition } from "#server/config/v2/plugin/host.ts"
 
-/** The same agents as those of the first runtime, as far as no configuration changes them. */
+/** Registers the built-in agents, which are the same as in the first runtime. */
 export const builtInAgentsPlugin: PluginDefinition = {
   id: "agent",
   effect: ({ agent }) =>

@@ -11,7 +11,7 @@ import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** Brings the agents of the configuration in, and its general rules into those that are there. */
+/** Registers the configured agents, and adds the general permission rules to all agents. */
 export const configuredAgentsPlugin = {
   id: "config-agent",
   effect: Effect.fnUntraced(function* ({ agent }: PluginHost) {
@@ -33,7 +33,8 @@ function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[]) {
   if (usual !== undefined) agents.default(usual)
 
   for (const { id } of agents.list()) {
-    // What makes a built-in agent what it is holds against general rules: who allows all edits still has a planner.
+    // The rules of built-in agents override the general ones: if the user allows all edits, the plan agent still can't
+    // edit.
     const own = secondForm(builtInAgents[id]?.rules ?? [])
     agents.update(id, ({ permissions }) => void permissions.push(...general, ...own))
   }
@@ -60,5 +61,5 @@ function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[]) {
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
   rules.map((rule) => ({ ...rule, resource: expandHome(rule.resource) }))
 
-/** Not "~ann", and not "$HOMEPAGE". */
+/** Doesn't expand "~ann" or "$HOMEPAGE". */
 const expandHome = (resource: string) => resource.replace(/^(~(?=$|\/)|\$HOME(?=$|[/\\]))/, () => Path.home)

@@ -8,7 +8,7 @@ export const builtInCommandsPlugin = {
   effect: ({ command }: PluginHost) =>
     Effect.flatMap(Location, ({ directory, project, vcs }) =>
       command.transform((commands) => {
-        // Outside of a repository the project's directory is "/", where no project's instructions belong.
+        // Outside of a repository, the project's directory is "/", which must not get the instructions of a project.
         const root = vcs === undefined ? directory : project.directory
         for (const [name, { description, template, subtask }] of Object.entries(builtInCommands(root))) {
           const fields = { template, ...(description !== undefined && { description }), ...(subtask && { subtask }) }

@@ -1,4 +1,4 @@
-// The slash commands of a location. Plugins enter them, those of the server itself first.
+// The slash commands of a location, which plugins register. The built-in ones come first.
 
 import { Context, Effect, Layer } from "effect"
 import { CommandInfoV2 } from "#common/v2/command.ts"

@@ -22,7 +22,7 @@ export const configuredCommandsPlugin = {
   })
 }
 
-/** What an entry leaves out stays as an earlier one has it. */
+/** Fields that an entry omits keep the value of an earlier entry. */
 function applyTo(commands: CommandDraft, documents: readonly ConfigInfoV2[]) {
   for (const [name, entry] of documents.flatMap(({ commands = {} }) => Object.entries(commands))) {
     commands.update(name, (command) => {

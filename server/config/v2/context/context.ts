@@ -1,27 +1,27 @@
-// What a model is told of its surroundings. A conversation keeps the text that it began with; what changes afterwards is
-// told by a short update, so that the start of every request stays the same.
+// Builds the system context of a conversation. The initial text never changes, and later changes are sent as short
+// updates, so that the provider's prompt cache stays valid.
 
 import { Effect, Option, Schema } from "effect"
 
-/** A source that can't be read just now. What was told of it last stays in force. */
+/** Marks a source that is temporarily unreadable. Its last known value stays valid. */
 const unavailable = Symbol.for("@kestrune/SystemContext/unavailable")
 type Unavailable = typeof unavailable
 
 interface Source<Value> {
   readonly key: string
-  /** Decides what is stored, and whether two values are the same. */
+  /** Encodes the value for storage, and compares values. */
   readonly codec: Schema.Codec<Value, unknown>
   readonly load: Effect.Effect<Value | Unavailable>
   readonly baseline: (value: Value) => string
   readonly update: (previous: Value, value: Value) => string
-  /** Told when the source is gone. A source without it can't go without a new beginning. */
+  /** The text to send when the source is removed. Without it, removing the source needs a new baseline. */
   readonly removed?: (value: Value) => string
 }
 
 const Told = Schema.Struct({ value: Schema.Json, removed: Schema.optionalKey(Schema.String) })
 type Told = typeof Told.Type
 
-/** What a conversation was last told, by the keys of the sources. */
+/** The last values that were sent in a conversation, by the key of the source. */
 const Snapshot = Schema.Record(Schema.String, Told)
 type Snapshot = typeof Snapshot.Type
 
@@ -30,7 +30,7 @@ interface Rendered {
   readonly told: Told
 }
 
-/** A source as it is now. */
+/** The current state of a source. */
 type Observed = { readonly key: string } & (
   | { readonly _tag: "Unavailable" }
   | {
@@ -56,7 +56,7 @@ class InitializationBlocked extends Schema.TaggedError<InitializationBlocked>()(
 
 type Replacement =
   | { readonly _tag: "ReplacementReady"; readonly generation: Generation }
-  /** Some source is unavailable. */
+  /** A source is unavailable. */
   | { readonly _tag: "ReplacementBlocked" }
 
 type Reconciliation =
@@ -109,7 +109,7 @@ const observe = (context: SystemContext) => Effect.forEach(context, ({ load }) =
 const unavailableKeys = (entries: readonly Observed[]) =>
   entries.flatMap(({ _tag, key }) => (_tag === "Unavailable" ? [key] : []))
 
-/** The text with which a conversation begins. */
+/** Creates the initial text of a conversation. */
 const initialize = Effect.fnUntraced(function* (context: SystemContext) {
   const entries = yield* observe(context)
   const keys = unavailableKeys(entries)
@@ -124,11 +124,11 @@ function initializeObservation(entries: readonly Observed[]): Generation {
   }
 }
 
-/** What there is to say since the snapshot was taken. */
+/** Compares the sources with a snapshot, and returns the changes. */
 const reconcile = (context: SystemContext, stored: Snapshot) =>
   Effect.map(observe(context), (entries) => reconcileObservation(entries, stored) ?? replaceObservation(entries))
 
-/** The text with which the conversation goes on as if it began anew. */
+/** Creates a new initial text, which replaces the old one. */
 const replace = (context: SystemContext) => Effect.map(observe(context), replaceObservation)
 
 const replaceObservation = (entries: readonly Observed[]): Replacement =>
@@ -136,7 +136,7 @@ const replaceObservation = (entries: readonly Observed[]): Replacement =>
     ? { _tag: "ReplacementBlocked" }
     : { _tag: "ReplacementReady", generation: initializeObservation(entries) }
 
-/** Nothing when no update can tell what has changed. */
+/** Returns undefined if the changes can't be described by an update. */
 function reconcileObservation(entries: readonly Observed[], stored: Snapshot): Reconciliation | undefined {
   const texts: string[] = []
   const snapshot: Record<string, Told> = {}

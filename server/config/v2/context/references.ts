@@ -1,4 +1,4 @@
-// Tells the model of the folders beside the project.
+// Adds the list of reference folders to the system context.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import { described, referenceText } from "#server/config/text/listing.ts"

@@ -1,4 +1,4 @@
-// Everything that has something to say in the system context of a location.
+// The sources of a location's system context.
 
 import { Context, Effect, Layer, type Scope } from "effect"
 import { SystemContext } from "#server/config/v2/context/context.ts"
@@ -12,9 +12,9 @@ interface ContextRegistration {
 export class SystemContextRegistry extends Context.Service<
   SystemContextRegistry,
   {
-    /** Until the caller's scope closes. A second registration with the same key is a defect. */
+    /** Registers a source until the caller's scope closes. A duplicate key is a defect. */
     readonly register: (registration: ContextRegistration) => Effect.Effect<void, never, Scope.Scope>
-    /** In the order of the keys. */
+    /** Loads all sources, sorted by key. */
     readonly load: () => Effect.Effect<SystemContext>
   }
 >()("@kestrune/v2/SystemContextRegistry") {

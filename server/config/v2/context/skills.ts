@@ -1,4 +1,4 @@
-// Tells the model of the skills that its agent may load.
+// Adds the list of available skills to the system context.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { AgentInfoV2 } from "#common/v2/agent.ts"

@@ -1,4 +1,4 @@
-// The plugins that the configuration names, and those that lie in its folders.
+// Loads the plugins that the configuration names, and those in its folders.
 
 import { dirname, resolve } from "node:path"
 import { Effect } from "effect"
@@ -22,7 +22,7 @@ interface ConfiguredPlugin {
   readonly options?: JsonRecord
 }
 
-/** They are loaded in the background, one after the other; no request waits for them. */
+/** Loads the plugins in the background, one after the other. Requests don't wait for them. */
 export const externalPluginsPlugin = {
   id: "config-plugin",
   effect: Effect.fnUntraced(function* (host: PluginHost) {
@@ -77,7 +77,7 @@ const entryOfPackage = (name: string) =>
     Effect.map(({ entrypoint }) => entrypoint)
   )
 
-/** Plugins of the first runtime lie in the same places. */
+/** Returns undefined for plugins of the first runtime, which are in the same folders. */
 function definitionOf(exported: unknown): PluginDefinition | undefined {
   if (!isRecord(exported) || typeof exported["id"] !== "string") return undefined
   if (typeof exported["effect"] === "function") return exported as unknown as PluginDefinition

@@ -1,4 +1,4 @@
-// What a plugin of a location is, and what it can do.
+// The interface between a location and its plugins.
 
 import type { Effect, Scope } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -11,12 +11,12 @@ import type { Registry } from "#server/runtime/registry/state.ts"
 
 export interface PluginDefinition {
   readonly id: string
-  /** All that it registers and begins belongs to its scope, and ends with the plugin. */
+  /** Everything that the plugin registers or starts belongs to its scope, which closes when the plugin is removed. */
   readonly effect: (host: PluginHost) => Effect.Effect<unknown, unknown, Scope.Scope>
 }
 
 export interface PluginHost extends ProviderHost {
-  /** Those that the configuration gives the plugin. */
+  /** The plugin's options in the configuration. */
   readonly options: JsonRecord
   readonly agent: Registry<AgentDraft>
   readonly command: Registry<CommandDraft>

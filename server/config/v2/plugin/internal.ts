@@ -1,4 +1,4 @@
-// Fills the registries of a location: adds the server's own plugins as soon as the location is there.
+// Fills the registries of a location with the server's own plugins as soon as the location is opened.
 
 import { Context, Effect, Layer, Scope } from "effect"
 import { ConfigV2 } from "#server/config/location/config.ts"
@@ -27,7 +27,7 @@ interface InternalPlugin {
   readonly effect: (host: PluginHost) => Effect.Effect<unknown, unknown, Services | Scope.Scope>
 }
 
-/** A later one overrides what an earlier one has entered. */
+/** Later plugins override the entries of earlier ones. */
 const own: readonly InternalPlugin[] = [
   configuredReferencesPlugin,
   builtInAgentsPlugin,
@@ -52,11 +52,14 @@ export const pluginInternal = LayerNode.makeLocationNode({
   ]
 })
 
-/** The registries are built once, after all plugins. One that fails costs only what it would have entered. */
+/**
+ * Loads all plugins in one batch, so that the registries are built only once. If a plugin fails, only its own entries
+ * are missing.
+ */
 const boot = Effect.gen(function* () {
   const plugins = yield* PluginV2
   const { plugins: ofCatalogue } = yield* CataloguePlugins
-  // Each plugin has a scope of its own.
+  // Each plugin gets its own scope.
   const services = Context.omit(Scope.Scope)(yield* Effect.context<Services | Scope.Scope>())
   const add = ({ id, effect }: InternalPlugin) =>
     Effect.catchCause(plugins.add({ id, effect: (host) => Effect.provideContext(effect(host), services) }), (cause) =>
@@ -68,5 +71,5 @@ const boot = Effect.gen(function* () {
   Effect.withSpan("PluginInternal.boot")
 )
 
-/** The last of the internal plugins is there, and with it all that they have entered. */
+/** Waits for the last internal plugin, and so for the entries of all. */
 export const booted = PluginV2.use((plugins) => Effect.ignore(plugins.wait(externalPluginsPlugin.id)))

@@ -1,4 +1,4 @@
-// The plugins of a location. Each has a scope of its own, so that all that it has registered goes when it goes.
+// Manages the plugins of a location. Each has its own scope, so that all its registrations are removed with it.
 
 import { Cause, Context, Deferred, Effect, Exit, Layer, Schema, Scope } from "effect"
 import { Event } from "#common/event.ts"
@@ -19,10 +19,10 @@ import { afterBatch, batch, type Registry } from "#server/runtime/registry/state
 export class PluginV2 extends Context.Service<
   PluginV2,
   {
-    /** Takes the place of a plugin with the same identifier. One that fails leaves nothing behind. */
+    /** Loads a plugin and replaces the one with the same id. If it fails, all its registrations are removed. */
     readonly add: (plugin: PluginDefinition) => Effect.Effect<void, PluginError>
     readonly remove: (id: string) => Effect.Effect<void>
-    /** Returns once the registries have what the plugin contributes; fails as its last load has failed. */
+    /** Waits until the plugin's contributions are registered. Fails if its last load has failed. */
     readonly wait: (id: string) => Effect.Effect<void, PluginError>
   }
 >()("@kestrune/v2/Plugin") {
@@ -48,7 +48,7 @@ function* make() {
   const mutex = KeyedMutex.makeUnsafe<string>()
   const active = new Map<string, Scope.Closeable>()
   const loading = new Set<string>()
-  /** How the last load of a plugin has ended, for whoever waits for it. */
+  /** The result of each plugin's last load, for callers of `wait`. */
   const outcomes = new Map<string, Deferred.Deferred<void, PluginError>>()
   const all = yield* Scope.make()
   yield* Effect.addFinalizer(() =>
@@ -65,7 +65,7 @@ function* make() {
     outcomes.set(id, known)
     return known
   }
-  /** Whoever waits already waits for the next load too. */
+  /** Resets a finished result. Callers that are still waiting also wait for the next load. */
   const forget = (id: string) => {
     const known = outcomes.get(id)
     if (known !== undefined && Deferred.isDoneUnsafe(known)) outcomes.delete(id)
@@ -81,7 +81,10 @@ function* make() {
       return scope === undefined ? Effect.void : close(scope, Exit.void)
     })
 
-  /** The plugin's failure is a result here: the registries must be rebuilt without what it replaces. */
+  /**
+   * Returns the plugin's failure as a result, since the registries must be rebuilt in any case, without the plugin that
+   * it replaces.
+   */
   const load = Effect.fnUntraced(function* ({ id, effect }: PluginDefinition) {
     yield* unload(id)
     const scope = yield* Scope.fork(all)
@@ -105,7 +108,7 @@ function* make() {
     forget(id)
     yield* batch(load(plugin)).pipe(
       Effect.flatten,
-      // A registry may have refused what the plugin contributes.
+      // A registry may also have refused the plugin's contributions.
       Effect.tapCause(() => Effect.ignoreCause(batch(unload(id)), { log: "Warn" })),
       Effect.sandbox,
       Effect.mapError(pluginFailure),
@@ -166,6 +169,6 @@ const registryOf = <Draft>(
   seen: (draft: Draft) => Draft = (draft) => draft
 ): Registry<Draft> => ({ transform: (update) => transform((draft) => update(seen(draft))), reload })
 
-// Plugins that are no part of this program are not held to its types.
+// External plugins may pass invalid data.
 const asReferenceSource = Schema.decodeUnknownSync(ReferenceSource)
 const asSkillSource = Schema.decodeUnknownSync(SkillSource)

@@ -1,4 +1,4 @@
-// Plugins that are written with promises, and know nothing of this program's operations.
+// Adapts plugins that use promises in place of effects.
 
 import { AsyncLocalStorage } from "node:async_hooks"
 import { Context, Effect, Scope } from "effect"
@@ -21,24 +21,24 @@ export interface PromisePlugin {
 
 type PromiseHost = ReturnType<typeof adapt>
 
-/** What the plugin registers, also later, belongs to its scope. */
+/** Registrations belong to the plugin's scope, even if they are made later. */
 export const fromPromise = ({ id, setup }: PromisePlugin): PluginDefinition => ({
   id,
   effect: (host) =>
     Effect.flatMap(Effect.context<Scope.Scope>(), (context) => awaited(() => setup(adapt(host, context))))
 })
 
-/** The fiber whose callback runs: a transform that waits for its own registry is recognised by it. */
+/** The context of the fiber that runs the current callback. It reveals a transform that waits for its own registry. */
 const calling = new AsyncLocalStorage<Context.Context<never>>()
 
 type Awaitable<Value> = Value | Promise<Value>
 
-/** The result of foreign code, whether it is a promise or not. */
+/** Runs a plugin's function, which may return a promise or a value. */
 const settled = <A>(code: () => Awaitable<A>) =>
   Effect.contextWith((context: Context.Context<never>) =>
     Effect.tryPromise({ try: async () => await calling.run(context, code), catch: pluginError })
   )
-/** For code that a registry waits for: it may not wait for ever. */
+/** Like `settled`, with a timeout, for functions that a registry waits for. */
 const awaited = <A>(code: () => Awaitable<A>) => inTime(settled(code))
 
 function adapt(host: PluginHost, context: Context.Context<Scope.Scope>) {
@@ -102,7 +102,7 @@ const withPromisedMethods = (draft: IntegrationDraft) => ({
   }
 })
 
-/** Without a limit: the user takes her time to sign in. */
+/** Converts the functions of a sign-in. They have no timeout, since the user may take long. */
 const asOperations = ({ authorize, refresh, ...rest }: PromisedMethod): MethodDeclaration => ({
   ...rest,
   authorize: (inputs) =>

@@ -1,4 +1,4 @@
-// What a location's plugins can do about providers, models and sign-ins.
+// The operations on providers, models and sign-ins for a location's plugins.
 
 import { Context, type Effect, type Scope } from "effect"
 import type { ModelRef } from "#common/message.ts"
@@ -22,7 +22,7 @@ export interface ProviderEntry {
   readonly models: ReadonlyMap<string, ModelV2>
 }
 
-/** `update` begins with an empty record where there is none yet. */
+/** `update` creates missing records. */
 export interface CatalogDraft {
   readonly provider: {
     readonly list: () => readonly ProviderEntry[]
@@ -46,14 +46,14 @@ export interface IntegrationEntry {
   readonly methods: readonly IntegrationMethod[]
 }
 
-/** The user goes to `url`; then the callback gives her credential. */
+/** The user signs in at `url`, and the callback returns the credential. */
 export type Authorization = { readonly url: string; readonly instructions: string } & (
   | { readonly mode: "auto"; readonly callback: () => Effect.Effect<OAuthCredential, unknown, Scope.Scope> }
   | { readonly mode: "code"; readonly callback: (code: string) => Effect.Effect<OAuthCredential, unknown, Scope.Scope> }
 )
 
 export interface OAuthImplementation {
-  /** The scope ends with the attempt. */
+  /** The scope closes with the sign-in attempt. */
   readonly authorize: (inputs: IntegrationInputs) => Effect.Effect<Authorization, unknown, Scope.Scope>
   readonly refresh?: (value: OAuthCredential) => Effect.Effect<OAuthCredential, unknown>
   readonly label?: (value: OAuthCredential) => string
@@ -71,7 +71,7 @@ export interface IntegrationDraft {
   readonly remove: (id: string) => void
   readonly method: {
     readonly list: (id: string) => readonly IntegrationMethod[]
-    /** Takes the place of the method of the same type; of OAuth there is one for each method id. */
+    /** Replaces the method of the same type. Of the type OAuth, there can be one for each method id. */
     readonly update: (declaration: MethodDeclaration) => void
     readonly remove: (id: string, method: IntegrationMethod) => void
   }
@@ -81,7 +81,7 @@ export interface ToolkitSDK {
   readonly languageModel: (id: string) => unknown
 }
 
-/** `options` are the settings of the provider package, and `sdk` what an earlier hook has made. */
+/** `options` are the settings of the provider package. `sdk` is the result of an earlier hook. */
 export interface SDKEvent {
   readonly model: ModelV2
   readonly package: string
@@ -99,13 +99,13 @@ export interface LanguageEvent {
 /** Changes the event in place. */
 export type ToolkitHook<Event> = (event: Event) => Effect.Effect<unknown, unknown> | void
 
-/** The members of the plugin host that reach the catalogue. */
+/** The part of the plugin host that concerns providers. */
 export interface ProviderHost {
   readonly catalog: Registry<CatalogDraft>
   readonly integration: Registry<IntegrationDraft> & {
     readonly connection: {
       readonly active: (integrationID: string) => Effect.Effect<Connection | undefined>
-      /** Renews a token that is about to expire. Nothing for a connection that is gone. */
+      /** Returns the credential and renews an expiring token. Returns undefined if the connection no longer exists. */
       readonly resolve: (connection: Connection) => Effect.Effect<CredentialValue | undefined, unknown>
     }
   }
@@ -115,13 +115,13 @@ export interface ProviderHost {
   }
 }
 
-/** An internal plugin that needs no more than this of its host. */
+/** An internal plugin that only uses this part of the host. */
 export interface ProviderPlugin {
   readonly id: string
   readonly effect: (host: ProviderHost) => Effect.Effect<void, unknown, Scope.Scope>
 }
 
-/** What the plugin service gets from the rooms above it. */
+/** The provider operations, which `provider/` implements, since this folder can't import it. */
 export class CataloguePlugins extends Context.Service<
   CataloguePlugins,
   ProviderHost & { readonly plugins: readonly ProviderPlugin[] }

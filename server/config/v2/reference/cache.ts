@@ -1,4 +1,4 @@
-// The copies of the repositories that projects refer to. Git stands above this folder, so the application hands it in.
+// The cache of reference repositories. `project/` implements it, since this folder can't import git.
 
 import { join } from "node:path"
 import { Context, type Effect, Schema } from "effect"
@@ -19,21 +19,21 @@ type RepositoryError = CloneFailedError | FetchFailedError | ResetFailedError | 
 
 export interface CachedRepository {
   readonly reference: RepositoryReference
-  /** The repository's default one when absent. */
+  /** The default branch is used if this is undefined. */
   readonly branch?: string | undefined
 }
 
 export class RepositoryCache extends Context.Service<
   RepositoryCache,
   {
-    /** Copies the repository into its folder. A copy that is there already is brought up to date with `refresh`. */
+    /** Clones the repository unless there is a copy. With `refresh`, an existing copy is updated. */
     readonly ensure: (input: CachedRepository & { readonly refresh: boolean }) => Effect.Effect<void, RepositoryError>
   }
 >()("@kestrune/RepositoryCache") {
   static readonly node = LayerNode.unbound(RepositoryCache, "global")
 }
 
-/** Each branch has a folder of its own. No folder lies inside of another. */
+/** Returns the folder for a repository's copy. Each branch has its own, and none is inside of another. */
 export function cacheFolder({ reference: { host, segments }, branch = "" }: CachedRepository) {
   const names = [host, ...segments, branch].filter(Boolean)
   const readable = names.join("-").replace(/[^\p{L}\p{N}._-]+/gu, "-")

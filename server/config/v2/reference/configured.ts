@@ -29,7 +29,7 @@ export const configuredReferencesPlugin = {
   })
 }
 
-/** One that a person can mention with "@". */
+/** Whether the user can mention the name with "@". */
 const isReferenceName = (name: string) => /^[\p{L}\p{N}_][\p{L}\p{N}._-]*$/u.test(name)
 
 type Written = NonNullable<ConfigInfoV2["references"]>[string]
@@ -46,7 +46,10 @@ const toSource = Effect.fnUntraced(function* (written: Written, base: string): E
   return { type: "git", repository, ...withoutAbsent({ branch }), ...described }
 })
 
-/** "data/notes" names a repository on GitHub too. If there is such a folder, it is meant, and not a stranger's files. */
+/**
+ * A text like "data/notes" could also be a repository on GitHub. An existing local folder is preferred to a stranger's
+ * files.
+ */
 const isFolder = (written: string, path: string) =>
   /^[.~]/.test(written) || isAbsolute(written) || parseRepositoryReference(written) === undefined
     ? Effect.succeed(true)

@@ -1,4 +1,4 @@
-// The folders beside the project that the agent of a location may consult: local ones, and copies of git repositories.
+// The reference folders of a location, which its agents may read: local folders, and copies of git repositories.
 
 import { Cause, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
@@ -13,7 +13,7 @@ import { Location } from "#server/runtime/location.ts"
 import { type Registry, State } from "#server/runtime/registry/state.ts"
 
 export interface ReferenceDraft {
-  /** Takes the place of a source of the same name. */
+  /** Adds a source, or replaces the one with the same name. */
   readonly add: (name: string, source: ReferenceSource) => void
   readonly remove: (name: string) => void
   readonly list: () => readonly (readonly [name: string, source: ReferenceSource])[]
@@ -22,7 +22,7 @@ export interface ReferenceDraft {
 export class ReferenceV2 extends Context.Service<
   ReferenceV2,
   Registry<ReferenceDraft> & {
-    /** A repository is listed at once, and copied meanwhile. */
+    /** Lists all references. Repositories are included before their copy is complete. */
     readonly list: () => Effect.Effect<readonly ReferenceInfo[]>
   }
 >()("@kestrune/v2/Reference") {
@@ -73,7 +73,7 @@ function* make() {
         ? Effect.void
         : Effect.logWarning("failed to materialize reference", {
             name,
-            // Its address may hold a password.
+            // The full address may contain a password.
             repository: repository.reference.label,
             cause: errorMessage(Cause.squash(cause))
           })

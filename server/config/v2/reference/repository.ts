@@ -1,21 +1,21 @@
-// How people write the address of a git repository, and what they mean by it.
+// Parses the address of a git repository in all its usual forms.
 
 import { fileURLToPath } from "node:url"
 import { Schema } from "effect"
 import { withoutAbsent } from "#common/json.ts"
 
 export interface RepositoryReference {
-  /** With the port, if the address gives one; "file" for a folder on this computer. */
+  /** Includes the port, if any. "file" for a folder on this computer. */
   readonly host: string
   readonly path: string
   readonly segments: readonly string[]
   readonly owner?: string
   readonly repo: string
-  /** What git clones from; it may hold a password. */
+  /** The address for "git clone". It may contain a password. */
   readonly remote: string
-  /** What people are shown. */
+  /** The text for the user. */
   readonly label: string
-  /** Of a URL, with its colon. */
+  /** The protocol of a URL, with its colon. */
   readonly protocol?: string
 }
 
@@ -29,7 +29,7 @@ class UnsupportedLocalRepositoryError extends Schema.TaggedError<UnsupportedLoca
   { repository: Schema.String, message: Schema.String }
 ) {}
 
-/** Throws for what names no repository on another computer. */
+/** Throws unless the text names a repository on another computer. */
 export function parseRemote(repository: string) {
   const reference = parseRepositoryReference(repository)
   if (reference === undefined) {
@@ -46,7 +46,7 @@ export function parseRepositoryReference(text: string): RepositoryReference | un
   if (short !== null) return buildRemote({ host: github, segments: short.slice(1) })
 
   if (!written.includes("://")) {
-    // user@host:path, as ssh has it
+    // user@host:path, the short form for ssh
     const [, host, path] = /^(?:[^@/\s]+@)?([^:/\s]+):(.+)$/.exec(written) ?? []
     if (host && path) return buildRemote({ host, segments: path.split("/"), remote: written })
     const segments = written.split("/")
@@ -59,14 +59,14 @@ export function parseRepositoryReference(text: string): RepositoryReference | un
   if (url === null) return undefined
   if (url.protocol === "file:") return buildFile(url, written)
   const segments = url.pathname.split("/")
-  // One repository on GitHub has one address, however it is written.
+  // All forms of an address on GitHub become the same one.
   const remote = url.host === github ? undefined : written
   return buildRemote({ host: url.host, segments, remote, protocol: url.protocol })
 }
 
 const github = "github.com"
 
-/** No owner on GitHub has a dot in the name. */
+/** Names of owners on GitHub contain no dot. */
 const looksLikeHost = (segment: string) => segment === "localhost" || /^[^.]+(\.[^.]+)+$/.test(segment)
 
 interface RemoteParts {
@@ -95,7 +95,7 @@ function buildRemote({ host: written, segments: given, remote, protocol }: Remot
 }
 
 const isSafeHost = (host: string) => /^[a-z\d]([a-z\d.-]*[a-z\d])?(:\d+)?$/.test(host)
-/** They become part of a folder's name and of git's arguments. */
+/** Segments become part of a folder's name and of git's arguments. */
 const isSafeSegment = (segment: string) => /^(?!-|\.{1,2}$)[^\s\\/:*?"<>|\p{C}]+$/u.test(segment)
 
 function buildFile(url: URL, remote: string) {
@@ -114,6 +114,6 @@ function filePath(url: URL) {
   }
 }
 
-/** What git itself takes for the name of a branch. */
+/** Whether git accepts the name of a branch. */
 export const isBranchName = (name: string) =>
   /^(?![-./])(?!.*(\.\.|@\{|\/[./]|\.lock(\/|$)))[^\s~^:?*[\\\p{C}]+$/u.test(name) && !/[./]$/.test(name)

@@ -8,7 +8,7 @@ import type { SkillSource } from "#server/config/v2/skill/skill.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Location } from "#server/runtime/location.ts"
 
-/** The skills of the configuration folders, and then those that documents name. */
+/** Registers the skills of the configuration folders, and then those from the settings. */
 export const configuredSkillsPlugin = {
   id: "config-skill",
   effect: Effect.fnUntraced(function* ({ skill }: PluginHost) {

@@ -1,4 +1,4 @@
-// The skills of a location: those of the folders, web addresses and single skills that plugins name.
+// The skills of a location, from the folders, web addresses and single skills that plugins register.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import { SkillInfo } from "#common/skill.ts"
@@ -16,7 +16,7 @@ export const SkillSource = Schema.Union([
   Schema.Struct({ type: Schema.Literal("directory"), path: Schema.String }).annotate({
     identifier: "SkillV2.DirectorySource"
   }),
-  /** Of an index of skills. */
+  /** The address of an index of skills. */
   Schema.Struct({ type: Schema.Literal("url"), url: Schema.String }).annotate({ identifier: "SkillV2.UrlSource" }),
   Schema.Struct({ type: Schema.Literal("embedded"), skill: SkillInfo }).annotate({
     identifier: "SkillV2.EmbeddedSource"
@@ -25,7 +25,7 @@ export const SkillSource = Schema.Union([
 export type SkillSource = typeof SkillSource.Type
 
 export interface SkillDraft {
-  /** Each source counts once. */
+  /** Adds a source unless it is registered. */
   readonly source: (source: SkillSource) => void
   readonly list: () => readonly SkillSource[]
 }
@@ -34,9 +34,9 @@ export class SkillV2 extends Context.Service<
   SkillV2,
   Registry<SkillDraft> & {
     readonly sources: () => Effect.Effect<readonly SkillSource[]>
-    /** A later source's skill takes the place of an earlier one of its name. Each source is read once. */
+    /** Lists all skills. Later sources override earlier ones with the same name. Each source is loaded once. */
     readonly list: () => Effect.Effect<readonly SkillInfo[]>
-    /** Those that the agent's rules don't forbid. */
+    /** The skills that the agent's rules don't deny. */
     readonly available: (agent: Pick<AgentInfoV2, "permissions">) => Effect.Effect<readonly SkillInfo[]>
   }
 >()("@kestrune/v2/Skill") {
@@ -70,7 +70,7 @@ function* make() {
   const known = new Map<string, Effect.Effect<readonly SkillInfo[]>>()
   const skillsOf = ([key, source]: readonly [string, SkillSource]) =>
     Effect.suspend(() => {
-      // There is nothing to read, and a plugin may have given it another text.
+      // Embedded skills need no loading, and aren't cached, since a plugin may have changed the text.
       if (source.type === "embedded") return Effect.succeed([source.skill])
       const skills = known.get(key) ?? once(services, load(source))
       known.set(key, skills)

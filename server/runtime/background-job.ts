@@ -1,19 +1,19 @@
-// Work that belongs to an open folder, not to whoever started it. Its starter may wait for it, or let it go on alone.
+// Runs jobs that belong to an open folder, not to their caller. A caller can wait for its job or leave it running.
 
 import { Cause, Context, Deferred, Effect, Exit, Fiber, Layer } from "effect"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** The text is what the work gave, or why it failed. */
+/** `text` is the result, or the error message. */
 type JobEnd = { readonly status: "completed" | "error"; readonly text: string } | { readonly status: "cancelled" }
 
 interface JobInfo {
   readonly id: string
   readonly status: "running" | JobEnd["status"]
-  /** Nobody is held up by it. */
+  /** Whether the job runs without a caller that waits for it. */
   readonly background: boolean
-  /** The session that the job works in, and the one that it works for. */
+  /** The session in which the job works, and the session that started it. */
   readonly metadata: { readonly sessionId?: string; readonly parentSessionId?: string }
 }
 
@@ -24,17 +24,17 @@ export class BackgroundJob extends Context.Service<
   {
     readonly list: () => Effect.Effect<readonly JobInfo[]>
     readonly get: (id: string) => Effect.Effect<JobInfo | undefined>
-    /** Says no, and does nothing, while a job of this identifier runs. */
+    /** Returns false and does nothing if a job with this id is running. */
     readonly start: (job: Omit<JobInfo, "status">, work: Work) => Effect.Effect<boolean>
-    /** Adds work to a running job, which then ends when all of its work has ended, and as the newest did. */
+    /** Adds work to a running job. The job ends when all its work has ended, with the result of the newest. */
     readonly extend: (id: string, work: Work) => Effect.Effect<boolean>
-    /** A job that is not known counts as cancelled. */
+    /** Returns "cancelled" for an unknown job. */
     readonly wait: (id: string) => Effect.Effect<JobEnd>
-    /** Never ends for a job that stays in the foreground. */
+    /** Waits until the job is moved into the background. Never returns for one that stays in the foreground. */
     readonly waitForPromotion: (id: string) => Effect.Effect<void>
-    /** Moves a running job into the background; tells whether it was in the foreground. */
+    /** Moves a running job into the background. Returns false if it was there already. */
     readonly promote: (id: string) => Effect.Effect<boolean>
-    /** Ends when the work has cleaned up. */
+    /** Returns after the work has run its finalizers. */
     readonly cancel: (id: string) => Effect.Effect<void>
   }
 >()("@kestrune/BackgroundJob") {
@@ -42,16 +42,16 @@ export class BackgroundJob extends Context.Service<
   static readonly node = LayerNode.make({ service: BackgroundJob, layer: BackgroundJob.layer })
 }
 
-/** Cancels the jobs in and for a session, and those of the sessions in which these work, at any depth. */
+/** Cancels all jobs that work in or for a session, and recursively those of the sessions in which they work. */
 export const cancelBackgroundJobs = Effect.fn("SessionRunState.cancelBackgroundJobs")(function* (
   jobs: BackgroundJob["Service"],
   sessionID: string
 ) {
-  // Also those that have ended: a subagent may have left a task of its own in the background.
+  // Includes ended jobs, because a subagent may have left a background task of its own.
   const all = yield* jobs.list()
   const reached = new Set<string | undefined>([sessionID])
   const found = new Set<string>()
-  // A set that grows while it is walked is walked to its new end.
+  // The loop also visits the sessions that are added to the set inside it.
   for (const owner of reached) {
     for (const { id, metadata } of all) {
       if (![id, metadata.sessionId, metadata.parentSessionId].includes(owner)) continue
@@ -69,7 +69,7 @@ interface Job {
   readonly ended: Deferred.Deferred<JobEnd>
 }
 
-/** Ended jobs are kept for those who ask late. */
+/** How many ended jobs are kept, so that their result can still be read. */
 const keptJobs = 100
 const cancelled: JobEnd = { status: "cancelled" }
 
@@ -86,7 +86,7 @@ function* make() {
 
   const find = (id: string) => Effect.map(state, ({ jobs }) => jobs.get(id))
 
-  /** Looking for the job and adding the work are one synchronous step. */
+  /** Finds the job and adds the work in one synchronous step, so that the job can't end in between. */
   const add = (work: Work, choose: (jobs: Map<string, Job>) => Job | undefined) =>
     Effect.flatMap(state, (open) =>
       Effect.withFiber(({ context }) => {
@@ -134,7 +134,7 @@ function* make() {
 
 function cancel(job: Job | undefined) {
   if (job?.info.status !== "running") return Effect.void
-  // At once, since the work may cancel its session while it cleans up, and would then wait for itself.
+  // Set before the interruption: a finalizer of the work may cancel the session again, and would wait for itself.
   job.info = { ...job.info, status: "cancelled" }
   return Fiber.interruptAll([...job.fibers])
 }

@@ -1,16 +1,16 @@
-// The way back into the services for code that has left them: callbacks of libraries, and plugins.
+// Lets plain code, such as callbacks of libraries and plugins, run Effect operations with the right services.
 
 import { AsyncLocalStorage } from "node:async_hooks"
 import { Context, Effect, Fiber } from "effect"
 import { type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 
 interface EffectBridge<R = never> {
-  /** Rejects with the operation's failure. */
+  /** Rejects with the operation's error. */
   readonly promise: <A, E>(operation: Effect.Effect<A, E, R>, options?: Effect.RunOptions) => Promise<A>
-  /** Nobody waits for it, and nobody hears of its failure. */
+  /** Starts the operation without waiting for it. Its errors are ignored. */
   readonly fork: <A, E>(operation: Effect.Effect<A, E, R>) => Fiber.Fiber<A, E>
   readonly run: <A, E>(operation: Effect.Effect<A, E, R>) => Effect.Effect<A, E>
-  /** Whatever the function starts, also later, finds the instance and the workspace through `withAmbient`. */
+  /** Wraps a function so that `withAmbient` finds the instance and workspace in all that it starts, even later. */
   readonly bind: <Args extends unknown[], A>(work: (...args: Args) => A) => (...args: Args) => A
 }
 
@@ -19,10 +19,10 @@ interface Place {
   readonly workspaceID: string | undefined
 }
 
-/** Follows promises and timers, where the references of a fiber don't reach. */
+/** Carries the instance through promises and timers, which have no fiber. */
 const ambient = new AsyncLocalStorage<Place>()
 
-/** Captures the services, the instance and the workspace of the operation that makes it. */
+/** Captures the services, instance and workspace of the calling operation. */
 export const makeEffectBridge = <R = never>(): Effect.Effect<EffectBridge<R>, never, R> =>
   Effect.map(Effect.context<R>(), (services) => {
     const context = orAmbient(services)
@@ -44,7 +44,7 @@ export const makeEffectBridge = <R = never>(): Effect.Effect<EffectBridge<R>, ne
     }
   })
 
-/** Lets an operation that plain code starts work in the instance and the workspace of that code. */
+/** Runs an operation in the instance and workspace of the plain code that starts it. */
 export const withAmbient = <A, E, R>(operation: Effect.Effect<A, E, R>) =>
   Effect.provideContext(operation, orAmbient(Context.empty()))
 

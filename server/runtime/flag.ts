@@ -1,11 +1,11 @@
-// Switches that plain code reads from the environment.
+// Environment variables that plain code reads.
 
 import { Config } from "effect"
 
 const deferred = (name: string) => Config.withDefault(Config.Boolean(name), false)
 const isOn = (name: string) => ["true", "1"].includes(process.env[name]?.toLowerCase() ?? "")
 
-/** Read once, when the server loads. */
+/** Values are read once when the server starts, unless stated otherwise below. */
 export const Flag = {
   KESTRUNE_CONFIG: process.env["KESTRUNE_CONFIG"],
   KESTRUNE_CONFIG_CONTENT: process.env["KESTRUNE_CONFIG_CONTENT"],
@@ -15,7 +15,7 @@ export const Flag = {
   KESTRUNE_DISABLE_AUTOCOMPACT: isOn("KESTRUNE_DISABLE_AUTOCOMPACT"),
   KESTRUNE_DISABLE_PRUNE: isOn("KESTRUNE_DISABLE_PRUNE"),
   KESTRUNE_FAKE_VCS: process.env["KESTRUNE_FAKE_VCS"],
-  /** Shown by an authorization server beside the name of this program. */
+  /** Authorization servers show it beside the name of this program. */
   KESTRUNE_HOMEPAGE_URL: process.env["KESTRUNE_HOMEPAGE_URL"],
   KESTRUNE_MODELS_PATH: process.env["KESTRUNE_MODELS_PATH"],
   KESTRUNE_MODELS_URL: process.env["KESTRUNE_MODELS_URL"],
@@ -25,18 +25,18 @@ export const Flag = {
   OTEL_EXPORTER_OTLP_ENDPOINT: process.env["OTEL_EXPORTER_OTLP_ENDPOINT"],
   OTEL_EXPORTER_OTLP_HEADERS: process.env["OTEL_EXPORTER_OTLP_HEADERS"],
 
-  // These are read by whoever runs them, through the runtime's configuration source.
+  // Effects that read the variable from the runtime's configuration when they run.
   KESTRUNE_EXPERIMENTAL_FILEWATCHER: deferred("KESTRUNE_EXPERIMENTAL_FILEWATCHER"),
   KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER: deferred("KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER"),
 
-  // The rest is read on every access.
+  // Read on every access.
   get KESTRUNE_CONFIG_DIR() {
     return process.env["KESTRUNE_CONFIG_DIR"]
   },
   get KESTRUNE_DISABLE_PROJECT_CONFIG() {
     return isOn("KESTRUNE_DISABLE_PROJECT_CONFIG") || process.env["KESTRUNE_PROJECT_TRUST"] === "off"
   },
-  /** Whether folders may run what they bring without an agreement. */
+  /** Whether code in project folders may run without the user's consent. */
   get KESTRUNE_PROJECT_TRUST() {
     return process.env["KESTRUNE_PROJECT_TRUST"] === "trust"
   },

@@ -1,4 +1,4 @@
-// Where the server keeps its things. The folders are there as soon as this module is loaded.
+// The server's folders for data, settings and caches. Importing this module creates them.
 
 import { lstatSync, mkdirSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
@@ -13,7 +13,7 @@ const base = (variable: string, ...otherwise: readonly string[]) =>
 const data = base("XDG_DATA_HOME", ".local", "share")
 const cache = base("XDG_CACHE_HOME", ".cache")
 
-/** All users of a computer share the system's folder for temporary files, except on Windows. */
+/** Undefined on Windows, where each user has a temporary folder of their own. */
 const uid = process.getuid?.()
 const sharedTmp = join(tmpdir(), `${application}-${uid ?? "user"}`)
 const ownTmp = join(cache, "tmp")
@@ -26,13 +26,13 @@ export const Path = {
   cache,
   config: base("XDG_CONFIG_HOME", ".config"),
   state: base("XDG_STATE_HOME", ".local", "state"),
-  /** Systems sweep away what has lain there for some days, while a server may run for weeks. */
+  /** Created on every access, because systems delete old temporary files while the server runs. */
   get tmp() {
     if (isPrivate(sharedTmp)) return sharedTmp
     mkdirSync(ownTmp, { recursive: true, mode: 0o700 })
     return ownTmp
   },
-  /** Programs that the server keeps for itself. */
+  /** Programs that the server has downloaded. */
   bin: join(cache, "bin"),
   log: join(data, "log"),
   /** Clones of the repositories that projects refer to. */
@@ -41,7 +41,7 @@ export const Path = {
   toolOutput: join(data, "tool-output")
 }
 
-/** Makes the folder. Another user may have been there first, and could change what lies there. */
+/** Creates the folder. Returns false if it belongs to another user or is open to others, who could change its files. */
 function isPrivate(folder: string) {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -52,10 +52,10 @@ function isPrivate(folder: string) {
   }
 }
 
-/** Puts the home directory in the place of a leading "~". */
+/** Replaces a leading "~" by the home directory. */
 export const fromHome = (path: string) => path.replace(/^~(?=[/\\]|$)/, () => Path.home)
 
-// The data folder holds conversations and credentials: nobody else looks into it.
+// Only the user may read these folders, because they contain conversations and credentials.
 for (const directory of [Path.data, Path.state, Path.config, Path.bin, Path.log, Path.repos]) {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
 }

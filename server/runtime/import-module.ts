@@ -1,4 +1,4 @@
-// Code from the user's disk: plugins, custom tools, installed packages.
+// Imports code from the user's disk: plugins, custom tools and installed packages.
 
 import { createRequire } from "node:module"
 import { isAbsolute } from "node:path"
@@ -6,7 +6,7 @@ import { pathToFileURL } from "node:url"
 
 type Exports = Readonly<Record<string, unknown>>
 
-/** A release runs as a plain script, which can't import; its starter hands this in. */
+/** Defined in releases, which run as a plain script and have no `import()` of their own. */
 declare const releaseImport: ((specifier: string) => Promise<Exports>) | undefined
 
 /** Takes an absolute path, a file URL, or the name of one of the server's own packages. */
@@ -17,8 +17,8 @@ export async function importModule(target: string): Promise<Exports> {
 }
 
 /**
- * The file of a package that is installed for the code in a folder; nothing when there is none. It is looked for from
- * elsewhere, since to code in the folder itself a package.json there could pass off its own files as any package.
+ * Finds a package that is installed for the code in a folder. Returns undefined if there is none. Resolves from this
+ * file and not from the folder, whose package.json could otherwise present its own files as any package.
  */
 function resolve(specifier: string, directory: string) {
   try {

@@ -1,10 +1,10 @@
-// One holder at a time for each key.
+// A mutex for each key.
 
 import { Effect, Semaphore } from "effect"
 
 export interface KeyedMutex<Key> {
   readonly withLock: (key: Key) => <A, E, R>(operation: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
-  /** Number of keys that somebody holds or waits for. */
+  /** The number of keys that are locked or waited for. */
   readonly size: Effect.Effect<number>
 }
 

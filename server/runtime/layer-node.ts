@@ -1,10 +1,10 @@
-// The service graph: every service names the ones it stands on, and the application compiles them into one layer.
+// The service graph. Every service lists its dependencies, and the application compiles all of them into one layer.
 
 import { type Context, Layer } from "effect"
 
 /**
- * How often a service is built. "location": once for each directory and workspace. The others once in a process; a
- * "global" one knows nothing of directory instances, an "application" one keeps its state for each of them.
+ * How often a service is built. "location": once for each directory and workspace. "global" and "application": once per
+ * process, where an "application" service keeps separate state for each directory instance.
  */
 type ScopeTag = "global" | "location" | "application"
 
@@ -14,20 +14,20 @@ export interface LayerNode<out Provides = unknown> {
   readonly name: string
   readonly tag: ScopeTag
   readonly dependencies: readonly LayerNode[]
-  /** A group has none and stands for its members; an unbound node waits for a replacement. */
+  /** A group has no layer of its own, only members. An unbound node must be replaced before compiling. */
   readonly implementation: AnyLayer | "group" | "unbound"
-  /** Only the type is of use. */
+  /** Never set. Carries the type of the service. */
   readonly provides?: Provides
 }
 
-/** A bare layer keeps the name and the scope of what it replaces. */
+/** A replacement that is a plain layer gets the name and scope of its source. */
 export type Replacement = readonly [source: LayerNode, replacement: LayerNode | Layer.Layer<never, unknown>]
 
 type ProvidedBy<Nodes extends readonly LayerNode[]> = {
   readonly [Index in keyof Nodes]: Nodes[Index] extends LayerNode<infer Provides> ? Provides : never
 }[number]
 
-/** A node that only does something while it lives has a name in place of a service. */
+/** Nodes that provide no service, but only do something while they live, have a `name`. */
 const maker =
   (tag: ScopeTag) =>
   <Id = never, Shape = never, E = never, const Dependencies extends readonly LayerNode[] = readonly []>(
@@ -42,7 +42,7 @@ const maker =
     implementation: node.layer
   })
 
-/** A service that is needed below where it can be built; `compile` must be given a replacement for it. */
+/** A service that is declared here but implemented in a later folder. `compile` needs a replacement for it. */
 const unbound = <Id, Shape>(service: Context.Service<Id, Shape>, tag: ScopeTag = "application"): LayerNode<Id> => ({
   name: service.key,
   tag,
@@ -58,8 +58,8 @@ const group = <const Members extends readonly LayerNode[]>(members: Members): La
 })
 
 /**
- * Takes the nodes of some scopes out of a tree, with all that they stand on, so that they can be built elsewhere. Used for
- * several trees, it keeps what they share the same, and `hoisted` has the nodes of all of them so far.
+ * Removes the nodes of some scopes from a tree, with their dependencies, so that they can be built elsewhere. Can be
+ * called for several trees: shared nodes stay the same, and `hoisted` contains the nodes of all trees so far.
  */
 function hoister(tags: readonly ScopeTag[]) {
   const replaced = new Map<string, LayerNode>()
@@ -81,15 +81,15 @@ function hoister(tags: readonly ScopeTag[]) {
 }
 
 /**
- * One layer that builds every service of the tree, each once. The members of a group are built in their order, and a
- * later one sees the services of all before it.
+ * Returns one layer that builds every service of the tree once. Members of a group are built in order, and each can use
+ * the services of those before it.
  */
 const compile = <Provides>(root: LayerNode<Provides>, replacements?: readonly Replacement[]) =>
   compiler()(root, replacements)
 
 /**
- * Compiles several trees. What they share is one layer, and so one service where they are built with one memo map. A
- * replacement holds for the later trees too.
+ * Compiles several trees. Shared nodes become the same layer, and so the same service if the trees are built with one
+ * memo map. Replacements also apply to later trees.
  */
 function compiler() {
   const replaced = new Map<string, LayerNode>()
@@ -120,7 +120,7 @@ export const LayerNode = {
   compiler
 }
 
-/** Visits each node once, depth first, and a replacement in the place of its source. */
+/** Visits each node once, depth first. Visits replacements instead of their sources. */
 function walk<Result>(
   root: LayerNode,
   replaced: ReadonlyMap<string, LayerNode>,
@@ -145,7 +145,7 @@ function walk<Result>(
   return visit(root)
 }
 
-/** The first one for a node stays: what has been built with it is still there. */
+/** Keeps the first replacement of a node, because services may have been built with it. */
 function register(replacements: readonly Replacement[], replaced: Map<string, LayerNode>) {
   for (const pair of replacements) {
     if (!replaced.has(pair[0].name)) replaced.set(pair[0].name, replacementNode(pair))

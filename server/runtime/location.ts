@@ -1,4 +1,4 @@
-// Services that exist once for each location: a directory, perhaps inside a workspace.
+// Builds the services that exist once per location: a directory, possibly in a workspace.
 
 import { resolve } from "node:path"
 import { Context, Effect, Latch, Layer, Option, RcMap, Scope } from "effect"
@@ -10,13 +10,13 @@ import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { once } from "#server/runtime/once.ts"
 
-/** The location that a service was built for. It fits the `location` of an event as it is. */
+/** The location that a service was built for. Can be used as the `location` of an event. */
 export class Location extends Context.Service<
   Location,
   {
     readonly directory: string
     readonly workspaceID?: string
-    /** Its `directory` is the root of the working tree. */
+    /** `directory` is the root of the working tree. */
     readonly project: { readonly id: string; readonly directory: string }
     readonly vcs?: "git"
   }
@@ -25,26 +25,26 @@ export class Location extends Context.Service<
 }
 
 /**
- * Opens when later users of the location get new services. What waits for the user must not go on then: nobody would find
- * what it asks.
+ * Opens when the location's services are replaced by new ones. Runs that wait for the user's answer then have to stop,
+ * because clients no longer see their question.
  */
 export class LocationReplaced extends Context.Service<LocationReplaced, Latch.Latch>()("@kestrune/LocationReplaced") {}
 
 export class LocationServiceMap extends Context.Service<
   LocationServiceMap,
   {
-    /** The services of a location, built on first use and kept at least as long as the caller's scope. */
+    /** The services of a location. They are built on first use and kept at least until the caller's scope closes. */
     readonly get: (location: Location["Service"]) => Effect.Effect<Context.Context<never>, never, Scope.Scope>
-    /** One service of the current instance's location; it must be among the location services of the application. */
+    /** Returns one service of the current instance's location. It must have scope "location". */
     readonly service: <Id, Shape>(service: Context.Key<Id, Shape>) => Effect.Effect<Shape, never, Scope.Scope>
     /**
-     * Likewise those of the second runtime, together with all that `get` gives and with every service that they share
-     * with other locations. They are loaded when somebody first asks for them.
+     * Returns the services of the second runtime, together with those of `get` and all shared ones. Loads the second
+     * runtime on first use.
      */
     readonly runtime: (place: Place) => Effect.Effect<Context.Context<never>, never, Scope.Scope>
-    /** The services that all locations share, also for work on a folder that is gone. */
+    /** The services that all locations share. Can be used even if the folder no longer exists. */
     readonly shared: Effect.Effect<Context.Context<never>>
-    /** The next user gets new services for the directory; the present ones close when nobody holds them any more. */
+    /** The next caller gets new services for the directory. The old ones are closed when they are no longer in use. */
     readonly invalidate: (directory: string) => Effect.Effect<void>
   }
 >()("@kestrune/example/LocationServiceMap") {
@@ -60,21 +60,21 @@ interface SecondRuntime {
   readonly load: () => Promise<{
     readonly services: LayerNode
     readonly slots: readonly Replacement[]
-    /** Runs in a new location, and returns when it can be used. */
+    /** Runs in each new location and returns when it can be used. */
     readonly ready: Effect.Effect<void, never, any>
   }>
-  /** Compiles what locations share, as the application has been compiled. */
+  /** Compiles the services that locations share, with the replacements of the application. */
   readonly compile: (shared: LayerNode, slots: readonly Replacement[]) => Layer.Layer<never, unknown>
 }
 
-/** What replaces `LocationServiceMap.node`. All that the services share becomes its dependency, and is built once. */
+/** Returns the replacement for `LocationServiceMap.node`. Services that locations share become its dependencies. */
 export function buildLocationServiceMap(services: LayerNode, second?: SecondRuntime) {
   const hoist = LayerNode.hoister(["global", "application"])
   const { node, hoisted } = hoist(services)
   const load = Effect.promise(async () => {
     if (second === undefined) throw new Error("this application has no second runtime")
     const { services: more, slots, ready } = await second.load()
-    // The bootstrap knows which project a directory belongs to.
+    // `locate` below needs the bootstrap to find the project of a directory.
     const all = hoist(LayerNode.group([services, more, InstanceBootstrap.node]), slots)
     return { node: all.node, shared: second.compile(all.hoisted, slots), ready }
   })
@@ -137,7 +137,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
       latches.get(location)?.openUnsafe()
     }
   })
-  // The settings of all folders may have changed.
+  // Sent when the settings change, which affects all locations.
   const run = Effect.runForkWith(surroundings)
   const onDisposal = ({ payload }: GlobalEvent) => {
     if (payload.type === Event.GlobalDisposed.type) run(replaceAll(() => true))
@@ -147,7 +147,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
     () => Effect.sync(() => GlobalBus.off(onDisposal))
   )
 
-  /** A location that is open is found without asking git again. */
+  /** Returns an open location if there is one, which avoids calling git. */
   const locate = Effect.fnUntraced(function* ({ directory, workspaceID }: Place) {
     const path = yield* Effect.promise(() => realPath(directory).catch(() => resolve(directory)))
     const isMeant = (location: Location["Service"]) =>

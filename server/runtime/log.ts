@@ -1,4 +1,4 @@
-// The server's log: a line of key=value pairs for each entry, in a file of this run.
+// The server's log. Each run writes its own file, with one line of key=value pairs per entry.
 
 import { createWriteStream, type WriteStream } from "node:fs"
 import { readdir, rm } from "node:fs/promises"
@@ -8,7 +8,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** What "--log-level" takes. */
+/** The values of "--log-level". */
 export const logLevels = { debug: "Debug", info: "Info", warn: "Warn", error: "Error" } as const
 
 export interface LogOptions {
@@ -19,20 +19,20 @@ export interface LogOptions {
 
 let options: LogOptions = { level: "info", print: false }
 
-/** Holds for the runtimes that are built from now on. */
+/** Applies to runtimes that are built after this call. */
 export const configureLog = (chosen: LogOptions) => void (options = chosen)
 
-/** The log, and the export to an OpenTelemetry collector where there is one. */
+/** Logs, and exports to an OpenTelemetry collector if one is configured. */
 export const observability = Layer.suspend(() => Layer.provideMerge(Layer.unwrap(tracing), logging(options)))
 
 const tracing = Effect.promise(async (): Promise<Layer.Layer<never>> => {
   const { OTEL_EXPORTER_OTLP_ENDPOINT: endpoint, OTEL_EXPORTER_OTLP_HEADERS: headers } = Flag
-  // The names of spans still stand in the stack of a failure.
+  // Errors still contain the names of spans in their stack.
   if (!endpoint) return Layer.succeed(References.TracerEnabled, false)
   return (await import("#server/runtime/telemetry.ts")).telemetry(endpoint, headers)
 })
 
-/** Lines are handed to the system in the background; nobody who logs waits for a disk or a terminal. */
+/** Writes lines in the background, so that logging never waits for the disk or terminal. */
 export const logging = ({ level, print }: LogOptions): Layer.Layer<never> =>
   Layer.mergeAll(
     Layer.succeed(References.MinimumLogLevel, logLevels[level]),
@@ -91,5 +91,5 @@ function textOf(value: unknown): string {
   return value.some(isPlain) ? Formatter.formatJson(value) : value.map(textOf).join(",")
 }
 
-/** A text with blanks, quotes or line breaks is quoted, so that an entry is always one line. */
+/** Quotes texts with spaces, quotes or line breaks, so that an entry is always one line. */
 const quoted = (text: string) => (/^[^\s"=\p{C}]+$/u.test(text) ? text : JSON.stringify(text))

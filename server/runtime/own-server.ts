@@ -1,4 +1,4 @@
-// How code that runs inside the server, such as a plugin, reaches the server's own HTTP API.
+// Lets code inside the server, such as plugins, call the server's own HTTP API.
 
 import { authTokenFromCredentials } from "#common/client/client.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -10,25 +10,25 @@ interface Listening {
 
 let current: Listening | undefined
 
-/** Answers without a socket, credentials or a time limit. */
+/** Calls the server directly, without a socket, credentials or a timeout. */
 const fetch = (request: Request) =>
   current?.fetch(request) ?? Promise.reject(new Error("The agent server is not listening."))
 
 export const OwnServer = {
-  /** Makes a listener the current one, until it calls what it gets back or a later one takes its place. */
+  /** Sets the current listener. Returns a function that removes it, unless a later one has replaced it. */
   announce: (listener: Listening) => {
     current = listener
     return () => {
       if (current === listener) current = undefined
     }
   },
-  /** Where the current listener is. */
+  /** The address of the current listener. */
   url: () => current?.url,
   fetch,
-  /** A text is a path on this server. */
+  /** `input` may be a path on this server. */
   request: (input: Request | string, init?: RequestInit) =>
     fetch(typeof input === "string" ? new Request(new URL(input, "http://localhost"), init) : input),
-  /** What a caller who comes by way of `url` has to send. */
+  /** The headers that requests to `url` need. */
   headers: () => {
     const { KESTRUNE_SERVER_USERNAME: username, KESTRUNE_SERVER_PASSWORD: password } = Flag
     return password ? { Authorization: `Basic ${authTokenFromCredentials({ username, password })}` } : undefined

@@ -1,17 +1,17 @@
-// Tokens that are exchanged for new ones. From then on the old ones are void, also for other processes.
+// Refresh tokens that can be used only once: the exchange invalidates the old token, for other processes too.
 
 import { Effect, Fiber } from "effect"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 
 interface Stored<Token, E> {
   readonly token: Token
-  /** Where it is running out: gets a new one, and stores it. */
+  /** Set if the token is about to expire. Gets a new one and stores it. */
   readonly exchange?: Effect.Effect<Token, E> | undefined
 }
 
 /**
- * One caller exchanges the token, and not before another look at what is stored. The exchange goes on when nobody waits
- * for it any more: its answer exists only once.
+ * Returns the token, renewed if necessary. Only one process at a time exchanges it, after reading it again. The
+ * exchange continues if the caller is interrupted, because the new token is sent only once.
  */
 export function currentToken<Token, E, Failure>(key: string, look: Effect.Effect<Stored<Token, E>, Failure>) {
   const renewed = Effect.flatMap(look, ({ token, exchange = Effect.succeed(token) }) => exchange)

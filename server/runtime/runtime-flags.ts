@@ -1,9 +1,9 @@
-// Switches of the services, read through the runtime's configuration source when the first service asks.
+// Environment variables for services. They are read from the runtime's configuration on first use.
 
 import { Config, ConfigProvider, Context, Effect, Layer, Option, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** On when any of the variables is. */
+/** True if any of the variables is true. */
 const on = (...names: readonly string[]) =>
   Config.all(names.map((name) => Config.withDefault(Config.Boolean(name), false))).pipe(
     Config.map((values) => values.includes(true))
@@ -15,14 +15,14 @@ const positive = (name: string) =>
   )
 
 const flags = Config.all({
-  /** Kind of the client: "cli", "desktop" or "app". */
+  /** The kind of client: "cli", "desktop" or "app". */
   client: Config.withDefault(Config.String("KESTRUNE_CLIENT"), "cli"),
-  /** Every new conversation gets a public page, unless the configuration forbids sharing. */
+  /** Publishes every new conversation, unless the configuration disables sharing. */
   autoShare: on("KESTRUNE_AUTO_SHARE"),
-  /** No plugin is loaded. */
+  /** Loads no plugins. */
   pure: on("KESTRUNE_PURE"),
   disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),
-  /** Where the pages are fetched when the server has none of its own. */
+  /** The address of the web pages if the server contains none. */
   webUiUpstream: Config.map(Config.option(Config.URL("KESTRUNE_WEB_UI_URL")), Option.getOrUndefined),
   disableLspDownload: on("KESTRUNE_DISABLE_LSP_DOWNLOAD"),
   enableExa: experimental("KESTRUNE_ENABLE_EXA", "KESTRUNE_EXPERIMENTAL_EXA"),
@@ -37,9 +37,9 @@ const flags = Config.all({
   experimentalLspTy: on("KESTRUNE_EXPERIMENTAL_LSP_TY"),
   experimentalOxfmt: experimental("KESTRUNE_EXPERIMENTAL_OXFMT"),
   experimentalPlanMode: experimental("KESTRUNE_EXPERIMENTAL_PLAN_MODE"),
-  /** Workspaces are connected and followed. */
+  /** Connects to workspaces and follows their events. */
   experimentalWorkspaces: experimental("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
-  /** Models are called through the client in `llm/`, where it knows the way to them. */
+  /** Calls models with the client in `llm/` if it supports them. */
   experimentalNativeLlm: on("KESTRUNE_EXPERIMENTAL_NATIVE_LLM"),
   outputTokenMax: positive("KESTRUNE_EXPERIMENTAL_OUTPUT_TOKEN_MAX"),
   bashDefaultTimeoutMs: positive("KESTRUNE_EXPERIMENTAL_BASH_DEFAULT_TIMEOUT_MS")
@@ -51,7 +51,7 @@ export class RuntimeFlags extends Context.Service<RuntimeFlags, Config.Success<t
   static readonly layer = Layer.effect(RuntimeFlags, Effect.orDie(flags))
   static readonly node = LayerNode.make({ service: RuntimeFlags, layer: RuntimeFlags.layer })
 
-  /** These values, and the defaults for the rest, whatever the environment says. */
+  /** Uses these values and the defaults, and ignores the environment. */
   static readonly configLayer = (values: Partial<RuntimeFlags["Service"]> = {}) =>
     Layer.effect(
       RuntimeFlags,

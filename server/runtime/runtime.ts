@@ -1,13 +1,13 @@
-// Runs operations of the services from plain code.
+// Runs Effect operations from plain code.
 
 import { type Effect, Layer, ManagedRuntime } from "effect"
 import { withAmbient } from "#server/runtime/effect-bridge.ts"
 import { observability } from "#server/runtime/log.ts"
 
-/** A service that several runtimes reach is built once, and closed with the last of them. */
+/** Shared by all runtimes, so that a common service is built once and closed with the last runtime. */
 const memoMap = Layer.makeMemoMapUnsafe()
 
-/** Builds its services at the first call, and again at the first one after `dispose`. */
+/** Builds the services on the first call, and again on the first call after `dispose`. */
 export function runtimeOf<R, E>(layer: Layer.Layer<R, E>) {
   let built: ManagedRuntime.ManagedRuntime<R, E> | undefined
   const runtime = () => (built ??= ManagedRuntime.make(Layer.provideMerge(layer, observability), { memoMap }))
@@ -17,7 +17,7 @@ export function runtimeOf<R, E>(layer: Layer.Layer<R, E>) {
     runPromiseExit: <A, E>(operation: Effect.Effect<A, E, R>, options?: Effect.RunOptions) =>
       runtime().runPromiseExit(withAmbient(operation), options),
     runFork: <A, E>(operation: Effect.Effect<A, E, R>) => runtime().runFork(withAmbient(operation)),
-    /** Closes the services, the last built first. */
+    /** Closes the services in reverse order. */
     dispose: async () => {
       const closing = built
       built = undefined

@@ -2,8 +2,7 @@ import { isSecureAddress } from "#common/release.ts"
 import { send } from "#server/runtime/send.ts"
 
 /**
- * Fetches a program, or the digest that it is compared with. Follows redirects itself, so that none leads to a connection
- * on which the answer could be changed.
+ * Fetches a program or its checksum over HTTPS only. Follows redirects itself, to refuse those to an insecure address.
  */
 export async function secureFetch(address: string, signal: AbortSignal, redirects = 0): Promise<Response> {
   if (!isSecureAddress(address)) throw new Error(`${address} is no HTTPS address`)

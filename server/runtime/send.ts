@@ -1,17 +1,17 @@
-// How requests leave this computer: through the environment's proxy, where there is one.
+// Sends HTTP requests, through the proxy of the environment if there is one.
 
 import type { RequestInit as UndiciInit } from "undici"
 import { patientDispatcher } from "#common/client/patient-dispatcher.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
 
-/** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
+/** Like `fetch`, but without a timeout. Node's own gives up after five minutes without data. */
 export const send: typeof fetch = async (input, init) => {
   const proxy = proxyFor("https", process.env)
-  // The desktop names one when the system's proxy is switched on.
+  // The proxy can change while the server runs: the desktop sets it when the system's proxy is switched on.
   if (transport?.proxy !== proxy) transport = { proxy, opened: openTransport() }
   const request = await transport.opened
-  // Both sides mean the same standard, in types of their own.
+  // undici and TypeScript's DOM library have different types for the same standard.
   return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response
 }
 
@@ -19,12 +19,12 @@ let transport: { readonly proxy: string; readonly opened: ReturnType<typeof open
 
 export async function openTransport() {
   const [httpProxy, httpsProxy] = [proxyFor("http", process.env), proxyFor("https", process.env)]
-  // Node's own client is loaded anyway, and a second one would be a twentieth of a start.
+  // Without a proxy, Node's own client is enough. Loading undici would take 5 % of the start.
   if (!httpProxy && !httpsProxy)
     return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: patientDispatcher } as RequestInit)
 
   const { Agent, EnvHttpProxyAgent, fetch: fetchThrough } = await import("undici")
-  // A call that stalls must not hold up another one on the same connection.
+  // HTTP/2 would share a connection, where a stalled call blocks others.
   const options = { allowH2: false }
   const patient = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
     agent.compose(

@@ -1,6 +1,6 @@
 import { Effect } from "effect"
 
-/** Waits for a signal, such as the `abort` of a tool call. */
+/** Waits until the signal is aborted. */
 export const fired = (signal: AbortSignal) =>
   Effect.callback<void>((resume) => {
     const listener = () => resume(Effect.void)
@@ -9,5 +9,5 @@ export const fired = (signal: AbortSignal) =>
     return Effect.sync(() => signal.removeEventListener("abort", listener))
   })
 
-/** Node fires a timer with a longer delay at once. */
+/** The longest delay of a timer. Node fires timers with a longer one immediately. */
 export const longestDelayMs = 2 ** 31 - 1

@@ -1,11 +1,11 @@
-// Logs, spans and metrics for an OpenTelemetry collector. Loaded only when the environment names one.
+// Exports logs, spans and metrics to an OpenTelemetry collector. Imported only if one is configured.
 
 import { Layer } from "effect"
 import { FetchHttpClient } from "effect/http"
 import { Otlp } from "effect/observability"
 import { version } from "#server/runtime/version.ts"
 
-/** The headers are "name=value" pairs with commas between them, and percent-encoded values. */
+/** `headers` are comma-separated "name=value" pairs with percent-encoded values. */
 export const telemetry = (endpoint: string, headers = "") =>
   Otlp.layerJson({
     baseUrl: endpoint,

@@ -3,5 +3,5 @@ import packageFile from "../../package.json" with { type: "json" }
 
 export const version = packageFile.version
 
-/** Releases of other channels keep a database of their own. */
+/** The release channel. Each one has its own database. */
 export const channel = release?.channel ?? "latest"

@@ -1,4 +1,4 @@
-// Calls that wait for an answer of the user.
+// Requests that wait for the user's answer.
 
 import { Deferred, Effect, type Exit } from "effect"
 
@@ -7,10 +7,10 @@ export interface Waiting<Request, Answer, E> {
   readonly answer: Deferred.Deferred<Answer, E>
 }
 
-/** By the identifiers of the requests, in the order in which they were made. */
+/** Open requests by id, oldest first. */
 export type WaitingList<Request, Answer, E> = Map<string, Waiting<Request, Answer, E>>
 
-/** When its scope closes, everybody who still waits gets the `ending`. */
+/** When the scope closes, all waiting requests end with `ending`. */
 export const makeWaitingList = <Request, Answer, E>(ending: Exit.Exit<Answer, E>) =>
   Effect.acquireRelease(
     Effect.sync((): WaitingList<Request, Answer, E> => new Map()),

@@ -1,19 +1,19 @@
-// Several calls of outside tools in one: the model writes a script that makes them.
+// Code mode: the model writes a script that calls several MCP tools in one tool call.
 
 import { Context, type Effect } from "effect"
 import type { PermissionRuleset } from "#common/permission.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
-/** False for the tools that the user's request switches off. */
+/** By tool name; false for a tool that the user's request switches off. */
 export type ToolSwitches = Readonly<Record<string, boolean>> | undefined
 
-/** The interpreter stands above the tools, and calls them. Nothing while the feature is switched off. */
+/** Implemented in `codemode/`, which the tools must not import. Undefined while code mode is off. */
 export class CodeMode extends Context.Service<
   CodeMode,
   | {
       readonly tool: Tool
-      /** What a script could call under these rules; nothing where that is no tool at all. */
+      /** Describes the functions that a script may call under these rules. Undefined if there are none. */
       readonly describe: (rules: PermissionRuleset, switches?: ToolSwitches) => Effect.Effect<string | undefined>
     }
   | undefined

@@ -1,4 +1,4 @@
-// What all tools have in common: their arguments are checked, each call is traced, and a long output is cut.
+// Turns a declaration into a tool that checks its arguments, traces each call and truncates long output.
 
 import { Effect, Schema } from "effect"
 import type { AgentToolName } from "#common/agent-tools.ts"
@@ -13,11 +13,11 @@ import {
 } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-/** Declares a built-in tool. `init` is run once, with the services that the tool needs. */
+/** Declares a built-in tool. `init` provides the tool's services and runs once. */
 export const define = <P extends ToolParameters, R>(id: AgentToolName, init: Effect.Effect<ToolInfo<P>, never, R>) =>
   defineCustom(id, init)
 
-/** Declares a tool of the user or of a plugin. */
+/** Declares a tool that the user or a plugin has written. */
 export const defineCustom = <P extends ToolParameters, R>(
   id: string,
   init: Effect.Effect<ToolInfo<P>, never, R>
@@ -29,7 +29,7 @@ export const defineCustom = <P extends ToolParameters, R>(
     )
   })
 
-/** Declares a tool of another program. Its output is always bounded here, whatever its metadata claim. */
+/** Declares a tool of an MCP server. Always truncates its output, even if its metadata says that this is done. */
 export const defineRaw = <P extends ToolParameters, Answer extends object>(
   id: string,
   { convert, ...info }: ToolInfo<P, Answer> & { readonly convert: (answer: Answer) => ToolResult }
@@ -49,7 +49,7 @@ function checked<P extends ToolParameters, Result>(
   return {
     ...info,
     id,
-    // A description may tell of the day on which it is read.
+    // A getter, because some descriptions contain the current date.
     get description() {
       return info.description
     },

@@ -1,4 +1,4 @@
-// What lies outside of the project is touched only after an ask. All tools that take a path go through here.
+// Asks the user before a tool reads or changes anything outside the project. Every tool that takes a path calls this.
 
 import { readlink } from "node:fs/promises"
 import { basename, dirname, join, relative, resolve } from "node:path"
@@ -17,11 +17,11 @@ import type { ToolContext } from "#server/tool/tool.ts"
 /** The open folder, and the working tree around it. */
 export type ProjectFolders = Pick<Instance, "directory" | "worktree">
 
-/** What a tool is given as a path. "~" is the user's home directory, not a folder of that name in the project. */
+/** Resolves a path argument of a tool. "~" is the user's home directory, not a folder of that name in the project. */
 export const absolutePath = (directory: string, path: string) =>
   normalizePath(resolve(directory, windowsPath(fromHome(path))))
 
-/** Passes in silence for a path of the project, else asks for its folder. The path is absolute and need not exist. */
+/** Asks for permission unless the path is in the project. The path is absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (
   context: Pick<ToolContext, "ask" | "rules">,
   path: string,
@@ -40,33 +40,34 @@ export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory"
   })
 })
 
-/** What a skill tells the agent to read needs no ask, unless the user has a rule for that place. */
+/** Files of a skill are read without asking, unless the user has a rule for that place. */
 export const isSkillFile = (rules: PermissionRuleset, pattern: string, place: string) =>
   isInSkillFolder(place, rules) &&
   !about("external_directory", rules).some((rule) => Wildcard.match(pattern, rule.pattern))
 
 /**
- * Nothing for a path of the project; else the pattern to ask for: all of a folder, or all of the folder that a file is in.
- * A file of the root folder stands for itself, or one "always" would open the whole disk.
+ * Returns the permission pattern for a path outside the project, or undefined for one inside. The pattern covers the
+ * whole folder, or the one that contains the file. A file in the root folder gets a pattern of its own: "always" would
+ * allow the whole disk.
  */
 export async function outsidePattern(instance: ProjectFolders, path: string) {
   const roots = [...new Set([instance.directory, projectRoot(instance)])]
   const [place, ...realRoots] = await Promise.all([path, ...roots].map((one) => landing(one)))
   if (realRoots.some((root) => contains(root, place!))) return undefined
 
-  // A link in the project that leads out is asked for by where it leads.
+  // For a link that leads out of the project, the user is asked about its target.
   const outside = roots.some((root) => contains(root, path)) ? place! : resolve(path)
   const directory = (await isDirectory(outside)) ? outside : dirname(outside)
   return normalizePathPattern(dirname(directory) === directory ? outside : join(directory, "*"))
 }
 
-/** How titles and permission patterns name a file: relative to the project, and absolute outside of it. */
+/** The file's name in titles and permission patterns: relative to the project, or absolute if it is outside. */
 export function projectPath(instance: ProjectFolders, path: string) {
   const root = projectRoot(instance)
   return contains(root, path) ? relative(root, path) : path
 }
 
-/** The names by which rules know a file: its own, and that of another file of the project if it is a link to one. */
+/** The names to match with permission rules: the file's own, and that of its target if it links to a project file. */
 export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, path: string) {
   const file = withoutStream(path)
   const place = yield* Effect.promise(() => landing(file))
@@ -74,14 +75,14 @@ export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, 
   return [...new Set([file, ...(isInside ? [place] : [])].map((name) => projectPath(instance, name)))]
 })
 
-/** The real path of something that need not exist; a link whose target is missing is followed too. */
+/** The real path of a file that need not exist. Follows links even if their target is missing. */
 export async function landing(path: string, links = 0): Promise<string> {
   const known = await realPath(path).catch(() => undefined)
   const parent = dirname(path)
   if (known !== undefined || parent === path) return known ?? path
   const place = join(await landing(parent, links), basename(path))
   const target = await readlink(place).catch(() => undefined)
-  // Links that lead in a circle lead nowhere.
+  // 40 is the limit of Linux too; it ends circular links.
   if (target === undefined || links === 40) return place
   return landing(resolve(dirname(place), target), links + 1)
 }

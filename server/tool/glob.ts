@@ -1,4 +1,4 @@
-// Finds files by their names.
+// The tool that finds files by name.
 
 import { join } from "node:path"
 import { Effect, Schema } from "effect"
@@ -24,7 +24,7 @@ const parameters = Schema.Struct({
 })
 
 const limit = 100
-/** The newest are chosen among so many. A search of a whole disk has to end somewhere. */
+/** Compares the dates of this many matches at most, so that a search of a whole disk ends. */
 const maxCompared = 200_000
 
 const notices = {
@@ -32,7 +32,7 @@ const notices = {
   notAllCompared: "(Too many files match to compare them all: there may be newer ones.)"
 }
 
-/** Says to the model what was wrong with its call. */
+/** The message is for the model. */
 class GlobError extends Schema.TaggedError<GlobError>()("GlobError", { message: Schema.String }) {}
 
 export const GlobTool = define(

@@ -1,4 +1,4 @@
-// Finds lines in files.
+// The tool that searches in files.
 
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
@@ -28,7 +28,7 @@ const parameters = Schema.Struct({
 
 const limit = 100
 
-/** Says to the model what was wrong with its call. */
+/** The message is for the model. */
 class GrepError extends Schema.TaggedError<GrepError>()("GrepError", { message: Schema.String }) {}
 
 export const GrepTool = define(
@@ -56,14 +56,14 @@ export const GrepTool = define(
         const truncated = matches.length === limit
         const metadata = { matches: matches.length, truncated }
         if (matches.length === 0) {
-          // A forbidden folder answers as one that isn't there.
+          // Fails for a folder that the rules hide, so that "no files found" doesn't reveal its content.
           yield* refuseHidden(context, target)
           return { title: pattern, output: "No files found", metadata }
         }
 
         const byFile = Map.groupBy(matches, ({ entry }) => join(place.cwd, entry.path))
         const files = yield* newestFirst([...byFile.keys()])
-        // Whoever sees a line of a file reads it.
+        // Showing a line of a file needs the permission to read it.
         yield* askToRead(context, files, args)
 
         const groups = files.map((file) => [`${file}:`, ...byFile.get(file)!.map(shownLine)].join("\n"))
@@ -79,10 +79,10 @@ export const shownLine = (match: FileMatch) => `  Line ${match.line}: ${excerpt(
 
 const maxLineLength = 500
 
-/** The whole line, or of a long one the part around its first match. */
+/** Shortens a long line to the part around its first match. */
 function excerpt({ text, submatches: [first] }: FileMatch) {
   if (text.length <= maxLineLength) return text
-  // The match's place is known in bytes, of which a character has four at most.
+  // `start` counts bytes. A character has four at most, so the match can't begin before a quarter of that.
   const before = first === undefined ? 0 : text.indexOf(first.text, first.start / 4)
   const start = Math.max(0, Math.min(before - 100, text.length - maxLineLength))
   const part = text.slice(start, start + maxLineLength).toWellFormed()

@@ -1,4 +1,4 @@
-// Instruction files (AGENTS.md): the user's own, the project's, and those of the folders in which the agent reads.
+// Instruction files (AGENTS.md): the user's own, the project's, and those in folders where the agent reads files.
 
 import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -27,15 +27,15 @@ const fileName = "AGENTS.md"
 export class Instruction extends Context.Service<
   Instruction,
   {
-    /** The texts that every request to a model carries. */
+    /** The texts for the system prompt. */
     readonly system: () => Effect.Effect<readonly string[]>
-    /** The files that apply to a file just read and that the conversation does not hold yet. */
+    /** The instructions that apply to a file just read and are not in the conversation yet. */
     readonly resolve: (input: {
       readonly file: string
       readonly messageID: string
       readonly messages: readonly StoredMessage[]
     }) => Effect.Effect<readonly InstructionFile[]>
-    /** Forgets what was handed out for a message that is finished. */
+    /** Frees the memory kept for a message. Call it when the message is finished. */
     readonly clear: (messageID: string) => Effect.Effect<void>
   }
 >()("@kestrune/Instruction") {
@@ -50,7 +50,7 @@ export class Instruction extends Context.Service<
 function* make() {
   const config = yield* Config
   const fs = yield* FSUtil
-  /** By message: a step may read several files of a folder before the first result is stored. */
+  /** Paths returned so far, by message. A step may read several files of a folder before its first result is stored. */
   const handedOut = new Map<string, Set<string>>()
 
   const projectFiles = Effect.fnUntraced(function* (start: string, instance: Instance) {
@@ -59,7 +59,7 @@ function* make() {
     return yield* Effect.filter(found, (path) => Effect.promise(() => isProjectText(path, projectRoot(instance))))
   })
 
-  /** Paths and addresses. */
+  /** The paths and URLs of the instructions for the system prompt. */
   const systemSources = Effect.fnUntraced(function* (instance: Instance) {
     const { instructions = [] } = yield* config.get()
     const named = yield* Effect.forEach(instructions, (written) => {
@@ -69,7 +69,7 @@ function* make() {
     })
     const root = projectRoot(instance)
     const isAgreed = yield* config.isAgreed()
-    // Until the user has agreed to the project's settings, no link of the project brings a file from elsewhere.
+    // Until the user has trusted the project's settings, links in the project to files outside are ignored.
     const allowed = yield* Effect.filter(named.flat(), (path) =>
       isAgreed || isAddress(path) || !contains(root, path) ? Effect.succeed(true) : staysIn(root, path)
     )
@@ -116,20 +116,19 @@ function* make() {
   })
 }
 
-/** Nothing when the file does not exist. */
+/** Returns undefined if the file does not exist. */
 export const readInstructions = (fs: FSUtil["Service"], path: string) =>
   fs.readFile(path).pipe(
     Effect.map(readableText),
     Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
   )
 
-/** No ask stands before these files, so a link that came with the project must not turn a key into one. */
+/** These files are read without asking, so a link in a downloaded project must not be able to expose a private key. */
 export async function isProjectText(path: string, root: string) {
   const [place, project] = await Promise.all([landing(path), landing(root)])
   return contains(project, place) && extname(place).toLowerCase() === ".md"
 }
 
-/** As the model reads it. */
 export const instructionText = ({ path, content }: InstructionFile) => `Instructions from: ${path}\n${content}`
 
 const isAddress = (source: string) => /^https?:\/\//.test(source)
@@ -144,13 +143,13 @@ const fetchText = (address: string) =>
     catch: (error) => error
   }).pipe(Effect.timeout("5 seconds"), (text) => orLeftOut(address, text))
 
-/** The conversation goes on without a text that can't be read. */
+/** Logs a text that can't be read and returns undefined, so that the conversation can go on. */
 const orLeftOut = <A>(source: string, text: Effect.Effect<A, unknown>) =>
   Effect.catch(text, (error) =>
     Effect.as(Effect.logWarning("instructions left out", { source, error: errorMessage(error) }), undefined)
   )
 
-/** What results of the read tool have brought into the conversation, as far as the model still sees them. */
+/** The instruction files that came with results of the read tool and have not been compacted away. */
 const loadedPaths = (messages: readonly StoredMessage[]) =>
   messages
     .flatMap(({ parts }) => parts)

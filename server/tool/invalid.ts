@@ -3,7 +3,7 @@ import { define } from "#server/tool/define.ts"
 
 const parameters = Schema.Struct({ tool: Schema.String, error: Schema.String })
 
-/** Takes the calls that can't be run as the model wrote them, so that it hears what was wrong. */
+/** Replaces a call that names no tool or can't be parsed, so that the model is told what was wrong. */
 export const InvalidTool = define(
   "invalid",
   Effect.succeed({

@@ -1,4 +1,4 @@
-// Asks the language servers about code.
+// The tool that queries language servers.
 
 import { Effect, Schema, Struct } from "effect"
 import { LSPError } from "#server/lsp/error.ts"
@@ -63,7 +63,7 @@ export const LspTool = define(
               ? { detail: name, filePath: file }
               : { detail: `${name}:${line}:${character}`, filePath: file, line, character }
 
-        // The symbols of a file tell what it holds.
+        // Symbols reveal the content of a file, so they need the permission to read it.
         yield* refuseDenied(context, "read", file)
         yield* assertExternalDirectoryEffect(context, file)
         yield* context.ask({ permission: "lsp", patterns: ["*"], always: ["*"], metadata: { operation, ...asked } })

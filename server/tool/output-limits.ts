@@ -2,11 +2,11 @@
 
 export interface Limits {
   readonly maxLines: number
-  /** As UTF-8. */
+  /** Counted in UTF-8. */
   readonly maxBytes: number
 }
 
-/** From what the configuration says under "tool_output". */
+/** Fills in the defaults for the setting `tool_output`. */
 export const limitsFrom = (
   settings: { readonly max_lines?: number | undefined; readonly max_bytes?: number | undefined } = {}
 ): Limits => ({ maxLines: settings.max_lines ?? 2000, maxBytes: settings.max_bytes ?? 50 * 1024 })

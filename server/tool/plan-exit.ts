@@ -1,4 +1,4 @@
-// Lets the planning agent hand its finished plan over to the one that builds.
+// Switches from the plan agent to the build agent once the user approves the plan.
 
 import { relative } from "node:path"
 import { Clock, Effect, Schema } from "effect"
@@ -11,7 +11,7 @@ import { define } from "#server/tool/define.ts"
 import { askUser, Question, QuestionRejectedError } from "#server/tool/question/question.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
-const description = `Asks the user whether your plan is to be carried out now. Call it when the plan is written to the plan file and no question is open. If she agrees, the build agent takes over.`
+const description = `Asks the user whether your plan is to be carried out now. Call it when the plan is written to the plan file and no question is open. If the user agrees, the build agent takes over.`
 
 export const PlanExitTool = define(
   "plan_exit",
@@ -36,7 +36,7 @@ export const PlanExitTool = define(
         const messageID = generateID("message")
         const time = { created: yield* Clock.currentTimeMillis }
         const text = `The plan at ${path} has been approved, you can now edit files. Execute the plan`
-        // The turn takes up the newest message of the user at its next step.
+        // The next step of the turn continues with the agent of the newest user message.
         yield* sessions.addMessage({
           info: { id: messageID, sessionID, role: "user", time, agent: "build", model },
           parts: [{ id: generateID("part"), sessionID, messageID, type: "text", text, synthetic: true }]

@@ -1,26 +1,29 @@
-// The file that holds a tool's long output. It must never take the room that conversations need on the same disk.
+// Saves the long output of tools in files, and deletes them after a week. Limits their size, because conversations need
+// space on the same disk.
 
 import { appendFile, mkdir, rm, statfs } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
-import { Effect } from "effect"
+import { Clock, Effect, Layer, Schedule } from "effect"
 import { generateID, prefixes } from "#common/identifier.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const maxSavedBytes = 64 * 1024 * 1024
 
 export interface SavedOutput {
   readonly path: string
-  /** What goes beyond the bound is dropped. When the file can't be written, it is removed, and that is a defect. */
+  /** Drops text beyond the size limit. If writing fails, removes the file and dies with the reason. */
   readonly append: (text: string) => Effect.Effect<void>
-  /** False when some of it was dropped. */
+  /** False if text was dropped. */
   readonly isWhole: () => boolean
-  /** Tells the model where the output is, and if that is not all of it. */
+  /** Tells the model where the output is and whether it is complete. */
   readonly notice: () => string
 }
 
-/** The agent may read these, though they lie outside of its project. */
+/** The agent may read these files without asking, although they are outside the project. */
 export const isSavedOutput = (path: string) =>
   dirname(path) === Path.toolOutput && basename(path).startsWith(`${prefixes.tool}_`)
 
@@ -29,7 +32,7 @@ export const saveOutput = Effect.fnUntraced(function* (start: string, maxBytes =
   const orRemoved = <A>(step: () => Promise<A>) =>
     Effect.promise(() =>
       step().catch(async (cause: unknown) => {
-        // That makes room to store the call's end.
+        // Frees the disk space that is needed to store the result of the call.
         await rm(path, { force: true }).catch(() => {})
         const reason = diskFullMessage(Object.assign(cause as Error, { path })) ?? errorMessage(cause)
         throw new Error(`The output could not be saved. ${reason}`)
@@ -37,7 +40,7 @@ export const saveOutput = Effect.fnUntraced(function* (start: string, maxBytes =
     )
 
   const disk = yield* orRemoved(() => mkdir(Path.toolOutput, { recursive: true }).then(() => statfs(Path.toolOutput)))
-  // Some network drives don't tell their size.
+  // Some network drives report a size of 0.
   const room = disk.blocks === 0 ? maxBytes : Math.min(maxBytes, Math.floor((disk.bavail * disk.bsize) / 2))
   let size = 0
 
@@ -55,4 +58,34 @@ export const saveOutput = Effect.fnUntraced(function* (start: string, maxBytes =
 
   yield* append(start)
   return { path, append, isWhole, notice } satisfies SavedOutput as SavedOutput
+})
+
+const retentionMs = 7 * 24 * 60 * 60 * 1000
+
+/** Files that can't be deleted now are retried the next time. */
+const removeOldOutputs = Effect.gen(function* () {
+  const fs = yield* FSUtil
+  const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(Path.toolOutput), () => [])
+  const now = yield* Clock.currentTimeMillis
+  const removeIfOld = Effect.fnUntraced(function* (path: string) {
+    const { modifiedMs } = yield* fs.stat(path)
+    if (modifiedMs < now - retentionMs) yield* fs.remove(path)
+  })
+  for (const { name } of entries.filter((entry) => entry.name.startsWith(`${prefixes.tool}_`))) {
+    yield* Effect.ignore(removeIfOld(join(Path.toolOutput, name)))
+  }
+}).pipe(Effect.withSpan("ToolOutput.cleanup"))
+
+/** Deletes saved outputs that are older than a week, once an hour. */
+export const outputCleanup = LayerNode.makeGlobalNode({
+  name: "tool-output-cleanup",
+  layer: Layer.effectDiscard(
+    removeOldOutputs.pipe(
+      Effect.catchCause((cause) => Effect.logError("cleanup of tool outputs failed", cause)),
+      Effect.repeat(Schedule.spaced("1 hour")),
+      Effect.delay("1 minute"),
+      Effect.forkScoped
+    )
+  ),
+  dependencies: [FSUtil.node]
 })

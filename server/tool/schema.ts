@@ -1,10 +1,9 @@
-// The JSON Schema of a tool's arguments, in the plain form that every model provider accepts.
+// Converts the schema of a tool's arguments to simple JSON Schema that every model provider accepts.
 
 import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
-/** What a model is told of a tool's arguments. */
 export const fromTool = (tool: Pick<Tool, "jsonSchema" | "parameters">) =>
   tool.jsonSchema ?? fromSchema(tool.parameters)
 
@@ -26,7 +25,7 @@ function convert(schema: Schema.Constraint): JsonRecord {
   return dropDefinitionsIfResolved(inlineLocalReferences(normalize(document) as JsonRecord) as JsonRecord)
 }
 
-/** Removes what providers refuse or models misread: open objects, needless unions, null for what may be left out. */
+/** Removes what providers reject or models misread: open objects, needless unions, and null for optional properties. */
 export function normalize(value: unknown, stripNull = false): unknown {
   if (Array.isArray(value)) return value.map((item) => normalize(item))
   if (!isRecord(value)) return value
@@ -76,7 +75,7 @@ const nonFinite: readonly unknown[] = ["NaN", "Infinity", "-Infinity"]
 export const listsOnlyNonFinite = (branch: unknown) =>
   isRecord(branch) && Array.isArray(branch["enum"]) && branch["enum"].every((item) => nonFinite.includes(item))
 
-/** Puts every definition where it is used; a definition that refers to itself keeps the reference that closes the circle. */
+/** Replaces references by their definitions. Only a recursive reference stays. */
 export function inlineLocalReferences(value: unknown, definitions?: JsonRecord, open: readonly string[] = []): unknown {
   if (Array.isArray(value)) return value.map((item) => inlineLocalReferences(item, definitions, open))
   if (!isRecord(value)) return value

@@ -1,4 +1,4 @@
-// Loads a skill into the conversation.
+// The tool that loads a skill into the conversation.
 
 import { dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"

@@ -72,6 +72,5 @@ export const TodoWriteTool = define(
   })
 )
 
-/** What the model reads. */
 export const listText = (todos: readonly Todo[]) =>
   todos.map(({ status, content }) => `[${status}] ${content}`).join("\n") || "The list is empty."

@@ -1,4 +1,4 @@
-// What a tool is: to the model a name, a description and a schema; to the server a function of a call.
+// The types of tools and of the context in which they are called.
 
 import { type Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -12,28 +12,28 @@ export type Attachment = Pick<FilePart, "type" | "mime" | "url" | "filename">
 
 export interface ToolResult {
   readonly title: string
-  /** What the model reads. */
+  /** The text for the model. */
   readonly output: string
-  /** With a member `truncated` the tool has bounded its own output. */
+  /** A tool that truncates its own output sets `truncated`. */
   readonly metadata: JsonRecord
   readonly attachments?: readonly Attachment[]
 }
 
-/** What only some tools need to know of their caller. */
+/** Facts about the caller that only some tools need. */
 export interface ToolExtra {
   /** The model that made the call. */
   readonly model?: ProviderModel
-  /** The user chose the file herself, so it may lie outside of the project. */
+  /** Set if the user chose the file, which may then be outside the project. */
   readonly bypassCwdCheck?: boolean
-  /** The user named the agent herself. */
+  /** Set if the user named the agent, which then needs no permission. */
   readonly bypassAgentCheck?: boolean
   readonly promptOps?: PromptOps
 }
 
 export interface ToolAsk extends Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata"> {
-  /** The patterns are names of files in this folder: rules may also know them by their absolute paths. */
+  /** Set if the patterns are file names relative to this folder, so that rules with absolute paths match them too. */
   readonly root?: string
-  /** Asks also where the rules allow it, as smart approval's answer brings more than the permission. */
+  /** Asks even if the rules allow it, because the answer of smart approval carries more than the permission. */
   readonly evenIfAllowed?: boolean
 }
 
@@ -43,46 +43,46 @@ export interface ToolContext {
   /** Absent when the server runs the tool for an attachment. */
   readonly callID?: string
   readonly agent: string
-  /** Fires when the call is no longer wanted; the call's fiber is interrupted as well. */
+  /** Aborts when the call is cancelled; the call's fiber is interrupted as well. */
   readonly abort: AbortSignal
   readonly extra: ToolExtra
   readonly messages: readonly StoredMessage[]
-  /** Shows progress on the running call; may be called as often as there is news. */
+  /** Updates the title and metadata that the user sees while the call runs. May be called often. */
   readonly metadata: (update: { readonly title?: string; readonly metadata?: JsonRecord }) => Effect.Effect<void>
-  /** Returns once the call may go on. */
+  /** Checks the rules and, if they say so, asks the user. Fails if the call is refused. */
   readonly ask: (request: ToolAsk) => Effect.Effect<void, PermissionError>
-  /** What `ask` judges by, for a tool that has to know a verdict without asking. */
+  /** The rules that `ask` applies, for a tool that has to check them without asking. */
   readonly rules: PermissionRuleset
 }
 
-/** A schema that needs no service to check arguments. */
+/** A schema that needs no service to decode arguments. */
 export type ToolParameters = Schema.Top & { readonly DecodingServices: never }
 
 /** A tool as its file declares it. */
 export interface ToolInfo<Parameters extends ToolParameters = ToolParameters, Result = ToolResult> {
   readonly description: string
   readonly parameters: Parameters
-  /** Advertised in place of what follows from `parameters`. */
+  /** Sent to the model instead of the schema derived from `parameters`. */
   readonly jsonSchema?: JsonRecord
   readonly execute: (args: Parameters["Type"], context: ToolContext) => Effect.Effect<Result, unknown>
-  /** Tells the model in the tool's own words what is wrong with its arguments. */
+  /** Explains invalid arguments to the model. */
   readonly formatValidationError?: (error: Schema.SchemaError) => string
-  /** Absent where any call may change files of the project. */
+  /** Whether a call with these arguments may change files of the project. Without it, every call may. */
   readonly changesFiles?: (args: unknown) => boolean
-  /** It says on its watch when it begins to change files. Until then, nobody has to look at the folder. */
+  /** Set if the tool calls `ToolWatch.begins` before it changes files, so that no snapshot is needed until then. */
   readonly announcesChanges?: boolean
-  /** How long a call may go on after `abort`, to end what it started and tell how far it came. */
+  /** How long a call may take after `abort` to end its processes and return a partial result. */
   readonly lingerMs?: number
 }
 
 /** A tool as a turn uses it: it checks raw arguments itself and bounds its output. */
 export interface Tool<Result = ToolResult> extends Omit<ToolInfo, "execute"> {
   readonly id: string
-  /** Any failure leaves as a defect that carries the error. */
+  /** Dies with the error if the call fails. */
   readonly execute: (args: unknown, context: ToolContext) => Effect.Effect<Result>
 }
 
-/** A tool of another program. Plugins see its answer as it came; only then is it made a result. */
+/** A tool of an MCP server. Plugins see its original answer before `convert` turns it into a result. */
 export interface RawTool<Answer extends object = object> extends Tool<Answer> {
   convert(answer: Answer, context: ToolContext): Effect.Effect<ToolResult>
 }

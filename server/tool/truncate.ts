@@ -1,13 +1,12 @@
-// Outputs that are too long for the model are kept in a file, of which it reads a part.
+// Truncates output that is too long for the model. The full text is saved in a file that the agent can search.
 
 import { Context, Effect, Layer } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { outputCleanup } from "#server/tool/output-cleanup.ts"
 import { fits, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
-import { type SavedOutput, saveOutput } from "#server/tool/saved-output.ts"
+import { outputCleanup, type SavedOutput, saveOutput } from "#server/tool/saved-output.ts"
 
 type Truncated =
   | { readonly content: string; readonly truncated: false }
@@ -19,10 +18,10 @@ export class Truncate extends Context.Service<
     readonly output: (
       text: string,
       options?: Partial<Limits> & { readonly direction?: "head" | "tail" },
-      /** Who reads the result: an agent that can hand the file to another one is told so. */
+      /** The agent that gets the result. If it may start subagents, it is advised to let one read the file. */
       agent?: Pick<AgentInfo, "permission">
     ) => Effect.Effect<Truncated>
-    /** Saves a text in a new file, to which more can be added. */
+    /** Saves a text in a new file, which can be appended to. */
     readonly write: (text: string) => Effect.Effect<SavedOutput>
     readonly limits: () => Effect.Effect<Limits>
   }
@@ -72,7 +71,7 @@ const hints = {
 const hasTaskTool = (agent: Pick<AgentInfo, "permission"> | undefined) =>
   agent !== undefined && evaluate("task", "explore", agent.permission).action !== "deny"
 
-/** Keeps whole lines from one end of a text, as many as fit. `removed` tells how much is gone, if anything is. */
+/** Keeps as many whole lines from one end of a text as fit. `removed` says how much was cut, undefined if nothing. */
 export function cutText(text: string, { maxLines, maxBytes }: Limits, direction: "head" | "tail") {
   if (fits(text, { maxLines, maxBytes })) return { kept: text, removed: undefined }
   const lines = text.split("\n")

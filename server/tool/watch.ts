@@ -1,14 +1,13 @@
-// What whoever watches over the files is told by a running tool call, so that the user's own edits are not taken for the
-// agent's.
+// A running tool call reports here when it changes files, so that its changes can be told from the user's own edits.
 
 import { Context, Effect } from "effect"
 
 export interface ToolWatch {
-  /** Wraps an ask: until the user has answered, the call does nothing. */
+  /** Wraps a question to the user. While it is open, the call changes no files. */
   readonly waiting: <A, E>(ask: Effect.Effect<A, E>) => Effect.Effect<A, E>
-  /** Returns once the call may change files. What came before was preparation. */
+  /** Run it before the first change to a file. Returns once the call may change files. */
   readonly begins: Effect.Effect<void>
-  /** The real paths of the files that the call is about to change. It changes no others. */
+  /** Takes the real paths of all files that the call is about to change. */
   readonly changes: (places: readonly string[]) => void
 }
 
@@ -16,5 +15,5 @@ export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {
   defaultValue: () => ({ waiting: (ask) => ask, begins: Effect.void, changes: () => {} })
 })
 
-/** For whatever puts something before the user and waits for her answer. */
+/** Marks an operation that waits for the user's answer. */
 export const whileWaiting = <A, E>(ask: Effect.Effect<A, E>) => Effect.flatMap(ToolWatch, ({ waiting }) => waiting(ask))

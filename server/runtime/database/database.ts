@@ -17,23 +17,23 @@ import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { channel } from "#server/runtime/version.ts"
 
-/** Tells in one line which file can't be used, and why. */
+/** The message says in one line which file can't be used, and why. */
 class DatabaseError extends Schema.TaggedError<DatabaseError>()("DatabaseError", {
   message: Schema.String,
   cause: Schema.Defect()
 }) {}
 
 /**
- * `db` is a statement template (db`SELECT ...`) and holds `withTransaction`. Statements inside a transaction follow the
- * fiber. Never wait for a model, a process, the network or the user inside one: it holds back every other query.
+ * `db` is a template function for statements (db`SELECT ...`). All statements of a fiber inside `db.withTransaction`
+ * belong to the transaction. Never wait for a model, a process, the network or the user in one: it blocks all queries.
  *
- * Write in transactions: only they wait for their turn when another process writes for longer than a moment.
+ * Always write in transactions. Only they are retried if another process locks the database for a while.
  */
 export class Database extends Context.Service<
   Database,
   { readonly db: SqlClient.SqlClient; readonly servers: Presence }
 >()("@kestrune/Database") {
-  /** The database in a file, or in memory for ":memory:". */
+  /** Opens the database in a file, or in memory for ":memory:". */
   static readonly at = (file: string) => Layer.effect(Database, open(file)).pipe(Layer.provide(Reactivity.layer))
 
   static readonly layer = Layer.suspend(() =>
@@ -43,8 +43,8 @@ export class Database extends Context.Service<
 }
 
 /**
- * `withTransaction` for work that nobody catches a failure of halfway: it joins an open transaction without a savepoint
- * of its own. Those were a quarter of a step's statements.
+ * Like `withTransaction`, but without a savepoint if a transaction is open already. Savepoints were a quarter of the
+ * statements in a step. Only for work whose errors end the outer transaction too.
  */
 export const joiningTransaction =
   (db: SqlClient.SqlClient) =>
@@ -57,13 +57,13 @@ const open = Effect.fnUntraced(
   function* (file: string) {
     const isFile = file !== ":memory:"
     if (isFile) yield* Effect.try(() => makeFile(file))
-    // The client would turn the write-ahead log on at once, also in a file that is then refused.
+    // By default, the client would enable the write-ahead log even in a file that the migration then refuses.
     const client = yield* SqliteClient.make({ filename: file, disableWAL: true, busyTimeout: "100 millis" })
     yield* client`PRAGMA foreign_keys = ON`
-    // Until there is a write-ahead log, a mere reader holds up the commit.
+    // Before the write-ahead log is enabled, readers in other processes block the commit.
     yield* Effect.retry(migrate(client), whileLocked)
     yield* Effect.retry(client`PRAGMA journal_mode = WAL`, whileLocked)
-    // What is committed outlives the process; a power cut may take the last moments, never the file.
+    // Commits survive a crash of the process. A power cut can lose the last ones, but not damage the file.
     yield* client`PRAGMA synchronous = NORMAL`
     if (isFile) yield* Effect.try(() => closeToOthers(file))
     const servers = isFile ? yield* bePresent(`${file}-servers`) : alone
@@ -81,7 +81,7 @@ function makeFile(file: string) {
   closeSync(openSync(file, "a", 0o600))
 }
 
-/** It holds conversations and keys; older versions left it readable. */
+/** Removes access for other users, because older versions created the files readable for all. */
 function closeToOthers(file: string) {
   if (!hasModes) return
   for (const name of [file, `${file}-wal`, `${file}-shm`]) if (existsSync(name)) chmodSync(name, 0o600)

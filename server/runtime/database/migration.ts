@@ -1,7 +1,7 @@
-// Brings a database to the present tables, whichever version of the server made it. All of it is done or nothing, and
-// only what is missing: a file may have seen versions that are not listed here.
+// Updates a database of any earlier version to the current tables, in one transaction. Only adds what is missing: the
+// file may come from a version that is not listed here.
 //
-// A table that others refer to is never made anew, only given columns: dropping it would delete the rows below it.
+// Never recreate a table that others reference: dropping it would delete their rows. Add columns instead.
 
 import { Effect } from "effect"
 import type { SqlClient, SqlError } from "effect/sql"
@@ -9,7 +9,7 @@ import { indexes, type Table, type TableName, tables } from "#server/runtime/dat
 
 type Database = SqlClient.SqlClient
 
-/** Oldest first. New tables, columns and indexes need no entry: they follow from the list of the present ones. */
+/** Oldest first. New tables, columns and indexes need no entry, because they are created from the schema. */
 const migrations: readonly {
   readonly id: string
   readonly change?: (db: Database) => Effect.Effect<unknown, SqlError.SqlError>
@@ -51,7 +51,7 @@ export const migrate = (db: Database) =>
 const columnsOf = (db: Database, table: string) =>
   Effect.map(db<{ name: string }>`SELECT name FROM pragma_table_info(${table})`, (rows) => rows.map(({ name }) => name))
 
-/** Other programs have tables of these names too. Every version of ours has had the columns that need a value. */
+/** Refuses another program's database. Every version of this server has had the required columns of these tables. */
 const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: readonly string[]) {
   for (const name of ["session", "project", "message", "part", "todo"] as const) {
     if (!found.includes(name)) continue
@@ -63,7 +63,7 @@ const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: re
   }
 })
 
-/** Creates a table, or the columns that it lacks. */
+/** Creates a table or its missing columns. */
 const complete = Effect.fnUntraced(function* (db: Database, name: TableName) {
   const { columns, key }: Table = tables[name]
   const present = yield* columnsOf(db, name)
@@ -77,7 +77,7 @@ const complete = Effect.fnUntraced(function* (db: Database, name: TableName) {
   for (const column of missing) yield* db.unsafe(`ALTER TABLE ${name} ADD COLUMN ${column}`)
 })
 
-/** An earlier migration tool kept its records in a table of its own, by name or only by time. */
+/** Returns the applied migrations. An earlier tool recorded them in another table, by name or only by time. */
 const doneBefore = Effect.fnUntraced(function* (db: Database, found: readonly string[]) {
   const done = (yield* db<{ id: string }>`SELECT id FROM migration`).map(({ id }) => id)
   const formerTable = found.find((name) => name.endsWith("migrations"))
@@ -88,7 +88,7 @@ const doneBefore = Effect.fnUntraced(function* (db: Database, found: readonly st
   const times = records.flatMap(({ created_at: time }) => time ?? [])
   const secondOf = (time: number) => new Date(time).toISOString().replace(/\D/g, "").slice(0, 14)
   const known = times.flatMap((time) => migrations.flatMap(({ id }) => (id.startsWith(`${secondOf(time)}_`) ? id : [])))
-  // Some unknown times are versions that are not listed here; nothing but unknown ones is another program's history.
+  // Some times may belong to migrations that are not listed here. If all are unknown, it is another program's database.
   if (known.length > 0 || times.length === 0) return known
   return yield* Effect.fail(new Error(`Legacy migration timestamp ${times[0]} does not match any known migration`))
 })
@@ -112,9 +112,9 @@ const countUsage = Effect.fnUntraced(function* (db: Database) {
     WHERE used.session_id = session.id`
 })
 
-/** What was derived from the former event log has no meaning under the present one. */
+/** Deletes the old event log and the tables derived from it, whose format has changed. */
 const restartEventLog = Effect.fnUntraced(function* (db: Database) {
-  // The records of what was done may be lost or bear other names; the tables tell.
+  // Checks the tables, because the record of this migration may be missing or have another name.
   if ((yield* columnsOf(db, "session_input")).includes("admitted_seq")) return
   yield* complete(db, "session")
   yield* db`UPDATE session SET workspace_id = NULL`
@@ -135,7 +135,7 @@ const giveDirectoriesTheirKey = Effect.fnUntraced(function* (db: Database) {
   yield* db`DROP TABLE former_project_directory`
 })
 
-/** They can't be told in the present form; the user is asked again. */
+/** Old permissions can't be converted to the current format. The user is asked again. */
 const dropFormerPermissions = Effect.fnUntraced(function* (db: Database) {
   if (!(yield* columnsOf(db, "permission")).includes("action")) yield* db`DROP TABLE IF EXISTS permission`
 })
@@ -146,7 +146,7 @@ const dropNarrowIndexes = (db: Database) =>
     (name) => db`DROP INDEX IF EXISTS ${db(name)}`
   )
 
-/** Their settings have been running all along. */
+/** Trusts all folders with conversations, because their settings were used before there was a question. */
 const trustKnownFolders = Effect.fnUntraced(function* (db: Database) {
   yield* complete(db, "trusted_folder")
   yield* db`

@@ -1,8 +1,8 @@
 import { isAbsolute, join } from "node:path"
 
 /**
- * Where the server keeps its database. `chosen` is the user's own wish, relative to the data folder. Without one, the
- * released channels share a file and every other channel has its own.
+ * Returns the path of the database. `chosen` is the user's setting, relative to the data folder. Without it, the
+ * released channels share one file, and every other channel has its own.
  */
 export function databasePath(dataFolder: string, channel: string, isShared: boolean, chosen?: string) {
   if (chosen) return chosen === ":memory:" || isAbsolute(chosen) ? chosen : join(dataFolder, chosen)

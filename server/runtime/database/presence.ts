@@ -1,5 +1,5 @@
-// Which servers of a database are running. Each holds a lock on a file of its own: the system lets go of it at the
-// moment of a crash, and not during sleep, and no other process ever gets its name as it may get its number.
+// Tells which servers of a database are running. Each one locks a file of its own. The system releases the lock if the
+// process crashes, but not during sleep. Unlike process ids, the names are never used again.
 
 import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs"
 import { join } from "node:path"
@@ -12,10 +12,10 @@ export interface Presence {
   readonly isRunning: (server: string) => boolean
 }
 
-/** For a database in memory. */
+/** For a database in memory, which has only this server. */
 export const alone: Presence = { own: "own", isRunning: (server) => server === "own" }
 
-/** This server counts as running until the scope closes. */
+/** Marks this server as running until the scope closes. */
 export const bePresent = Effect.fnUntraced(function* (folder: string) {
   const own = crypto.randomUUID()
   const isRunning = (server: string) => server === own || isLocked(join(folder, server))
@@ -23,7 +23,7 @@ export const bePresent = Effect.fnUntraced(function* (folder: string) {
   yield* Effect.acquireRelease(
     Effect.try(() => {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
-      // A young file may be about to be locked.
+      // A new file may not be locked yet.
       const gone = readdirSync(folder).filter((server) => ageMs(join(folder, server)) > 60_000 && !isRunning(server))
       for (const server of gone) rmSync(join(folder, server), { force: true })
       return lockFile(join(folder, own))

@@ -1,5 +1,4 @@
-// Every table of the database, as the server reads and writes it today. Times are epoch milliseconds; columns said to be
-// JSON hold its text.
+// The current tables of the database. Times are milliseconds since 1970. Columns marked as JSON contain JSON text.
 
 const belongsTo = (table: string) => `REFERENCES ${table} (id) ON DELETE CASCADE`
 const times = { time_created: "integer NOT NULL", time_updated: "integer NOT NULL" }
@@ -10,7 +9,7 @@ export interface Table {
 }
 export type TableName = keyof typeof tables
 
-/** A column that is added later reaches older files too, and for that it needs a default or has to allow null. */
+/** A new column needs a default or has to allow null, because it is also added to existing databases. */
 export const tables = {
   project: {
     columns: {
@@ -79,7 +78,7 @@ export const tables = {
       ...times,
       time_compacting: "integer",
       time_archived: "integer",
-      copied_by: "text" // the server that still copies messages into it
+      copied_by: "text" // the server that is still copying messages into the session
     }
   },
   message: {
@@ -88,7 +87,7 @@ export const tables = {
       session_id: `text NOT NULL ${belongsTo("session")}`,
       ...times,
       data: "text NOT NULL", // JSON
-      server: "text" // the one that began it
+      server: "text" // the server that created the message
     }
   },
   part: {
@@ -139,7 +138,7 @@ export const tables = {
       seq: "integer NOT NULL",
       ...times,
       data: "text NOT NULL", // JSON
-      server: "text" // the one that began it
+      server: "text" // the server that created the message
     }
   },
   session_input: {
@@ -185,9 +184,9 @@ export const tables = {
   trusted_folder: {
     columns: {
       directory: "text PRIMARY KEY",
-      reach: "text NOT NULL", // how far the agreement goes beyond these settings
+      reach: "text NOT NULL", // what the user's trust includes besides these settings
       settings: "text", // JSON; null until the folder is opened
-      inherited: "text", // JSON; of a checkout, the agreed settings of the folder that it was made of
+      inherited: "text", // JSON; for a checkout, the trusted settings of its source folder
       time_created: "integer NOT NULL"
     }
   },

@@ -1,9 +1,9 @@
-// Node ends the process for a rejection that nobody awaits. The slip of a plugin, of a user's tool or of a library must
-// not end every running turn.
+// Keeps the server running after an unhandled rejection, with which Node would end the process. A bug in a plugin, tool
+// or library must not end every running turn.
 
 import { Cause, Effect } from "effect"
 
-/** Logs them as errors, with their stacks, while the scope is open. */
+/** Logs unhandled rejections with their stacks until the scope closes. */
 export const surviveStrayRejections = Effect.gen(function* () {
   const fork = Effect.runForkWith(yield* Effect.context<never>())
   const log = (reason: unknown) => void fork(Effect.logError("unhandled rejection", Cause.die(reason)))

@@ -1,32 +1,32 @@
-// What to tell people about anything that was thrown.
+// Converts anything that was thrown to readable text.
 
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null
 
-/** One readable text, never empty. */
+/** Returns a readable message, which is never empty. */
 export function errorMessage(error: unknown): string {
   if (!isRecord(error)) return String(error) || unknownError
   const { name, message, data } = error
-  // A named error has its name for a message, and says the rest in its data.
+  // Some errors repeat their name as message and have the real message in `data`.
   const texts = [message === name ? undefined : message, isRecord(data) ? data["message"] : undefined, message]
   if (error instanceof Error) texts.push(name)
   const text = texts.find((text): text is string => typeof text === "string" && text !== "")
   return text === undefined ? (ownText(error) ?? errorFormat(error)) : withReason(text, error)
 }
 
-/** Errors of files and of the database tell what was tried. Why it failed, such as a full disk, stands in their cause. */
+/** Adds the cause, such as a full disk, to errors of files and of the database, which only say what was tried. */
 function withReason(text: string, error: Readonly<Record<string, unknown>>) {
   if (!(error instanceof Error) || !["PlatformError", "SqlError"].includes(String(error["_tag"]))) return text
   const [reason = ""] = innermost(error).message.split(", ")
   return text.includes(reason) ? text : `${text}: ${reason}`
 }
 
-/** What went wrong first. */
+/** Returns the error at the end of the chain of causes. */
 export const innermost = (error: Error): Error => (error.cause instanceof Error ? innermost(error.cause) : error)
 
 const unknownError = "unknown error"
 
-/** The fullest text: a stack, or JSON. */
+/** Returns the most detailed text: the stack, or JSON. */
 function errorFormat(error: unknown): string {
   if (error instanceof Error) return error.stack ?? `${error.name}: ${error.message}`
   if (!isRecord(error)) return String(error)
@@ -41,7 +41,7 @@ function errorFormat(error: unknown): string {
   return ownText(error) ?? (fields.length === 0 ? `${type} (no message)` : `${type} { ${fields.join(", ")} }`)
 }
 
-/** A flat record, for a log or a message to another process. */
+/** Converts an error to a flat record for a log or a message to another process. */
 export function errorData(error: unknown): Readonly<Record<string, string | number | boolean>> {
   const [message, formatted] = [errorMessage(error), errorFormat(error)]
   if (error instanceof Error) {
@@ -72,7 +72,7 @@ function ownText(record: object) {
   try {
     return [String(record)].find((text) => text !== "" && text !== noText)
   } catch {
-    // A record without a prototype has none.
+    // An object without a prototype has no `toString`.
     return undefined
   }
 }

@@ -1,30 +1,30 @@
-// What transactions leave to do after their commit is done in the order of the commits.
+// Runs the work that transactions schedule for after their commit (`afterCommit`) in the order of the commits.
 
 import { Context, Effect, Latch, Schedule } from "effect"
 import { SqlClient, SqlError } from "effect/sql"
 
 interface Turn {
   readonly work: Effect.Effect<void>[]
-  /** What the transaction has left last, and at which of its savepoints. */
+  /** The work scheduled last, and the savepoint at which it was scheduled. */
   newest?: { readonly savepoint: unknown; readonly work: Effect.Effect<void>[] }
-  /** Opens when the work of every earlier commit is done. */
+  /** Opens once the work of all earlier commits is done. */
   readonly first: Latch.Latch
   over: boolean
 }
 
-/** The turn whose transaction or whose work the current code belongs to. */
+/** The turn to whose transaction or work the current fiber belongs. */
 const CurrentTurn = Context.Reference<Turn | undefined>("@kestrune/CurrentTurn", { defaultValue: () => undefined })
 
-/** How to wait for another process that holds the file; a native wait would stop the event loop. */
+/** Retries while another process has locked the database. SQLite's own busy timeout would block the event loop. */
 export const whileLocked = {
   while: (error: unknown) => error instanceof SqlError.SqlError && error.reason._tag === "LockTimeoutError",
   schedule: Schedule.spaced("100 millis").pipe(Schedule.upTo({ duration: "30 seconds" }))
 }
 
 /**
- * With the client alone, the work of a later commit may overtake that of an earlier one. Here a transaction takes its
- * place in the queue while it still holds the connection, and returns when its work is done. Only a transaction that is
- * itself such work does not wait, since its turn comes after the present one.
+ * Wraps the client, with which the work of a later commit could run before that of an earlier one. A transaction enters
+ * the queue while it still has the connection, and returns when its work is done. Exception: a transaction inside such
+ * work doesn't wait for its own, which runs after the current one.
  */
 export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient {
   const { withTransaction, afterCommit, transactionService } = client
@@ -45,7 +45,7 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
     )
 
   const outside = new WeakMap<Context.Context<never>, Context.Context<never>>()
-  /** Kept, since it takes a copy of the whole context, and one transaction may store many events. */
+  /** Cached, because it copies the whole context, and a transaction may store many events. */
   const withoutTransaction = (context: Context.Context<never>) => {
     const known = outside.get(context) ?? Context.omit(transactionService)(context)
     outside.set(context, known as Context.Context<never>)
@@ -83,7 +83,7 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
         const outer = withContext(work, withoutTransaction(fiber.context) as Context.Context<R>)
         if (turn.newest?.savepoint === savepoint) return Effect.asVoid(Effect.sync(() => turn.newest!.work.push(outer)))
         const newest = { savepoint, work: [outer] }
-        // The client copies the whole context that it is called in, and this needs nothing else of it.
+        // The client copies the context in which it is called, so it gets a minimal one.
         const transaction = Context.pick(transactionService)(fiber.context)
         return Effect.andThen(
           withContext(afterCommit(Effect.sync(() => turn.work.push(...newest.work))), transaction),
@@ -97,6 +97,6 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
   })
 }
 
-/** In place of the present context. To lay one over the other takes a copy of both. */
+/** Replaces the context instead of merging, which would copy both. */
 const withContext = <A, E, R>(work: Effect.Effect<A, E, R>, context: Context.Context<R>) =>
   Effect.updateContext(work, (_: Context.Context<never>) => context)

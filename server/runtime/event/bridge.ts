@@ -1,5 +1,5 @@
-// The event bus as the services of a directory instance use it: every event carries the instance's place, and is copied
-// to the server-wide channel.
+// The event bus for services of directory instances. Adds the instance's location to every event, and copies all events
+// to the global bus.
 
 import { Context, Effect, Layer } from "effect"
 import { versionedType } from "#common/event.ts"
@@ -40,7 +40,7 @@ function* make() {
   })
 }
 
-/** In one step, so that the copy for other servers directly follows its event. */
+/** Synchronous, so that the "sync" copy for other servers directly follows its event. */
 const copyToGlobalBus = ({ id, type, data, durable, location }: PublishedEvent) =>
   Effect.withFiber<void>((fiber) => {
     const instance = fiber.getRef(InstanceRef)

@@ -1,4 +1,4 @@
-// What travels with the data of an event.
+// The types of published and stored events.
 
 interface EventLocation {
   readonly directory: string
@@ -15,12 +15,12 @@ export interface PublishedEvent<Data = unknown> {
   readonly data: Data
 }
 
-/** A durable event as the database and other servers keep it. */
+/** A durable event as it is stored and sent to other servers. */
 export interface SerializedEvent {
   readonly id: string
   readonly aggregateID: string
   readonly seq: number
-  /** Tells the version too. */
+  /** Includes the version. */
   readonly type: string
   readonly data: unknown
 }

@@ -1,4 +1,5 @@
-// The event bus. A durable event is in the database, with what its projectors wrote, before anybody hears of it.
+// The event bus. A durable event is stored in the database, together with the changes of its projectors, before
+// listeners get it.
 
 import { Cause, Context, Effect, Layer, Stream } from "effect"
 import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
@@ -19,64 +20,64 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
 export interface PublishOptions extends Partial<Pick<PublishedEvent, "id" | "metadata" | "location">> {
-  /** Runs in the transaction that stores the event; a live event has none. */
+  /** Runs in the transaction that stores the event. Only for durable events. */
   readonly commit?: (seq: number) => Effect.Effect<void>
-  /** Only stores the event. Listeners hear of it when `announce` tells them. */
+  /** Only stores the event. Listeners get it when `announce` is called. */
   readonly isQuiet?: boolean
 }
 
-/** The owner that a copy of another server's event is taken over for, if any. */
+/** The owner for whom another server's event was copied, if any. */
 type CopiedFor = Pick<ReplayOptions, "ownerID">
 
 interface ReplayOptions {
-  /** The events of an aggregate that belongs to another owner are passed over. */
+  /** Skips events of aggregates that belong to another owner. */
   readonly ownerID?: string
-  /** They are refused instead. */
+  /** Refuses them instead. */
   readonly strictOwner?: boolean
-  /** Listeners and subscribers hear of it as well. */
+  /** Also sends the event to listeners and subscribers. */
   readonly publish?: boolean
 }
 
 export interface EventBus {
   /**
-   * Returns when every listener has had the event. In an open transaction it returns before: listeners get the event
-   * after the commit. What a listener publishes comes after what it was told.
+   * Returns after all listeners have run. In an open transaction, returns earlier: listeners then get the event after
+   * the commit. Events that a listener publishes come after the one it was called with.
    */
   readonly publish: <Definition extends EventDefinition>(
     definition: Definition,
     data: EventData<Definition>,
     options?: PublishOptions
   ) => Effect.Effect<PublishedEvent<EventData<Definition>>>
-  /** Tells of an event that was published quietly. In an open transaction listeners get it after the commit. */
+  /** Sends an event that was published with `isQuiet` to listeners, after the commit of an open transaction. */
   readonly announce: (event: PublishedEvent) => Effect.Effect<void>
-  /** Calls the listener with every event until the returned operation is run. */
+  /** Calls the listener with every event until the returned effect is run. */
   readonly listen: (listener: (event: PublishedEvent) => Effect.Effect<void>) => Effect.Effect<Effect.Effect<void>>
   /**
-   * Registers what writes the tables that follow from an event; it runs in the transaction that stores the event. A copy
-   * of another server's event comes with the owner that it was taken over for.
+   * Registers a projector, which updates other tables in the transaction that stores the event. `copy` is set if the
+   * event was copied from another server.
    */
   readonly project: <Definition extends EventDefinition>(
     definition: Definition,
     projector: (event: PublishedEvent<EventData<Definition>>, copy: CopiedFor | undefined) => Effect.Effect<void>
   ) => Effect.Effect<void>
-  /** Each of these streams begins at the moment at which it is first read, and ends with the bus. */
+  /** The streams below contain the events from the moment they are run, and end when the bus is closed. */
   readonly subscribe: <Definition extends EventDefinition>(
     definition: Definition
   ) => Stream.Stream<PublishedEvent<EventData<Definition>>>
   readonly all: () => Stream.Stream<PublishedEvent>
-  /** Fails for a reader that falls behind by more than `capacity` events. */
+  /** Fails if the reader falls behind by more than `capacity` events. */
   readonly allBounded: (capacity: number) => Stream.Stream<PublishedEvent, SubscriberOverflow>
-  /** The events of an aggregate after a number: the stored ones first, then each new one. */
+  /** The events of an aggregate after a sequence number: first the stored ones, then new ones. */
   readonly durable: (from: { readonly aggregateID: string; readonly after?: number }) => Stream.Stream<PublishedEvent>
-  /** Takes over an event of another server. One that is there already changes nothing; one that doesn't fit is a defect. */
+  /** Copies an event of another server. Ignores one that is stored already, and dies if it contradicts the log. */
   readonly replay: (event: SerializedEvent, options?: ReplayOptions) => Effect.Effect<void>
-  /** Takes over successive events of one aggregate, and returns which. A failure leaves those before it in place. */
+  /** Copies successive events of one aggregate and returns its id. If one fails, those before it stay stored. */
   readonly replayAll: (events: readonly SerializedEvent[], options?: ReplayOptions) => Effect.Effect<string | undefined>
-  /** Runs before an event of an unknown type is taken over: what it belongs to may not be loaded yet. */
+  /** Sets an effect that runs before an event of unknown type is copied. It can load more event definitions. */
   readonly whenUnknown: (load: Effect.Effect<unknown>) => Effect.Effect<void>
-  /** From now on only this owner's events are taken over; without one, the next owner's. Returns the one before. */
+  /** Sets the owner whose events are copied from now on; without one, the next copy does. Returns the former owner. */
   readonly claim: (aggregateID: string, ownerID: string | undefined) => Effect.Effect<string | undefined>
-  /** This owner's aggregates are written on another server: here they only take copies, and refuse all else. */
+  /** Marks an owner whose aggregates are written on another server. Here they only accept copies. */
   readonly followOwner: (ownerID: string) => Effect.Effect<void>
   /** Deletes the stored events of an aggregate. */
   readonly remove: (aggregateID: string) => Effect.Effect<void>
@@ -106,7 +107,7 @@ function* make() {
   const followedOwners = new Set<string | null>()
   let listeners: readonly Listener[] = []
   const subscriptions = makeSubscriptions<PublishedEvent>()
-  /** Tells the aggregate of each new stored event. */
+  /** Sends the aggregate id of each newly stored event. */
   const commits = makeSubscriptions<string>()
   yield* Effect.addFinalizer(() =>
     Effect.sync(() => {
@@ -115,7 +116,7 @@ function* make() {
     })
   )
 
-  /** What is stored has happened, whatever a listener makes of it. A live event fails with its listener. */
+  /** A listener's error is only logged if the event is durable, and so stored already. Otherwise publishing fails. */
   const tell = (event: PublishedEvent) => (listener: Listener) =>
     event.durable === undefined
       ? listener(event)
@@ -133,8 +134,8 @@ function* make() {
     )
 
   /**
-   * Stores an event, and what follows from it, with the next number of its aggregate. A copy of another server's event
-   * keeps its number; nothing is returned for one that needn't be stored.
+   * Stores an event with the next sequence number of its aggregate, and runs its projectors. A copy of another server's
+   * event keeps its number. Returns undefined for a copy that is stored already.
    */
   const commit = Effect.fnUntraced(function* <Data>(
     event: PublishedEvent<Data>,
@@ -166,7 +167,7 @@ function* make() {
     }
     const stored = { ...event, durable: { aggregateID, seq, version } }
 
-    // First of all, since a projector may publish too.
+    // Scheduled before the projectors run, because events that they publish have to come later.
     const wake = Effect.sync(() => commits.send(aggregateID))
     yield* db.afterCommit(isQuiet ? wake : Effect.andThen(wake, announce(stored)))
     for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy)
@@ -222,7 +223,7 @@ function* make() {
     all: () => Stream.unwrap(subscriptions.unbounded(() => true)),
     allBounded: (capacity) => Stream.unwrap(subscriptions.bounded(capacity)),
 
-    // Listens before it reads, so that no event falls between.
+    // Subscribes before it reads, so that no event is missed in between.
     durable: (from) =>
       Stream.unwrap(
         Effect.map(

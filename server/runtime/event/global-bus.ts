@@ -1,4 +1,4 @@
-// The process-wide channel from which the server's event streams read.
+// The process-wide channel of all events, from which the server's event streams read.
 
 import type { GlobalEvent } from "#common/event.ts"
 
@@ -10,7 +10,7 @@ export const GlobalBus = {
   on: (handler: Handler) => void handlers.add(handler),
   off: (handler: Handler) => void handlers.delete(handler),
   emit: (event: GlobalEvent) => {
-    // Whoever begins to listen because of an event does not hear that event.
+    // A copy, so that a handler added during the event doesn't get this event.
     for (const handler of Array.from(handlers)) handler(event)
   }
 }

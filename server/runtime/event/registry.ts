@@ -1,4 +1,4 @@
-// Which definition an event has, of this version of the server or of another one.
+// Finds the definition and codec of an event by its type and version.
 
 import { Schema } from "effect"
 import { Event, type EventDefinition, versionedType } from "#common/event.ts"
@@ -6,13 +6,13 @@ import type { SessionEvent } from "#common/v2/event.ts"
 
 export type DurableDefinition = EventDefinition & Required<Pick<EventDefinition, "durable">>
 
-/** A defect: the event does not fit its definition, or not into its history. */
+/** Thrown as a defect: the event contradicts its definition or the stored events. */
 export class InvalidDurableEvent extends Schema.TaggedError<InvalidDurableEvent>()("EventV2.InvalidDurableEvent", {
   type: Schema.String,
   message: Schema.String
 }) {}
 
-/** One definition for each type: of several durable ones the newest. */
+/** The newest definition of each type. */
 export function latest<Definition extends EventDefinition>(
   definitions: Iterable<Definition>
 ): ReadonlyMap<string, Definition> {
@@ -29,7 +29,7 @@ export function latest<Definition extends EventDefinition>(
   return newest
 }
 
-/** Every version of every durable event, by its versioned type. */
+/** All versions of all durable events, by versioned type. */
 function durable<Definition extends EventDefinition>(
   definitions: Iterable<Definition>
 ): ReadonlyMap<string, Definition & DurableDefinition> {
@@ -49,10 +49,10 @@ export const isDurable = <Definition extends EventDefinition>(
 
 const known = new Map<string, DurableDefinition>(durable(Object.values(Event)))
 
-/** What this server can read back, stream and take over from another one. */
+/** The events that this server can read, stream and copy from other servers. */
 export const durableEvents: ReadonlyMap<string, DurableDefinition> = known
 
-/** The second runtime brings its events along when it is loaded. */
+/** Adds the events of the second runtime when it is loaded. */
 export function addDurableEvents(events: typeof SessionEvent) {
   for (const [type, definition] of durable(Object.values(events))) known.set(type, definition)
 }
@@ -72,7 +72,7 @@ interface Codec {
   readonly decode: (data: unknown) => unknown
 }
 
-/** Data that its schema refuses is a defect. */
+/** The codec throws if the data doesn't match the schema. */
 export function codecOf(definition: EventDefinition): Codec {
   let codec = codecs.get(definition)
   if (codec === undefined) {

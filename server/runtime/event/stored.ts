@@ -1,4 +1,4 @@
-// The stored events of one aggregate.
+// Reads the stored events of an aggregate, and compares them with copies from other servers.
 
 import { isDeepStrictEqual } from "node:util"
 import { Effect, Option, Stream } from "effect"
@@ -6,7 +6,7 @@ import type { SqlClient, SqlError } from "effect/sql"
 import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { codecOf, definitionOf, type DurableDefinition, durableEvents } from "#server/runtime/event/registry.ts"
 
-/** The number of the aggregate's last event; -1 when it has none. */
+/** The sequence number of the aggregate's last event, or -1 if it has none. */
 export const latestSequence = (db: SqlClient.SqlClient, aggregateID: string) =>
   Effect.map(
     Effect.orDie(db<{ seq: number }>`SELECT seq FROM event_sequence WHERE aggregate_id = ${aggregateID}`),
@@ -15,14 +15,14 @@ export const latestSequence = (db: SqlClient.SqlClient, aggregateID: string) =>
 
 interface Page {
   readonly aggregateID: string
-  /** The last number that the reader knows. */
+  /** The last sequence number that the reader has. */
   readonly after?: number
   readonly limit: number
-  /** Events of other types are passed over. */
+  /** Events of other types are skipped. */
   readonly manifest: ReadonlyMap<string, DurableDefinition>
 }
 
-/** Some of the aggregate's events in their order, and whether there are more. */
+/** Reads a page of events in order. */
 const readAggregate = Effect.fn("EventV2.readAggregate")(function* (
   db: SqlClient.SqlClient,
   { aggregateID, after = -1, limit, manifest }: Page
@@ -43,10 +43,10 @@ function decodeSerializedEvent({ id, aggregateID, seq, type, data }: SerializedE
   return { id, type: definition.type, durable: { aggregateID, seq, version }, data: codecOf(definition).decode(data) }
 }
 
-/** More would hold back other work for too long. */
+/** A larger page would block other work for too long. */
 const pageLength = 500
 
-/** The events after a number: those that are there, and the new ones at each of the `signals`. */
+/** Streams the stored events after a sequence number, and then new ones at each of the `signals`. */
 export function followAggregate(
   db: SqlClient.SqlClient,
   { aggregateID, after = -1 }: Pick<Page, "aggregateID" | "after">,
@@ -64,7 +64,7 @@ export function followAggregate(
   return Stream.flatMap(Stream.concat(Stream.make(undefined), signals), () => newEvents)
 }
 
-/** How a copy of another server's event fits to what is stored: as the next one, as known already, or not at all. */
+/** Compares a copy of another server's event with the stored ones: it is the next one, stored already, or refused. */
 export const judgeCopy = Effect.fnUntraced(function* (
   db: SqlClient.SqlClient,
   { id, aggregateID, seq, type, ownerID, strictOwner }: SerializedEvent & Ownership,
@@ -100,7 +100,7 @@ interface Ownership {
   readonly strictOwner?: boolean
 }
 
-/** Says so when an event with this identifier is stored already. */
+/** Returns an error message if an event with this id is stored already. */
 export const findDuplicate = (db: SqlClient.SqlClient, id: string) =>
   Effect.map(
     db<{ aggregate_id: string; seq: number }>`SELECT aggregate_id, seq FROM event WHERE id = ${id}`,

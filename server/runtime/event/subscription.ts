@@ -1,8 +1,8 @@
-// Streams of what is published. Publishing never waits for who reads it.
+// Delivers published items as streams. Sending never waits for readers.
 
 import { type Cause, Effect, Queue, Schema, type Scope, Stream } from "effect"
 
-/** The reader was too slow. What it shows may be out of date. */
+/** The reader was too slow and has missed items. */
 export class SubscriberOverflow extends Schema.TaggedError<SubscriberOverflow>()("EventV2.SubscriberOverflow", {
   capacity: Schema.Natural
 }) {}
@@ -33,18 +33,18 @@ export function makeSubscriptions<Item>() {
     send: (item: Item) => {
       for (const { accepts, offer } of readers) if (accepts(item)) offer(item)
     },
-    /** Keeps all that its reader hasn't taken yet. */
+    /** Buffers all items until they are read. */
     unbounded: (accepts: Accepts<Item>) => open<never>(Queue.unbounded(), accepts),
-    /** Keeps only the newest. */
+    /** Buffers only the newest item. */
     newest: (accepts: Accepts<Item>) => open<never>(Queue.sliding(1), accepts),
-    /** Fails when more than `capacity` items wait. */
+    /** Fails if more than `capacity` items are buffered. */
     bounded: (capacity: number) =>
       open<SubscriberOverflow>(
         Queue.dropping(capacity),
         () => true,
         (queue) => Effect.runSync(Queue.fail(queue, new SubscriberOverflow({ capacity })))
       ),
-    /** Ends every stream. */
+    /** Ends all streams. */
     end: () => {
       for (const { end } of readers) end()
     }

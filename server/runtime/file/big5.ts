@@ -1,6 +1,6 @@
-// Traditional Chinese as older programs in Taiwan and Hong Kong write it. The platform can only read it; this writes it.
+// Encodes text in Big5, which older programs in Taiwan and Hong Kong use. Node can only decode it.
 
-/** A text in Big5. A character that it lacks becomes a question mark. */
+/** Replaces characters that Big5 lacks by question marks. */
 export function encodeBig5(text: string): Buffer {
   table ??= makeTable()
   const bytes: number[] = []
@@ -14,7 +14,7 @@ export function encodeBig5(text: string): Buffer {
 
 let table: ReadonlyMap<string, number> | undefined
 
-/** Read off the platform's decoder: every pair of bytes, each in a line of its own. */
+/** Builds the table with Node's decoder, from all pairs of bytes. Each is on a line of its own, as some are invalid. */
 function makeTable() {
   const codes: number[] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
@@ -26,7 +26,7 @@ function makeTable() {
   const known = new Map<string, number>()
   for (const [index, code] of codes.entries()) {
     const character = lines[index]!
-    // These stand for 十 and 卅 too, but nobody writes them.
+    // Duplicate codes for 十 and 卅, which no program writes.
     if (character === "\uFFFD" || code === 0xa2cc || code === 0xa2ce || known.has(character)) continue
     known.set(character, code)
   }

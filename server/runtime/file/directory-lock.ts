@@ -1,4 +1,4 @@
-// Locks that all servers with one state folder share: whoever makes the folder of a lock holds it.
+// Locks between processes that share a state folder. The process that creates a lock's folder has the lock.
 
 import { randomUUID } from "node:crypto"
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync, utimes, writeFileSync } from "node:fs"
@@ -13,19 +13,19 @@ import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 
-/** The lock could not be had in time, or was lost while it was held. */
+/** The lock could not be acquired in time, or was lost. */
 export class FlockError extends Schema.TaggedError<FlockError>()("FlockError", {
   message: Schema.String,
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 
 interface LockOptions {
-  /** Holds the lock, in place of "locks" in the state folder. */
+  /** The folder for the lock. Defaults to "locks" in the state folder. */
   readonly dir?: string
-  /** An owner that has given no sign of life for so long counts as dead. */
+  /** The lock is considered abandoned if its heartbeat is older than this. */
   readonly staleMs?: number
   readonly timeoutMs?: number
-  /** The first pause between two attempts, and the longest. */
+  /** The first and the longest pause between two attempts. */
   readonly baseDelayMs?: number
   readonly maxDelayMs?: number
   /** Runs before each pause. */
@@ -39,10 +39,10 @@ interface Wait {
   readonly waited: number
 }
 
-/** The fibers of this process queue here; only the first of them asks the file system. */
+/** Queues the fibers of this process, so that only one at a time tries to acquire the lock. */
 const mutex = KeyedMutex.makeUnsafe<string>()
 
-/** Runs the operation while no other fiber and no other process holds the lock of the key. Waiting is interruptible. */
+/** Runs the operation with the lock of the key, exclusive among all fibers and processes. Waiting is interruptible. */
 const withLock = <A, E, R>(
   key: string,
   operation: Effect.Effect<A, E, R>,
@@ -78,7 +78,7 @@ const acquire = Effect.fn("Flock.acquire")(function* (
     if (token !== undefined) return hold(folder, token, staleMs)
     if (performance.now() > deadline) return yield* new FlockError({ message: `Timed out waiting for lock: ${key}` })
 
-    // It takes a second look to break a lock: after the computer has slept, its owner shows up a moment later.
+    // A lock is only broken at the next attempt: after the computer has slept, the owner first renews its heartbeat.
     looksAbandoned = yield* attempt(() => isAbandoned(folder, staleMs))
     const delay = Math.round(
       Math.min(baseDelayMs * 1.7 ** (count - 1), maxDelayMs) * (0.7 + 0.6 * (yield* Random.next))
@@ -97,11 +97,11 @@ function hold(folder: string, token: string, staleMs: number) {
   const heartbeat = setInterval(beat, Math.max(100, staleMs / 3)).unref()
   const free = attempt(() => {
     clearInterval(heartbeat)
-    // Windows moves no folder with an open file in it.
+    // Windows can't move a folder that contains an open file.
     presence?.[Symbol.dispose]()
     return release(folder, token)
   })
-  // The lock is free by then, even if another program keeps the folder from being deleted.
+  // The lock is released before this, even if another program prevents the folder's deletion.
   const remove = (aside: string) =>
     Effect.ignore(
       attempt(() => removeFolder(aside)),
@@ -110,12 +110,12 @@ function hold(folder: string, token: string, staleMs: number) {
   return { release: Effect.flatMap(whenReleased(free), remove) }
 }
 
-/** Tells others on this computer that the owner lives, also when it has slept and its heartbeat is late. */
+/** Locks a file, which shows that the owner is alive even if its heartbeat is late after the computer has slept. */
 function showPresence(folder: string) {
   try {
     return lockFile(join(folder, "owner"))
   } catch {
-    // Some network drives have no such locks. Then the heartbeat alone counts.
+    // Some network drives don't support file locks. Then only the heartbeat is used.
     return undefined
   }
 }
@@ -126,7 +126,7 @@ const attempt = <A>(work: () => A) =>
     catch: (cause) => new FlockError({ message: errorMessage(cause), cause })
   })
 
-/** The token of the new owner; nothing when somebody else has the lock. */
+/** Returns the token of the new owner, or undefined if the lock is taken. */
 function claim(folder: string) {
   if (!makeFolder(folder)) return undefined
   const token = randomUUID()
@@ -136,7 +136,7 @@ function claim(folder: string) {
   return token
 }
 
-/** A lock that cannot be finished, as on a full disk, is taken back: else everybody would wait until it is stale. */
+/** Removes the lock if it can't be completed, for example on a full disk. It would block others until it is stale. */
 function createInLock(folder: string, name: string, text: string) {
   try {
     writeFileSync(join(folder, name), text, { flag: "wx" })
@@ -147,7 +147,7 @@ function createInLock(folder: string, name: string, text: string) {
   }
 }
 
-/** One process at a time: a slower one would clear away the lock that the first one's successor has just taken. */
+/** Only one process at a time may remove a lock. A slower one could remove the lock of the next owner. */
 function clearAbandoned(folder: string, staleMs: number) {
   const breaker = `${folder}.breaker`
   if (!makeFolder(breaker)) {
@@ -161,10 +161,10 @@ function clearAbandoned(folder: string, staleMs: number) {
   }
 }
 
-/** Gives the folder that is left to delete. */
+/** Returns the renamed folder, which still has to be deleted. */
 function release(folder: string, token: string) {
   assertOwner(folder, token)
-  // Looked at again once nobody else can reach it, so that a successor's lock is never deleted.
+  // Checked again after renaming, so that another owner's lock is never deleted.
   const aside = `${folder}.${token}`
   renameSync(folder, aside)
   try {
@@ -197,7 +197,7 @@ function readOwner(folder: string): unknown {
 const isAbandoned = (folder: string, staleMs: number) =>
   isStale(staleMs, join(folder, "heartbeat"), join(folder, "meta.json"), folder) && !isLocked(join(folder, "owner"))
 
-/** Judged by the first of the files that is there. */
+/** Checks the first file that exists. */
 function isStale(staleMs: number, ...files: readonly string[]) {
   const file = files.map((path) => statSync(path, { throwIfNoEntry: false })).find((stat) => stat !== undefined)
   return file !== undefined && Date.now() - file.mtimeMs > staleMs
@@ -208,7 +208,7 @@ function makeFolder(folder: string) {
     mkdirSync(folder, { mode: 0o700 })
     return true
   } catch (error) {
-    // Windows goes on deleting the last owner's folder for a moment.
+    // On Windows, deleting the last owner's folder can take a moment.
     if (hasCode(error, "EEXIST") || isHeld(error as Error)) return false
     throw error
   }

@@ -1,9 +1,9 @@
-// A disk without room, as files and the database report it.
+// Recognises errors of files and of the database that are caused by a full disk.
 
 import { dirname } from "node:path"
 import { Path } from "#server/runtime/global.ts"
 
-/** What to tell the user when that is the reason of a failure; nothing for any other. */
+/** Returns a message for the user if the disk is full, and undefined for any other error. */
 export function diskFullMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
   const { code, errcode, path } = error as NodeJS.ErrnoException & { readonly errcode?: number }

@@ -1,4 +1,4 @@
-// Files as the server's services use them.
+// The file system service of the server.
 
 import { realpath, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
@@ -28,11 +28,11 @@ export class FSUtil extends Context.Service<
     readonly existsSafe: (path: string) => Effect.Effect<boolean>
     readonly realPath: (path: string) => FileEffect<string>
     readonly readFile: (path: string) => FileEffect<Uint8Array>
-    /** The text with its byte-order mark, if it has one. */
+    /** Keeps the byte-order mark. */
     readonly readFileString: (path: string) => FileEffect<string>
-    /** Nothing when the file does not exist. */
+    /** Returns undefined if the file does not exist. */
     readonly readFileStringSafe: (path: string) => FileEffect<string | undefined>
-    /** The file's bytes as they are read, or only its first `bytes`. */
+    /** Streams the whole file, or only its first `bytes`. */
     readonly stream: (
       path: string,
       options?: { readonly bytes?: number }
@@ -41,22 +41,22 @@ export class FSUtil extends Context.Service<
       path: string
     ) => FileEffect<readonly { readonly name: string; readonly type: "file" | "directory" | "symlink" | "other" }[]>
     /**
-     * Writes a whole file and creates missing folders. The new text is written beside the old one and moved into place,
-     * so that a crash leaves either of them; links are followed, and an existing file keeps its mode unless one is given.
+     * Writes a whole file and creates missing folders. Writes to a temporary file and moves it into place, so that a
+     * crash leaves the old or the new content. Follows links. Keeps the mode of an existing file unless one is given.
      */
     readonly writeWithDirs: (
       path: string,
       content: string | Uint8Array,
       options?: { readonly mode?: number }
     ) => FileEffect<void>
-    /** Fails also when the file holds no JSON. */
+    /** Also fails if the file is not valid JSON. */
     readonly readJson: (path: string) => FileEffect<unknown>
-    /** As `writeWithDirs`. */
+    /** Writes like `writeWithDirs`. */
     readonly writeJson: (path: string, value: unknown, mode?: number) => FileEffect<void>
-    /** Writes in place, and makes no folder. With the flag "wx" it only creates. */
+    /** Writes in place and creates no folders. With the flag "wx", fails if the file exists. */
     readonly writeFile: FileSystem.FileSystem["writeFile"]
     readonly writeFileString: FileSystem.FileSystem["writeFileString"]
-    /** With its missing parents; one that exists is no failure. */
+    /** Creates the folder and its parents. Succeeds if it exists. */
     readonly ensureDir: (path: string) => FileEffect<void>
     readonly exists: FileSystem.FileSystem["exists"]
     readonly rename: FileSystem.FileSystem["rename"]
@@ -64,9 +64,9 @@ export class FSUtil extends Context.Service<
     readonly readDirectory: FileSystem.FileSystem["readDirectory"]
     readonly open: FileSystem.FileSystem["open"]
     readonly glob: (pattern: string, options?: GlobOptions) => FileEffect<readonly string[]>
-    /** A missing file is no failure. */
+    /** Succeeds if the file does not exist. */
     readonly remove: (path: string, options?: { readonly recursive?: boolean }) => FileEffect<void>
-    /** Every existing entry of one of the names, from `start` up to and including `stop`, innermost first. */
+    /** Finds entries with these names in `start` and all folders above it up to `stop`, innermost first. */
     readonly up: (input: {
       readonly targets: readonly string[]
       readonly start: string
@@ -83,7 +83,7 @@ function* make() {
   const system = yield* FileSystem.FileSystem
   const fs: FileSystem.FileSystem = {
     ...system,
-    // One call to the system. The platform's own asks for each folder of the path, one after the other.
+    // A single system call. The platform's implementation checks each folder of the path in turn.
     realPath: (path) =>
       Effect.tryPromise({
         try: () => realpath(path),
@@ -147,7 +147,7 @@ function* make() {
   })
 }
 
-/** For code that has no services at hand. */
+/** For code without access to the service. */
 export const isDirectory = (path: string) =>
   stat(path).then(
     (found) => found.isDirectory(),
@@ -165,7 +165,7 @@ const entryTypes: Partial<Record<FileSystem.File.Type, "file" | "directory" | "s
   SymbolicLink: "symlink"
 }
 
-/** A folder and those above it, up to `stop` or the root of the disk. */
+/** The folder and all folders above it, up to `stop` or the root. */
 export function foldersUp(start: string, stop?: string) {
   const folders = [start]
   const isStop = (folder: string) => stop !== undefined && isSamePath(folder, stop)

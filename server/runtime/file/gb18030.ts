@@ -1,6 +1,6 @@
-// Chinese text in its national encoding. The platform can only read it; this writes it.
+// Encodes text in GB18030, the Chinese national standard. Node can only decode it.
 
-/** A text in GB18030. A character that it lacks becomes a question mark. */
+/** Replaces characters that GB18030 lacks by question marks. */
 export function encodeGb18030(text: string): Buffer {
   table ??= makeTable()
   const bytes = Buffer.allocUnsafe(text.length * 4)
@@ -15,16 +15,16 @@ export function encodeGb18030(text: string): Buffer {
   return bytes.subarray(0, length)
 }
 
-/** Writes a character of one, two or four bytes and gives the place behind it. */
+/** Writes a character of one, two or four bytes and returns the offset after it. */
 function write(bytes: Buffer, code: number, at: number) {
   if (code > 0xffff) return bytes.writeUInt32BE(code, at)
   return code > 0xff ? bytes.writeUInt16BE(code, at) : bytes.writeUInt8(code, at)
 }
 
-/** For every UTF-16 unit its two or four bytes as one number; 0 where there are none. */
+/** Maps each UTF-16 unit to its two or four bytes as one number, or to 0 if there are none. */
 let table: Uint32Array | undefined
 
-/** Read off the platform's decoder: all sequences of two and of four bytes, in their order, as one text. */
+/** Builds the table with Node's decoder, from all sequences of two and four bytes in order. */
 function makeTable() {
   const pairs: number[] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
@@ -36,12 +36,12 @@ function makeTable() {
   codes.reduce((at, code) => write(bytes, code, at), 0)
   const units = new TextDecoder("gb18030").decode(bytes)
   const known = new Uint32Array(0x10000)
-  // A few characters have two forms, of which the first is the common one.
+  // A few characters have two codes. The first one is the common one.
   for (const [index, code] of codes.entries()) known[units.charCodeAt(index)] ||= code
   return known
 }
 
-/** The four bytes with a given place in their order, as one number. */
+/** Returns the four-byte sequence with this index as one number. */
 const fourBytes = (index: number) =>
   (0x81 + Math.floor(index / 12_600)) * 0x1000000 +
   ((0x30 + (Math.floor(index / 1260) % 10)) << 16) +

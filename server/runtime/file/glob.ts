@@ -1,4 +1,4 @@
-// File names by pattern, for the server's own small folders. A project's files are searched with ripgrep.
+// Finds files by pattern in small folders, such as those for settings. Project files are searched with ripgrep instead.
 
 import { readdir, realpath, stat } from "node:fs/promises"
 import { join, resolve } from "node:path"
@@ -7,22 +7,22 @@ import { Glob as Pattern } from "effect"
 export interface GlobOptions {
   readonly cwd?: string
   readonly absolute?: boolean
-  /** Wildcards also match names that begin with a dot. */
+  /** Lets wildcards match names that begin with a dot. */
   readonly dot?: boolean
-  /** Links to folders are followed. */
+  /** Follows links to folders. */
   readonly symlink?: boolean
-  /** With "all", folders are answered too. */
+  /** "all" includes folders. */
   readonly include?: "file" | "all"
 }
 
-/** The matching paths below `cwd`, sorted. A folder that can't be read counts as empty. */
+/** Returns the matching paths below `cwd`, sorted. Ignores folders that can't be read. */
 async function scan(pattern: string, options: GlobOptions = {}): Promise<readonly string[]> {
   const { cwd = process.cwd(), absolute = false, dot = false, symlink = false, include = "file" } = options
   const whole = Pattern.make(pattern, { dot })
   const mayHoldMatches = folderTest(pattern, dot)
   const found: string[] = []
 
-  /** `above` holds the real paths on the way here: a link may lead back to one of them. */
+  /** `above` contains the real paths of the parent folders, to stop at links that lead back to one of them. */
   const visit = async (folder: string, above: readonly string[]) => {
     const entries = await readdir(join(cwd, folder), { withFileTypes: true }).catch(() => [])
     if (entries.length === 0) return
@@ -43,14 +43,14 @@ async function scan(pattern: string, options: GlobOptions = {}): Promise<readonl
   return found.toSorted().map((path) => (absolute ? resolve(cwd, path) : path))
 }
 
-/** Wildcards match names that begin with a dot too. */
+/** Here, wildcards always match names that begin with a dot. */
 const match = (pattern: string, path: string) => Pattern.match(Pattern.make(pattern, { dot: true }), path)
 
 export const Glob = { scan, match }
 
-/** Keeps "agent/*.md" from walking the "node_modules" beside it. */
+/** Returns a test for folders that can contain matches, so that "agent/*.md" doesn't walk through "node_modules". */
 function folderTest(pattern: string, dot: boolean) {
-  // Braces with a slash in them don't split into segments.
+  // A pattern with a slash inside braces can't be split into segments.
   if (/\{[^}]*\//.test(pattern)) return () => true
   const segments = pattern.split("/")
   const deep = segments.indexOf("**")

@@ -1,10 +1,10 @@
-// Locks that end with the process that holds them, also when it is killed. Node has none, but SQLite has.
+// File locks that the system releases when the process ends, even if it is killed. Uses SQLite, because Node has none.
 
 import { DatabaseSync } from "node:sqlite"
 
-/** Throws when another process holds it. The file stays when the lock is closed. */
+/** Throws if another process has the lock. Closing the lock doesn't delete the file. */
 export function lockFile(path: string) {
-  // Whoever looks whether it is locked holds it for a moment.
+  // Waits briefly, because `isLocked` in another process locks the file for a moment.
   const lock = new DatabaseSync(path, { timeout: 1000 })
   try {
     lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE")

@@ -1,14 +1,14 @@
-// What a picture or a PDF is, by its first bytes. Names and headers are often wrong.
+// Detects the media type of images and PDFs by their first bytes, because names and headers are often wrong.
 
-/** Providers refuse a picture of any other type, and with it every later turn of the conversation. */
+/** Providers reject a request with any other image type, and so every later request of the conversation. */
 export const IMAGE_MIMES = ["image/png", "image/jpeg", "image/gif", "image/webp"]
 
 export const PDF_MIME = "application/pdf"
 
-/** The pictures and pages that a model can be shown. */
+/** The file types that models can view. */
 export const ATTACHMENT_MIMES = [...IMAGE_MIMES, PDF_MIME]
 
-/** No signature reaches further. */
+/** The length of the longest signature. */
 export const SIGNATURE_BYTES = 12
 
 export function sniffAttachmentMime(bytes: Uint8Array, fallback: string) {

@@ -1,2 +1,2 @@
-/** Windows knows only whether a file may be written. Who else may read it follows from the folder that it is in. */
+/** Windows has no permission bits except for "read-only". Access follows from the folder. */
 export const hasModes = process.platform !== "win32"

@@ -1,38 +1,38 @@
-// What can be said about a path without looking at the disk.
+// Functions for paths that don't access the disk.
 
 import { extname, posix, win32 } from "node:path"
 
 const rulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix)
 
-/** Whether the path is the parent or lies below it. */
+/** Whether the path is `parent` itself or below it. */
 export function contains(parent: string, path: string, platform = process.platform) {
   const { isAbsolute, relative, sep } = rulesOf(platform)
   const way = relative(parent, path)
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
-/** Whether two absolute paths differ at most in what the system doesn't tell apart. */
+/** Compares two absolute paths. Ignores case on Windows. */
 export const isSamePath = (one: string, other: string, platform = process.platform) =>
   rulesOf(platform).relative(one, other) === ""
 
-/** As git, rules and patterns write it. Elsewhere a backslash is a letter like any other. */
+/** Replaces backslashes by slashes on Windows, for git, rules and patterns. Elsewhere, they are normal characters. */
 export const slashed = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replaceAll("\\", "/") : path
 
-/** Turns "/c/papers", as shells from the Unix world write it on Windows, into "C:\papers"; any other text stays. */
+/** On Windows, converts "/c/papers", as Unix shells write it, to "C:\papers". Other texts stay as they are. */
 export function windowsPath(text: string, platform = process.platform) {
   const drive = platform === "win32" ? /^\/(?:(?:cygdrive|mnt)\/)?([a-z]):?(?:\/|$)/i.exec(text) : null
   return drive === null ? text : normalizePath(`${drive[1]}:\\${text.slice(drive[0].length)}`, platform)
 }
 
-/** The one form of an absolute Windows path: backslashes, a large drive letter, and no prefix for long paths. */
+/** Normalises an absolute Windows path: backslashes, an upper-case drive letter, and no prefix for long paths. */
 export function normalizePath(path: string, platform = process.platform) {
   if (platform !== "win32") return path
   const plain = path.replace(/^\\\\\?\\(?:UNC(\\)|(?=[a-z]:))/i, (_, share = "") => share && "\\\\")
   return win32.resolve(plain).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
 }
 
-/** The same for all that lies in a folder: "c:/papers/*". */
+/** Does the same for a pattern such as "c:/papers/*". */
 export function normalizePathPattern(pattern: string, platform = process.platform) {
   if (platform !== "win32" || pattern === "*") return pattern
   const folder = /^(.*)[\\/]\*$/s.exec(pattern)?.[1]
@@ -41,8 +41,8 @@ export function normalizePathPattern(pattern: string, platform = process.platfor
 }
 
 /**
- * The first name in a path that Windows can't give to a file. It takes some for devices, which swallow what is written,
- * and hides what stands behind a colon in another file; and what ends in a dot or a blank can't be opened any more.
+ * Returns the first name in a path that a file can't have on Windows. Some are devices, which discard what is written.
+ * Text after a colon names a hidden stream. Files whose name ends with a dot or space can't be opened again.
  */
 export function impossibleName(path: string, platform = process.platform) {
   if (platform !== "win32") return undefined
@@ -50,7 +50,7 @@ export function impossibleName(path: string, platform = process.platform) {
   return names.find((name) => !/^\.{0,2}$/.test(name) && (devices.test(name) || /[<>:"|?*\p{Cc}]|[. ]$/u.test(name)))
 }
 
-/** The file itself: Windows opens ".env" also by the name ".env::$DATA". */
+/** Removes the name of a stream: Windows also opens ".env" as ".env::$DATA". */
 export const withoutStream = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replace(/(?<!^[a-z]):[^\\/]*$/i, "") : path
 
@@ -110,5 +110,5 @@ const mimeTypes: Readonly<Record<string, string>> = {
   ".pptx": "application/vnd.openxmlformats-officedocument.presentationml.presentation"
 }
 
-/** The media type that a file's name tells of. */
+/** The media type for a file's extension. */
 export const mimeType = (name: string) => mimeTypes[extname(name).toLowerCase()] ?? "application/octet-stream"

@@ -1,4 +1,4 @@
-// One folder, one name: conversations, locks and open folders are known by it.
+// Finds the one canonical path of a folder, which identifies conversations, locks and open folders.
 
 import { realpath as followLinks } from "node:fs"
 import { realpath as askSystem } from "node:fs/promises"
@@ -6,19 +6,19 @@ import { posix, win32 } from "node:path"
 import { promisify } from "node:util"
 import { normalizePath } from "#server/runtime/file/path.ts"
 
-/** The path without links, in the letters that the disk has. Rejects when nothing is there. */
+/** Resolves links and corrects upper and lower case. Rejects if the path does not exist. */
 export async function realPath(path: string) {
-  // Only here do two spellings never name one folder.
+  // Linux is case-sensitive, so the system's answer is enough.
   return process.platform === "linux" ? askSystem(path) : spelledByDisk(await promisify(followLinks)(path))
 }
 
-/** Mends the letters of a path whose links have been followed. */
+/** Corrects upper and lower case in a path without links. */
 export const spelledByDisk = async (followed: string) =>
   process.platform === "linux" ? followed : spelledAs(followed, await askSystem(followed).catch(() => followed))
 
 /**
- * Node leaves "c:\PAPERS" as it was typed. The system knows the letters, but also turns a network drive into the share
- * behind it, where cmd.exe can't work: the drive is kept then.
+ * Combines two results: Node resolves links but leaves "c:\PAPERS" as typed. The system returns the right case, but
+ * replaces a network drive by its share, where cmd.exe can't work. Then the drive is kept.
  */
 export function spelledAs(followed: string, named: string, platform = process.platform) {
   const { root } = (platform === "win32" ? win32 : posix).parse(followed)

@@ -1,4 +1,4 @@
-// Writes a whole file so that a crash in the middle leaves the old text or the new one.
+// Replaces a file so that a crash leaves either the old or the new content.
 
 import { randomUUID } from "node:crypto"
 import { basename, dirname, join, resolve } from "node:path"
@@ -12,16 +12,16 @@ type FileInfo = FileSystem.File.Info
 
 const permissions = 0o7777
 
-/** Whether a file is only there until it is whole and moved into place. Earlier versions gave some the name of a hash. */
+/** Whether this is a temporary file of `replaceFile`. Earlier versions used a hash in the name. */
 export const isTemporary = (path: string) =>
   /^\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{40})$/.test(basename(path))
 
-/** Begins with the number of this process, by which others know whether anybody still writes the file. */
+/** Contains the process id, so that other processes can tell whether the file is still being written. */
 const ownPrefix = `.kestrune-${process.pid.toString(16).padStart(8, "0")}${randomUUID().slice(8, 24)}`
 
 export const temporaryName = () => ownPrefix + randomUUID().slice(24)
 
-/** Whether the process that wrote a temporary file has died. Its number may have gone to another one since. */
+/** Whether the process that wrote a temporary file has ended. After an hour, a process with its id is another one. */
 export function isAbandoned(path: string, modifiedMs: number) {
   const name = basename(path)
   if (!isTemporary(name) || name.startsWith(ownPrefix)) return false
@@ -46,7 +46,7 @@ export const replaceFile = (
     }
     if (old.type !== "File") return yield* fs.writeFile(file, content)
 
-    // Moving a new file over one that may not be written would succeed.
+    // Checked here, because a read-only file could be replaced by moving another one over it.
     yield* fs.access(file, { writable: true })
     const inPlace = Effect.andThen(
       overwrite(fs, file, content),
@@ -54,7 +54,7 @@ export const replaceFile = (
     )
     const hasOtherNames = Option.getOrElse(old.nlink, () => 1n) > 1n
     if (hasOtherNames) return yield* inPlace
-    // The folder may be closed to us, the owner not ours to give, or another program may hold the file.
+    // Written in place if the folder is read-only, the owner can't be kept, or another program is using the file.
     yield* moveIntoPlace(fs, file, content, old, explicitMode ?? old.mode & permissions).pipe(
       Effect.catchReasons("PlatformError", { PermissionDenied: () => inPlace, Busy: () => inPlace })
     )
@@ -86,7 +86,7 @@ function moveIntoPlace(
     if (old !== undefined && !sameOwner(made, old)) {
       yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))
     }
-    // Memory sticks refuse it even when nothing would change.
+    // Called only if the mode differs, because it always fails on some USB drives.
     if (hasModes && mode !== undefined && (made.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
     yield* fs.rename(temporary, file)
   }).pipe(Effect.onError(() => Effect.ignore(fs.remove(temporary, { force: true }))))
@@ -94,7 +94,7 @@ function moveIntoPlace(
 
 const sweptFolders = new Set<string>()
 
-/** What a crash has left half written is junk in the user's folder, and may hold her keys. */
+/** Deletes temporary files that a crash has left in the folder, because they may contain credentials. */
 const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
   Effect.gen(function* () {
     if (sweptFolders.has(folder)) return
@@ -114,7 +114,7 @@ const writeNew = (fs: FileSystem.FileSystem, path: string, content: Uint8Array, 
     return yield* file.stat
   }).pipe(Effect.scoped)
 
-/** Without it a power cut can leave a file empty. Some network drives have no such thing. */
+/** Without `fsync`, a power cut can leave the file empty. Some network drives don't support it. */
 const sync = (file: FileSystem.File) =>
   Effect.catchIf(
     file.sync,
@@ -126,7 +126,7 @@ const sameOwner = (one: FileInfo, other: FileInfo) =>
   Option.getOrUndefined(one.uid) === Option.getOrUndefined(other.uid) &&
   Option.getOrUndefined(one.gid) === Option.getOrUndefined(other.gid)
 
-/** Writes over the old text, which comes back when the new one doesn't fit. */
+/** Writes in place. Restores the old content if writing fails, for example on a full disk. */
 function overwrite(fs: FileSystem.FileSystem, path: string, content: Uint8Array): FileEffect<void> {
   const write = (bytes: Uint8Array) =>
     Effect.gen(function* () {
@@ -142,7 +142,7 @@ function overwrite(fs: FileSystem.FileSystem, path: string, content: Uint8Array)
   )
 }
 
-/** The file that a path stands for, also when it is a link to a file that doesn't exist yet. */
+/** Follows links, also to a file that doesn't exist yet. */
 const linkTarget = (fs: FileSystem.FileSystem, path: string): FileEffect<string> =>
   fs.realPath(path).pipe(
     Effect.catchReason("PlatformError", "NotFound", () =>
@@ -154,7 +154,7 @@ const linkTarget = (fs: FileSystem.FileSystem, path: string): FileEffect<string>
     )
   )
 
-/** Names the file that was asked for instead of the temporary one, and adds what the system said. */
+/** Replaces the path of the temporary file in the error by the real one, and adds the system's message. */
 function describe(path: string, error: PlatformError.PlatformError) {
   const { reason, cause } = error
   if (reason._tag === "BadArgument") return error

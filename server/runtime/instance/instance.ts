@@ -1,4 +1,4 @@
-// A directory instance: everything that the server keeps for one open folder.
+// A directory instance: the state that the server keeps in memory for an open folder.
 
 import { Context, Effect, Fiber, Scope } from "effect"
 import type { Project } from "#common/project.ts"
@@ -7,9 +7,9 @@ import { Path } from "#server/runtime/global.ts"
 
 export interface Instance {
   readonly directory: string
-  /** Root of the working tree that holds the directory; "/" outside of any repository. */
+  /** The root of the git working tree that contains the directory, or "/" outside of a repository. */
   readonly worktree: string
-  /** The project service keeps it up to date; even its identifier changes when the repository gets another remote. */
+  /** Updated by the project service. Even the id can change, when the repository gets another remote. */
   project: Project
   /** Closes when the instance is disposed. */
   readonly scope: Scope.Scope
@@ -22,25 +22,26 @@ export const WorkspaceRef = Context.Reference<string | undefined>("@kestrune/Wor
   defaultValue: () => undefined
 })
 
-/** The instance that the current work belongs to. */
+/** The instance of the current fiber. Dies if there is none. */
 export const currentInstance = Effect.flatMap(InstanceRef, (instance) =>
   instance === undefined ? Effect.die(new Error("no directory instance")) : Effect.succeed(instance)
 )
 
-/** Whether a path belongs to the open folder or to the working tree around it. */
+/** Whether a path is in the open folder or in the working tree around it. */
 export const containsPath = (path: string, { directory, worktree }: Pick<Instance, "directory" | "worktree">) =>
   contains(directory, path) || (worktree !== "/" && contains(worktree, path))
 
 /**
- * The working tree, unless the home directory lies in it: there is no repository then, or one of the user's dot files,
- * and neither makes everything she owns a part of the project.
+ * Returns the working tree, or the open folder if there is no repository. Also ignores a working tree that contains the
+ * home directory, such as a repository for dot files: it would make all of the user's files part of the project.
  */
 export const projectRoot = ({ directory, worktree }: Pick<Instance, "directory" | "worktree">) =>
   worktree === "/" || contains(worktree, Path.home) ? directory : worktree
 
 /**
- * A value of each directory instance: made on first use, by one maker for all callers, and released with the instance.
- * A maker that fails is asked again by the next caller, and so is one whose value is no longer current.
+ * Returns an effect for a value that exists once per directory instance. It is created on first use, shared by all
+ * callers and released with the instance. After a failure, or if `isCurrent` returns false, the next caller creates a
+ * new one.
  */
 export const perInstance = <A, E, R>(
   make: Effect.Effect<A, E, R | Scope.Scope>,

@@ -1,4 +1,4 @@
-// Which directory instances are open, and how one is opened and closed.
+// Opens and closes directory instances.
 
 import { resolve } from "node:path"
 import { Context, Effect, Exit, Fiber, Latch, Layer, Scope } from "effect"
@@ -9,15 +9,15 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { type Instance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** What an instance needs of services that are built on it; `app.ts` provides it. */
+/** Functions of later services that an instance needs when it opens and closes. `app.ts` provides them. */
 export class InstanceBootstrap extends Context.Service<
   InstanceBootstrap,
   {
-    /** The project and working tree of a directory. */
+    /** Finds the project and working tree of a directory. */
     readonly locate: (directory: string) => Effect.Effect<Pick<Instance, "worktree" | "project">>
-    /** Starts the services of a new instance; runs inside it. What keeps it from starting is a defect. */
+    /** Starts the services of a new instance, inside the instance. Dies if one can't start. */
     readonly run: () => Effect.Effect<void>
-    /** Ends what still works in an instance; runs inside it, while it has all its services. */
+    /** Stops running work of an instance, inside the instance and before its services are closed. */
     readonly stop: () => Effect.Effect<void>
   }
 >()("@kestrune/InstanceBootstrap") {
@@ -27,18 +27,18 @@ export class InstanceBootstrap extends Context.Service<
 export class InstanceStore extends Context.Service<
   InstanceStore,
   {
-    /** The instance of a directory, opened on first use. A failed start fails every caller that waited for it, and the next one tries again. */
+    /** Opens the instance of a directory on first use. A failure affects all waiting callers; the next one retries. */
     readonly load: (input: { readonly directory: string }) => Effect.Effect<Instance>
     /** Runs an operation inside the instance of a directory. */
     readonly provide: <A, E, R>(
       input: { readonly directory: string },
       operation: Effect.Effect<A, E, R>
     ) => Effect.Effect<A, E, R>
-    /** Takes the instance out of the store, so that the next request opens a new one, and then closes it. */
+    /** Closes the instance. The next request opens a new one. */
     readonly dispose: (instance: Instance) => Effect.Effect<void>
     /** Closes the instance of a directory, if it has one. */
     readonly disposeDirectory: (directory: string) => Effect.Effect<void>
-    /** Closes the instance and opens the next one, which finds its project anew. */
+    /** Closes the instance and opens a new one, which determines its project again. */
     readonly reload: (instance: Instance) => Effect.Effect<Instance>
     /** Closes every instance and announces "global.disposed". */
     readonly disposeAll: () => Effect.Effect<void>
@@ -55,14 +55,14 @@ export class InstanceStore extends Context.Service<
 function* make() {
   const { locate, run, stop } = yield* InstanceBootstrap
   const fs = yield* FSUtil
-  // An instance outlives the request that opens it, and knows nothing of it.
+  // Runs without the context of the request, because the instance outlives it.
   const fork = Effect.runForkWith(yield* Effect.context<never>())
   const entries = new Map<string, Entry>()
   const closing = new Set<Entry>()
 
   const open = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable) {
     const earlier = [...closing].filter((entry) => entry.directory === directory)
-    // What still ends there may be writing to the same conversations. Something that hangs must not lock the folder.
+    // Waits for the closing instance, which may still write to the same conversations. It may hang, so not forever.
     yield* Effect.timeoutOption(
       Effect.forEach(earlier, ({ closed }) => closed.await, { discard: true }),
       "10 seconds"
@@ -147,7 +147,7 @@ interface Entry {
   readonly directory: string
   readonly scope: Scope.Closeable
   readonly start: Fiber.Fiber<Instance>
-  /** Whoever comes now gets the next instance of the directory. */
+  /** If set, new callers get the next instance of the directory. */
   isClosing: boolean
   readonly closed: Latch.Latch
 }

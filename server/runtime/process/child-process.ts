@@ -1,4 +1,4 @@
-// Programs that the server runs to their end.
+// The service that runs other programs.
 
 import { NodeServices } from "@effect/platform-node"
 import { Context, type Duration, Effect, Fiber, Layer, type PlatformError, Schema, Stream } from "effect"
@@ -24,7 +24,7 @@ class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessE
 export interface RunOptions {
   readonly maxOutputBytes?: number
   readonly maxErrorBytes?: number
-  /** Both outputs stand in `stdout`, in the order in which they came. */
+  /** Returns both outputs in `stdout`, in the order in which they arrived. */
   readonly combineOutput?: boolean
   readonly stdin?: string | Uint8Array
   readonly timeout?: Duration.Input
@@ -33,7 +33,7 @@ export interface RunOptions {
 
 interface RunStreamOptions extends Pick<RunOptions, "maxErrorBytes" | "signal"> {
   readonly includeStderr?: boolean
-  /** Any other exit code fails the stream at its end. Without a list, none does. */
+  /** The stream fails at its end for any other exit code. If empty, all are accepted. */
   readonly okExitCodes?: readonly number[]
 }
 
@@ -49,9 +49,9 @@ export interface RunResult {
 export class AppProcess extends Context.Service<
   AppProcess,
   {
-    /** A non-zero exit code is no failure; it stands in the result. Interruption ends the whole process tree. */
+    /** Succeeds with any exit code, which is in the result. Interruption kills the whole process tree. */
     readonly run: (command: ChildProcess.Command, options?: RunOptions) => Effect.Effect<RunResult, AppProcessError>
-    /** The lines of the output that are not empty, as they come. */
+    /** Streams the non-empty lines of the output. */
     readonly runStream: (
       command: ChildProcess.Command,
       options?: RunStreamOptions
@@ -76,8 +76,7 @@ function* make() {
       const stdout = yield* collect(combineOutput ? child.all : child.stdout, options.maxOutputBytes)
       const stderr = yield* collect(combineOutput ? Stream.empty : child.stderr, options.maxErrorBytes)
       const exitCode = yield* child.exitCode
-      // What the command left running in the background may hold its outputs open. In steps: a busy moment of the
-      // server must not cost the end of an output.
+      // Waits only briefly for the rest of the output, because background processes may keep the pipes open.
       yield* Effect.raceFirst(Fiber.joinAll([stdout.reading, stderr.reading]), awakeFor(250, 10))
       return {
         command: describe(command),
@@ -124,7 +123,7 @@ function* make() {
   return AppProcess.of({ run, runStream, spawn })
 }
 
-/** Ends a program with all that it has started: after three seconds by force, and at the latest when the server ends. */
+/** Stops a program and its process group. Kills them after three seconds, or when the server ends. */
 export const stopProcess = ({ pid, kill }: ChildProcessSpawner.ChildProcessHandle) =>
   Effect.suspend(() => {
     const release = killAtExit(-pid)
@@ -132,8 +131,8 @@ export const stopProcess = ({ pid, kill }: ChildProcessSpawner.ChildProcessHandl
   })
 
 /**
- * Counts time in steps, so that a pause counts as one step only: a closed lid must not end a long command, and a busy
- * moment of the server must not cost the end of its output.
+ * Sleeps in steps, so that a pause of the process counts as one step at most. A timeout then doesn't expire while the
+ * computer sleeps or the event loop is blocked.
  */
 export const awakeFor = Effect.fnUntraced(function* (ms: number, stepMs: number) {
   for (let left = ms; left > 0; left -= stepMs) yield* Effect.sleep(Math.min(left, stepMs))
@@ -160,7 +159,7 @@ const failureOf = (command: ChildProcess.Command) => (cause: unknown) =>
 const timedOut = Effect.failSync(() => new Error("Timed out"))
 const aborted = (signal: AbortSignal) => Effect.flatMap(fired(signal), () => Effect.fail<unknown>(signal.reason))
 
-/** Keeps the first bytes and reads on to the end, so that the command never waits for a full pipe. */
+/** Keeps the first `maxBytes` and reads the rest too, so that a full pipe never blocks the command. */
 const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>
   Effect.gen(function* () {
     const kept: Uint8Array[] = []

@@ -1,4 +1,4 @@
-// Loaded before the rest of a release: what is forked later costs more.
+// Loaded first in a release, because forking gets slower the more memory the server uses.
 
 import { prepareShells } from "#server/runtime/process/resident-shell.ts"
 

@@ -1,9 +1,9 @@
-// What the programs that the server starts get of its environment.
+// The environment variables of programs that the server starts.
 
 import { posix, win32 } from "node:path"
 import { onlySearchPath } from "#common/search-path.ts"
 
-/** They hold passwords and keys: a command could show them to the model, or answer its own asks for permission. */
+/** Passwords and keys. With them, a command could call the server and grant itself permissions. */
 const secretNames = [
   "KESTRUNE_SERVER_PASSWORD",
   "KESTRUNE_AUTH_CONTENT",
@@ -12,29 +12,29 @@ const secretNames = [
   "QUORVEL_BROWSER_TOKEN"
 ]
 
-/** Into a pipe, Python there writes GBK, and fails at the first character that this lacks. */
+/** On Chinese Windows, Python writes GBK to a pipe and fails at characters that GBK lacks. */
 const textOnWindows = { PYTHONIOENCODING: "utf-8" }
 
-/** For whatever a person or the model reads: by itself, git writes Chinese file names as octal numbers. */
+/** For output that the user or the model reads. By default, git prints Chinese file names as octal escapes. */
 export const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
 
-/** The environment of every program that the server starts: commands, terminals, outside tools, formatters. */
+/** The environment of every program that the server starts, such as commands, terminals, MCP servers and formatters. */
 export function commandEnvironment(environment = process.env, platform = process.platform): NodeJS.ProcessEnv {
   const isWindows = platform === "win32"
   const kept = Object.fromEntries(
     Object.entries(environment)
       .filter(([name]) => !secretNames.includes(name) && !/^(npm_|INIT_CWD$)/i.test(name))
-      // The user's own commands may be files of her folder.
+      // Set for the server's own programs. The user's commands may also run programs in the current folder.
       .filter(([, value]) => value !== onlySearchPath.NoDefaultCurrentDirectoryInExePath)
-      // Windows calls it "Path". Beside a "PATH" that somebody adds, it would count for nothing.
+      // Windows names it "Path", which would be ignored if a caller adds "PATH".
       .map(([name, value]) => [isWindows && /^path$/i.test(name) ? "PATH" : name, value])
   )
-  // npm puts the programs of the package that it starts before those of the user, and ends them with this folder.
+  // If npm has started the server, it has put the package's own programs first in PATH, up to "node-gyp-bin".
   const { basename, delimiter } = isWindows ? win32 : posix
   const folders = kept["PATH"]?.split(delimiter) ?? []
   const own = folders.findLastIndex((folder: string) => basename(folder) === "node-gyp-bin")
   return {
-    // Without a locale, as an app from the dock starts, `wc -m` counts bytes and a shell takes no Chinese input.
+    // Apps started from the dock have no locale. Then `wc -m` counts bytes and shells reject Chinese input.
     ...(isWindows ? textOnWindows : { LANG: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" }),
     ...kept,
     ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) })

@@ -2,13 +2,13 @@ import type { Readable } from "node:stream"
 import { readableText } from "#server/runtime/file/encoding.ts"
 
 /**
- * Reads an error output to its end, as a full pipe would stop the program, and gives the last of it. What Windows itself
- * says there is in the system's old encoding.
+ * Reads a program's error output to the end, so that a full pipe never blocks it. Returns a function that returns its
+ * last part. Guesses the encoding, because messages of Windows itself are not in UTF-8.
  */
 export function lastWords(output: Readable, maxBytes = 2000) {
   let bytes = Buffer.alloc(0)
   output.on("data", (chunk: Buffer) => (bytes = Buffer.from(Buffer.concat([bytes, chunk]).subarray(-maxBytes))))
-  // The first character may be cut.
+  // The first character may be incomplete.
   return () =>
     readableText(bytes)
       .replace(/^\uFFFD+/, "")

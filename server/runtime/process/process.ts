@@ -1,4 +1,4 @@
-// Child processes for plain asynchronous code, and for libraries that want Node's own streams.
+// Child processes for plain asynchronous code and for libraries that need Node's streams.
 
 import type { ChildProcess, IOType } from "node:child_process"
 import type { Stream } from "node:stream"
@@ -15,24 +15,24 @@ type Command = readonly string[]
 export interface SpawnOptions {
   readonly cwd?: string
   readonly shell?: boolean | string
-  /** Laid over the server's environment, which never brings its secrets; null is an empty one. */
+  /** Added to the server's environment, which comes without its secrets. Null starts with an empty one. */
   readonly env?: NodeJS.ProcessEnv | null
   readonly stdin?: IOType | Stream | number
   readonly stdout?: IOType | Stream | number
   readonly stderr?: IOType | Stream | number
-  /** Makes it the leader of a process group of its own, where there are groups. */
+  /** Starts a new process group. Ignored on Windows. */
   readonly detached?: boolean
   readonly abort?: AbortSignal
-  /** What `abort` sends. */
+  /** The signal that `abort` sends. */
   readonly kill?: NodeJS.Signals
-  /** Milliseconds from that signal to SIGKILL; 0 is never. */
+  /** Milliseconds between that signal and SIGKILL. 0 never sends SIGKILL. */
   readonly timeout?: number
 }
 
 export interface RunOptions extends Omit<SpawnOptions, "stdout" | "stderr"> {
-  /** Neither an exit code nor a failed start is an error. */
+  /** Returns a result even for a non-zero exit code or a failed start. */
   readonly nothrow?: boolean
-  /** The whole of its standard input. */
+  /** The complete standard input. */
   readonly input?: Uint8Array
 }
 
@@ -42,7 +42,7 @@ interface RunResult {
   readonly stderr: Buffer
 }
 
-/** `exited` gives 1 for a signal, and rejects when the program could not be started. */
+/** `exited` resolves to the exit code, or 1 after a signal. Rejects if the program could not be started. */
 export type Child = ChildProcess & { readonly exited: Promise<number> }
 
 class RunFailedError extends Error {
@@ -65,17 +65,17 @@ function spawn([program, ...args]: Command, options: SpawnOptions = {}): Child {
   const { cwd, shell, env, stdin = "ignore", stdout = "ignore", stderr = "ignore", abort } = options
   if (program === undefined) throw new Error("Command is required")
   abort?.throwIfAborted()
-  // Node itself can't start "npx.cmd" on Windows, or would have its arguments read as commands.
+  // Node can't start "npx.cmd" on Windows without a shell, which would interpret the arguments.
   const child = launch(program, args, {
     cwd,
     shell,
-    // On Windows it would get a console window of its own.
+    // On Windows, a detached process gets its own console window.
     detached: options.detached && hasGroups,
     env: env === null ? {} : { ...commandEnvironment(), ...(!hasGroups && onlySearchPath), ...env },
     stdio: [stdin, stdout, stderr],
     windowsHide: true
   })
-  // A write to a child that has died would else end the server. `exited` tells of the death.
+  // Without a listener, writing to a child that has ended would end the server.
   child.stdin?.on("error", () => {})
 
   let force: NodeJS.Timeout | undefined
@@ -92,12 +92,12 @@ function spawn([program, ...args]: Command, options: SpawnOptions = {}): Child {
     abort?.removeEventListener("abort", end)
     clearTimeout(force)
   })
-  // Not everybody waits for it.
+  // Prevents an unhandled rejection if the caller doesn't use `exited`.
   exited.catch(() => {})
   return Object.assign(child, { exited })
 }
 
-/** Fails with `RunFailedError` when the exit code is not 0. */
+/** Throws `RunFailedError` if the exit code is not 0. */
 async function run(command: Command, { nothrow = false, input, ...options }: RunOptions = {}): Promise<RunResult> {
   const child = spawn(command, { ...options, ...(input && { stdin: "pipe" }), stdout: "pipe", stderr: "pipe" })
   if (input) child.stdin?.end(input)
@@ -117,7 +117,7 @@ async function text(command: Command, options?: RunOptions) {
   return { ...result, text: result.stdout.toString() }
 }
 
-/** Asks the child to end, and doesn't wait. On Windows, nobody can be asked. */
+/** Sends SIGTERM and doesn't wait for the end. On Windows, kills the process tree, because there are no signals. */
 async function stop(child: ChildProcess) {
   const { pid, exitCode, signalCode } = child
   if (exitCode !== null || signalCode !== null) return

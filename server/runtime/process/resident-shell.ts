@@ -1,6 +1,6 @@
-// The shells behind starter.ts. On Linux Node starts a program by forking itself, which stops the event loop for some
-// 10 ms and makes every page that is written afterwards fault once. The less memory the server has by then, the less it
-// costs: so it forks once, as early as it can, and the shell that it starts forks all others.
+// The shells that `starter.ts` uses. On Linux, Node starts a program by forking itself. This blocks the event loop for
+// about 10 ms and causes page faults afterwards, and it gets slower the more memory the server uses. So the server
+// forks only once, as early as possible, and the shell that it starts forks all others.
 
 import { spawn } from "node:child_process"
 import { constants, openSync } from "node:fs"
@@ -9,9 +9,10 @@ import { createInterface } from "node:readline"
 import { which } from "#server/runtime/process/which.ts"
 
 /**
- * One program at a time. A here-string makes a pipe without a fork, and /proc lets either side open its other end. The
- * line is read by its length because bash reads up to a delimiter one byte at a time. Job control gives the
- * program its group, and is off again for the wait: that would take a pause for the end, and "wait -f" can spin for ever.
+ * Runs one program at a time. A here-string creates a pipe without a fork, and /proc lets each side open the other end.
+ * The line is read by its length, because bash reads up to a delimiter one byte at a time. Job control (`set -m`) gives
+ * the program its own process group. It is off during `wait`, which would otherwise return when the program is paused;
+ * "wait -f" can loop forever.
  */
 const runPrograms = `
   while exec 3<<<'' 6<<<'' 7<<<'' && [[ -p /proc/$$/fd/3 ]] && read -u 3 && read -u 6 && read -u 7; do
@@ -27,7 +28,7 @@ const runPrograms = `
     echo $?
   done`
 
-/** Starts another shell for each line that it reads. Before version 5.1 a here-string is a file. */
+/** Starts another shell for each line that it reads. Ends before bash 5.1, where a here-string is not a pipe. */
 const startShells = `
   set -m
   while exec 3<<<'' 6<<<'' && [[ -p /proc/$$/fd/3 ]] && read -u 3 && read -u 6; do
@@ -42,9 +43,9 @@ const startShells = `
 export interface Shell {
   readonly pid: number
   readonly send: (text: string) => void
-  /** Undefined when it has ended. */
+  /** Returns undefined if the shell has ended. */
   readonly nextLine: () => Promise<string | undefined>
-  /** Whether the server waits for its answer before it ends. */
+  /** Sets whether the server may not exit while it waits for the shell's answer. */
   readonly keepAlive: (isNeeded: boolean) => void
   readonly end: () => void
 }
@@ -53,11 +54,11 @@ let parent: Shell | undefined
 let isUsable = process.platform === "linux"
 let latest: Promise<Shell | undefined> = Promise.resolve(undefined)
 
-/** Starts the shell that starts the others. */
+/** Starts the first shell, which starts all others. */
 export function prepareShells() {
   const bash = isUsable && parent === undefined ? which("bash") : undefined
   if (bash === undefined) return
-  // Each shell ends when its input does, so also after a crash of the server.
+  // The shells end when their input is closed, and so also after a crash of the server.
   const child = spawn(bash, ["--norc", "-c", startShells, "bash", runPrograms], {
     cwd: "/",
     env: {},
@@ -70,7 +71,7 @@ export function prepareShells() {
   parent.keepAlive(false)
 }
 
-/** Undefined where there is no bash that can do it, or when the first shell has been killed; there will be another. */
+/** Returns undefined without a suitable bash, or if the first shell was killed. The next call starts a new one. */
 export const launchShell = () => (latest = latest.then(launch, launch))
 
 async function launch() {
@@ -108,7 +109,7 @@ const pipes = {
   stderr: [5, constants.O_RDONLY]
 } as const
 
-/** The other ends of what a ready shell has open for the next program. Undefined when it has been killed. */
+/** Opens the other ends of the pipes that a shell has prepared. Returns undefined if the shell was killed. */
 export function openPipes<Name extends keyof typeof pipes>(pid: number, names: readonly Name[]) {
   const opened: Partial<Record<Name, Socket>> = {}
   try {

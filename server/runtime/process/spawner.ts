@@ -1,4 +1,4 @@
-// The platform's spawner, with the plain commands handed to the resident starters.
+// Wraps the platform's spawner, so that simple commands are started by the resident shells of `starter.ts`.
 
 import type { Readable } from "node:stream"
 import { NodeStream } from "@effect/platform-node"
@@ -27,7 +27,7 @@ function plainProgram({ command, args, options }: ChildProcess.StandardCommand):
   return isPlain && args.every(Predicate.isString) && isText(env) ? { command, args, cwd, env } : undefined
 }
 
-/** The platform also takes values that are marked as secret. */
+/** Excludes environments with values of type `Redacted`, which the platform also accepts. */
 const isText = (env: object): env is NodeJS.ProcessEnv => !Object.values(env).some(Predicate.isObject)
 
 const handleOf = Effect.fnUntraced(function* (child: Started, options: ChildProcess.CommandOptions) {

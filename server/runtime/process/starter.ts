@@ -1,26 +1,29 @@
-// Has programs started by resident shells, as forking the server itself is slow; a step may need five programs.
+// Starts programs through resident shells, because forking the server is slow and a step may need five programs.
 
+import { spawn } from "node:child_process"
+import { once } from "node:events"
 import { resolve, sep } from "node:path"
 import type { Readable } from "node:stream"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { launchShell, openPipes, type Shell } from "#server/runtime/process/resident-shell.ts"
+import { hasGroups } from "#server/runtime/process/tree.ts"
 import { which } from "#server/runtime/process/which.ts"
 
 export interface Program {
   readonly command: string
   readonly args: readonly string[]
   readonly cwd: string
-  /** All of it; nothing is inherited. */
+  /** The complete environment. Nothing is inherited. */
   readonly env: NodeJS.ProcessEnv
   readonly input?: string | Uint8Array | undefined
 }
 
 export interface Started {
-  /** It leads a process group of its own. */
+  /** Also the id of the program's process group. */
   readonly pid: number
   readonly stdout: Readable
   readonly stderr: Readable
-  /** As shells count: 128 and the number of a signal. Rejects when the starter has been killed. */
+  /** The exit code, or 128 plus the number of the signal. Rejects if the shell was killed. */
   readonly exited: Promise<number>
 }
 
@@ -32,7 +35,7 @@ export function prepareStarters() {
   for (let count = 0; count < 2; count++) idle.push(launch().catch(() => undefined))
 }
 
-/** Nothing when the program is unusual or bound to fail: started in the usual way, it gets the usual errors. */
+/** Returns undefined if the caller has to start the program directly. This includes failures, for the usual errors. */
 export async function start(program: Program): Promise<Started | undefined> {
   const line = process.platform === "linux" ? lineFor(program) : undefined
   if (line === undefined || !(await isDirectory(program.cwd))) return undefined
@@ -56,20 +59,32 @@ export async function start(program: Program): Promise<Started | undefined> {
     return Number(code)
   })
   const { stdin, stdout, stderr } = pipes
-  // A pipe can't be half closed. A program that ends before it has read all says why in its exit code.
+  // Destroyed after the write, because `end` doesn't close this pipe. Ignores errors: the program may end early.
   if (input !== undefined) stdin.on("error", () => {}).write(input, () => stdin.destroy())
   return { pid: Number(pid), stdout, stderr, exited }
 }
 
+/** Starts a program through a shell if possible, or else directly. Without a terminal, it can't ask for a password. */
+export const startGroup = async (program: Program): Promise<Started> => (await start(program)) ?? directly(program)
+
+async function directly({ command, args, cwd, env, input }: Program): Promise<Started> {
+  const child = spawn(command, args, { cwd, env, detached: hasGroups, windowsHide: true })
+  await once(child, "spawn")
+  // Ignores errors, because the program may end before it has read everything.
+  child.stdin.on("error", () => {}).end(input)
+  const exited = once(child, "exit").then(([code]): number => code ?? 128)
+  return { pid: child.pid!, stdout: child.stdout, stderr: child.stderr, exited }
+}
+
 const lost = () => new Error("The process that started the program has been killed")
 
-/** Nothing for what bash would not hand on exactly: variables of its own, odd names, and its two marker bytes. */
+/** Returns undefined if bash would change something: its own variables, unusual names, and its two marker bytes. */
 function lineFor({ command, args, cwd, env, input }: Program) {
   const path = command.indexOf(sep) > 0 ? undefined : which(command, env)
   const names = Object.keys(env).filter((name) => env[name] !== undefined)
   if (path === undefined || names.some((name) => !/^[A-Za-z_]\w*$/.test(name) || ownVariables.test(name)))
     return undefined
-  // The braces have it read whole, before a locale among the variables changes how bash reads.
+  // With the braces, bash parses all lines before an exported locale changes how it reads them.
   const line = [
     "{",
     `cd -P -- ${quoted(resolve(cwd))} 2>&5 || exit 126`,
@@ -83,10 +98,10 @@ function lineFor({ command, args, cwd, env, input }: Program) {
   return ["\0", "\x01", "\x7f"].some((byte) => line.includes(byte)) ? undefined : line
 }
 
-/** The system may refuse more, and bash would tell that only by an exit code. */
+/** The system may refuse longer arguments, which bash would only report as an exit code. */
 const maxLineBytes = 128_000
 
-/** SHLVL is one too, but only counts shells. */
+/** Variables that bash sets itself. SHLVL is not included, because a different value does no harm. */
 const ownVariables =
   /^(BASH\w*|SHELLOPTS|POSIXLY_CORRECT|E?UID|PPID|GROUPS|S?RANDOM|SECONDS|EPOCH\w+|LINENO|OPTIND|HISTCMD|FUNCNAME|DIRSTACK|PIPESTATUS)$/
 

@@ -1,4 +1,4 @@
-// A program together with all that it has started.
+// Ends programs together with the processes that they have started.
 
 import { type ChildProcess, execFile, spawnSync } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
@@ -10,14 +10,14 @@ import { killTreeOnWindows, taskkill } from "#common/taskkill.ts"
 export const hasGroups = process.platform !== "win32"
 
 /**
- * The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. On Windows none are
- * told, as their list would take a second; whoever ends the process there ends them too.
+ * Returns the children of a process, their children, and so on. Call it before the process ends, because orphans lose
+ * their parent. Returns none on Windows, where the list takes a second and `taskkill` ends the whole tree anyway.
  */
 export async function descendants(pid: number): Promise<readonly number[]> {
   if (!hasGroups) return []
   const all = (await processes()).filter(({ pid }) => !disowned.has(pid))
   const children = Map.groupBy(all, ({ parent }) => parent)
-  // What a terminal's shell has left to itself is still in its session.
+  // Includes orphans of a terminal's shell, which are still in its session.
   const found = new Set([pid, ...all.filter(({ session }) => session === pid).map(({ pid }) => pid)])
   for (const parent of found) for (const child of children.get(parent) ?? []) found.add(child.pid)
   return [...found].slice(1)
@@ -25,7 +25,7 @@ export async function descendants(pid: number): Promise<readonly number[]> {
 
 const disowned = new Set<number>()
 
-/** The child is the user's from now on, as her browser is: it and what it starts outlive the server. */
+/** Lets a child, such as the user's browser, and the processes that it starts outlive the server. */
 export function disown(child: ChildProcess) {
   const { pid } = child
   child.unref()
@@ -35,8 +35,8 @@ export function disown(child: ChildProcess) {
 }
 
 /**
- * Ends a process, its group if it leads one, and its descendants: after the grace time by force, and at the latest when
- * the server ends. Returns when they are gone or have been killed.
+ * Ends a process, its process group and its descendants. Kills them after `graceMs`, or when the server ends. Returns
+ * when all have ended or been killed.
  */
 export async function endTree(pid: number, { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) {
   if (!hasGroups) return void ((await killTreeOnWindows(pid)) || send(pid, signal))
@@ -60,13 +60,13 @@ process.once("exit", () => {
   else if (targets.length > 0) spawnSync("taskkill", taskkill(targets.map(Math.abs)), { windowsHide: true })
 })
 
-/** These don't outlive the server, unless the returned function is called first. A negative number is a group. */
+/** Kills these processes when the server exits, unless the returned function was called. Negative ids are groups. */
 export function killAtExit(...targets: readonly number[]) {
   doomed.add(targets)
   return () => void doomed.delete(targets)
 }
 
-/** Whether a process of that number exists, whoever owns it. */
+/** Whether a process with this id exists, even one of another user. */
 export function isAlive(pid: number) {
   try {
     return process.kill(pid, 0)
@@ -75,13 +75,13 @@ export function isAlive(pid: number) {
   }
 }
 
-/** Signals a program that leads a group, with all that is in it. */
+/** Signals the process group of a program. On Windows, kills the process tree. */
 export function signalGroup(pid: number, signal: NodeJS.Signals) {
   if (!hasGroups) void killTreeOnWindows(pid)
   else if (!send(-pid, signal)) send(pid, signal)
 }
 
-/** Signals a process or, by its negative number, a group. False when that has ended. */
+/** Signals a process, or a group by its negative id. Returns false if it has ended. */
 export function send(target: number, signal: NodeJS.Signals | 0) {
   try {
     return process.kill(target, signal)
@@ -99,12 +99,12 @@ async function processes(): Promise<readonly { pid: number; parent: number; sess
 function fromProc(name: string) {
   if (!/^\d+$/.test(name)) return []
   try {
-    // The program's name, in brackets, may hold anything; state, parent, group and session follow it.
+    // The name is in parentheses and may contain any character. State, parent, group and session follow.
     const line = readFileSync(`/proc/${name}/stat`, "latin1")
     const [, , parent, , session] = line.slice(line.lastIndexOf(")")).split(" ")
     return [{ pid: Number(name), parent: Number(parent), session: Number(session) }]
   } catch {
-    // It has just ended.
+    // The process has just ended.
     return []
   }
 }

@@ -1,17 +1,17 @@
-// Where a program is found.
+// Finds programs in the search path.
 
 import { accessSync, constants, existsSync, lstatSync, statSync } from "node:fs"
 import { posix, win32 } from "node:path"
 import { Path } from "#server/runtime/global.ts"
 
-/** The path of a program, looked up as a shell does it and then among the server's own. */
+/** Searches in PATH like a shell, and then among the programs that the server has downloaded. */
 export const which = (command: string, environment = process.env) => candidates(command, environment).find(isProgram)
 
-/** The first of these paths that is there, whatever ending Windows gives to a program. */
+/** Returns the first path that exists. On Windows, tries all extensions of programs. */
 export const firstProgram = (paths: readonly string[]) =>
   paths.flatMap((path) => candidates(path, process.env)).find((path) => existsSync(path))
 
-/** All places where it may be, the first before the others. Windows leaves the end of its name open. */
+/** All possible paths in order. On Windows, with each extension of programs. */
 export function candidates(command: string, environment: NodeJS.ProcessEnv, platform = process.platform) {
   const isWindows = platform === "win32"
   const { delimiter, isAbsolute, join } = isWindows ? win32 : posix
@@ -24,13 +24,13 @@ export function candidates(command: string, environment: NodeJS.ProcessEnv, plat
   if (!isWindows) return paths
   const endings = (environment["PATHEXT"] || environment["PathExt"] || ".COM;.EXE;.BAT;.CMD").toLowerCase().split(";")
   const isWhole = endings.some((ending) => ending !== "" && command.toLowerCase().endsWith(ending))
-  // A script for other systems often lies beside the one for Windows, under the bare name.
+  // The name without an extension is not tried: it is often a script for other systems.
   return paths.flatMap((path) => (isWhole ? [path] : endings.filter(Boolean).map((ending) => path + ending)))
 }
 
 function isProgram(path: string) {
   try {
-    // A program from the Windows store is a link that can only be started.
+    // Programs from the Windows store are links that `stat` can't follow.
     if (process.platform === "win32") return !lstatSync(path).isDirectory()
     accessSync(path, constants.X_OK)
     return statSync(path).isFile()

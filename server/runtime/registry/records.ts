@@ -1,17 +1,17 @@
 import { Schema } from "effect"
 
-/** A record that a callback changes in place. */
+/** The type of a record that a callback may change in place. */
 export type Editable<T> = T extends readonly (infer Item)[]
   ? Editable<Item>[]
   : T extends object
     ? { -readonly [Key in keyof T]: Editable<T[Key]> }
     : T
 
-/** Records by their keys, in the order in which they were added. */
+/** Records by key, in insertion order. */
 export interface RecordDraft<Info> {
   readonly list: () => readonly Info[]
   readonly get: (key: string) => Info | undefined
-  /** Begins with an empty record where there is none yet. The key itself can't be changed. */
+  /** Creates the record if it doesn't exist. The key can't be changed. */
   readonly update: (key: string, change: (record: Editable<Info>) => void) => void
   readonly remove: (key: string) => void
 }
@@ -34,7 +34,7 @@ export const recordDraft = <Name extends string, Info extends Readonly<Record<Na
   remove: (key) => void records.delete(key)
 })
 
-/** Here the blame falls on the plugin. Later, one bad record would spoil every answer. */
+/** Throws at once, so that the plugin fails that wrote the record. Later, it would break every response of the API. */
 export const assertValid = <Info>(schema: Schema.Codec<Info, unknown>, record: Info) =>
-  // Unlike the failure of `asserts`, this one names the wrong member.
+  // Unlike `asserts`, this names the invalid member.
   void Schema.decodeUnknownSync(schema)(record)

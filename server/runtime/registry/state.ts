@@ -1,19 +1,19 @@
-// A registry's value is never edited in place. It is made anew from everything that contributes to it, whenever a
-// contributor comes or goes.
+// A registry that plugins and settings contribute to. Its value is never edited in place, but rebuilt with all
+// transforms whenever one is added or removed.
 
 import { Cause, Context, Effect, Exit, Scope, Semaphore } from "effect"
 
-/** Changes a new value through its draft, and may go on in an operation. What it fails with is a defect. */
+/** Changes the new value through a draft, synchronously or in the returned effect. Errors become defects. */
 type Transform<Draft> = (draft: Draft) => Effect.Effect<unknown, unknown> | void
 
 export interface Registration {
-  /** Takes the transform out before its scope does. */
+  /** Removes the transform before its scope closes. */
   readonly dispose: Effect.Effect<void>
 }
 
-/** What a registry lets its contributors do. */
+/** The interface for contributors. */
 export interface Registry<Draft> {
-  /** Transforms run in the order in which they were registered. This one stays until the caller's scope closes. */
+  /** Registers a transform until the caller's scope closes. Transforms run in the order of registration. */
   readonly transform: (update: Transform<Draft>) => Effect.Effect<Registration, never, Scope.Scope>
   readonly reload: () => Effect.Effect<void>
 }
@@ -25,15 +25,15 @@ interface State<Value, Draft> extends Registry<Draft> {
 interface Options<Value, Draft> {
   readonly initial: () => Value
   readonly draft: (value: Value) => Draft
-  /** Has the last word on a new value. */
+  /** Runs after all transforms. */
   readonly finalize?: (draft: Draft) => Effect.Effect<void>
-  /** Tells that there is a new value, once readers get it. */
+  /** Runs after the new value has become visible to readers. */
   readonly announce?: Effect.Effect<unknown>
 }
 
 interface Contribution<Draft> {
   readonly update: Transform<Draft>
-  /** Why the value was last built without it. */
+  /** The error if the last build had to leave out this transform. */
   failure?: Cause.Cause<never> | undefined
 }
 
@@ -42,7 +42,7 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
   let current = initial()
   let transforms: readonly Contribution<Draft>[] = []
 
-  /** Begins anew without a transform that fails: it may have done half of its changes, and must not keep out the others. */
+  /** If a transform fails, starts again without it, because it may have made half of its changes. */
   const build: (working: readonly Contribution<Draft>[]) => Effect.Effect<Value> = Effect.fnUntraced(
     function* (working) {
       const next = initial()
@@ -52,7 +52,7 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
         const exit = yield* Effect.exit(Effect.withSpan(Effect.orDie(run), "State.reload.update"))
         own.failure = Exit.isFailure(exit) ? exit.cause : undefined
         if (own.failure === undefined) continue
-        // A transform of another registry that has this one rebuilt may be the reason, and is told.
+        // In a rebuild started by another registry's transform, that transform may be the reason, so it gets the error.
         const isNested = (yield* Rebuilding).filter(({ isOver }) => !isOver).length > 1
         if (isNested || Cause.hasInterrupts(own.failure)) return yield* Effect.failCause(own.failure)
         yield* Effect.logWarning("what a plugin enters is left out, since it fails", own.failure)
@@ -77,7 +77,7 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
     )
   })
 
-  /** A transform that waited for its own registry would wait for ever. */
+  /** Fails for a transform that changes its own registry, which would be a deadlock. */
   const exclusively = <A>(work: Effect.Effect<A>) =>
     Effect.flatMap(Rebuilding, (turns) =>
       turns.some(({ of, isOver }) => of === permit && !isOver)
@@ -85,7 +85,7 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
         : permit.withPermit(work)
     )
   const reload = exclusively(rebuild)
-  /** Now, or at the end of the batch. */
+  /** Rebuilds now, or at the end of the current batch. */
   const follow = (now: Effect.Effect<void>, outcome: Effect.Effect<void> = Effect.void) =>
     Effect.flatMap(CurrentBatch, (batch) => {
       if (batch?.isOpen !== true) return Effect.andThen(now, outcome)
@@ -118,24 +118,24 @@ function create<Value, Draft>({ initial, draft, finalize, announce }: Options<Va
 
 export const State = { create }
 
-/** Work that was begun in a batch may outlive it, and then counts as outside. */
+/** `isOpen` is false after the end, because work started in a batch may outlive it. */
 interface Batch {
   isOpen: boolean
   readonly rebuilds: Set<Effect.Effect<void>>
-  /** Whether what was registered could be built. */
+  /** Fail with the errors of the transforms that were registered in the batch. */
   readonly outcomes: Effect.Effect<void>[]
   readonly followers: Effect.Effect<unknown>[]
 }
 
 const CurrentBatch = Context.Reference<Batch | undefined>("@kestrune/registry/Batch", { defaultValue: () => undefined })
 
-/** The registries whose rebuild the current work is a part of. */
+/** The rebuilds that the current fiber is part of. */
 const Rebuilding = Context.Reference<readonly { readonly of: Semaphore.Semaphore; readonly isOver: boolean }[]>(
   "@kestrune/registry/Rebuilding",
   { defaultValue: () => [] }
 )
 
-/** Rebuilds each registry that the operation changes once, when it has succeeded. */
+/** Runs an operation that changes registries. Each one is rebuilt once, after the operation has succeeded. */
 export const batch = <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
   Effect.flatMap(CurrentBatch, (outer) => {
     if (outer?.isOpen === true) return operation
@@ -148,14 +148,14 @@ export const batch = <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect
     )
   })
 
-/** One that fails doesn't keep the others from it. */
+/** Runs all effects even if some fail, and fails with all errors. */
 const allOf = Effect.fnUntraced(function* (work: readonly Effect.Effect<void>[]) {
   const exits = yield* Effect.forEach(work, Effect.exit)
   const reasons = exits.filter(Exit.isFailure).flatMap(({ cause }) => cause.reasons)
   if (reasons.length > 0) yield* Effect.failCause(Cause.fromReasons(reasons))
 })
 
-/** Runs the work once the registries have been rebuilt: at the end of the current batch, or else at once. */
+/** Runs the work after the registries have been rebuilt: at the end of the current batch, or at once without one. */
 export const afterBatch = (work: Effect.Effect<unknown>) =>
   Effect.flatMap(CurrentBatch, (batch) =>
     batch?.isOpen === true ? Effect.sync(() => void batch.followers.push(work)) : Effect.asVoid(work)

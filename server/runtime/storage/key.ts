@@ -1,4 +1,4 @@
-// Where the document of a key lies.
+// Converts keys of documents to paths.
 
 import { join } from "node:path"
 
@@ -9,7 +9,7 @@ export function fileOf(root: string, key: Key) {
   return `${folderOf(root, key)}.json`
 }
 
-/** Identifiers come from clients and from old files: none of them may lead out of the store. */
+/** Throws for names such as "..", because keys contain ids from clients and old files. */
 export function folderOf(root: string, key: Key) {
   const wrong = key.find((segment) => ["", ".", ".."].includes(segment) || /[/\\]/.test(segment))
   if (wrong !== undefined) throw new Error(`Invalid storage key segment: ${JSON.stringify(wrong)}`)

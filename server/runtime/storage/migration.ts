@@ -1,4 +1,4 @@
-// Brings the documents of earlier versions into today's layout. Nothing of an old layout is deleted.
+// Copies the documents of earlier versions to the current layout. The old files are kept.
 
 import { basename, join } from "node:path"
 import { Clock, Effect, Schema } from "effect"
@@ -8,7 +8,7 @@ import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { fileOf, folderOf, type Key } from "#server/runtime/storage/key.ts"
 
-/** Runs what the marker file doesn't count yet. One that fails stops the rest, and is tried again at the next start. */
+/** Runs the migrations that the marker file doesn't count yet. Stops at a failure and retries at the next start. */
 export const migrate = Effect.fnUntraced(function* (data: string, root: string) {
   const fs = yield* FSUtil
   const marker = join(root, "migration")
@@ -22,12 +22,12 @@ export const migrate = Effect.fnUntraced(function* (data: string, root: string) 
   }
 })
 
-/** From one folder for each project to one layout for all. */
+/** Moves from one folder per project to a common layout. */
 const shareLayout = Effect.fn("Storage.migration.1")(function* (projects: string, root: string) {
   const fs = yield* FSUtil
   if (!(yield* fs.isDir(projects))) return
 
-  /** Returns the identifiers of the copied documents that have one. */
+  /** Returns the ids of the copied documents. */
   const copy = Effect.fnUntraced(function* (folder: string, prefix: Key) {
     const ids: string[] = []
     for (const file of yield* fs.glob("*.json", { cwd: folder, absolute: true })) {
@@ -59,7 +59,7 @@ const shareLayout = Effect.fn("Storage.migration.1")(function* (projects: string
   }
 })
 
-/** The old layout names a project only by the working tree in its messages. */
+/** In the old layout, only messages contain the project's working tree. */
 const projectOf = Effect.fnUntraced(function* (old: string) {
   const fs = yield* FSUtil
   const { run } = yield* AppProcess
@@ -80,7 +80,7 @@ const projectOf = Effect.fnUntraced(function* (old: string) {
   return id === undefined ? undefined : { id, vcs: "git", worktree, time: { created: now, initialized: now } }
 })
 
-/** The diffs leave the summaries of sessions for documents of their own. */
+/** Moves the diffs from the summaries of sessions to documents of their own. */
 const separateDiffs = Effect.fn("Storage.migration.2")(function* (root: string) {
   const fs = yield* FSUtil
   for (const file of yield* fs.glob("session/*/*.json", { cwd: root, absolute: true })) {

@@ -1,4 +1,4 @@
-// JSON documents as files, addressed by lists of names.
+// Stores JSON documents as files. A key is a list of names, which become folders.
 
 import { join } from "node:path"
 import { Context, Effect, Layer, type PlatformError } from "effect"
@@ -13,17 +13,17 @@ import { migrate } from "#server/runtime/storage/migration.ts"
 
 type Stored<A, E = never> = Effect.Effect<A, E | PlatformError.PlatformError>
 
-/** A key with a segment that is no plain name is a defect. */
+/** Dies for keys with invalid names, such as "..". */
 export class Storage extends Context.Service<
   Storage,
   {
     readonly read: <A>(key: Key) => Stored<A, NotFoundError>
     readonly write: (key: Key, document: unknown) => Stored<void>
-    /** The function changes the document in place. */
+    /** `change` edits the document in place. */
     readonly update: <A>(key: Key, change: (document: A) => void) => Stored<A, NotFoundError>
-    /** A missing document is no failure. */
+    /** Succeeds if the document does not exist. */
     readonly remove: (key: Key) => Stored<void>
-    /** The whole keys of all documents below the prefix, sorted. */
+    /** Returns the full keys of all documents below the prefix, sorted. */
     readonly list: (prefix: Key) => Stored<readonly Key[]>
   }
 >()("@kestrune/Storage") {
@@ -49,7 +49,7 @@ function* make(data: string) {
 
   const withFile = <A, E>(key: Key, work: (file: string) => Effect.Effect<A, E>) =>
     Effect.flatMap(migrated, () => work(fileOf(root, key)))
-  /** Readers need no lock: a document is replaced in one step. */
+  /** Locks only for changes. Reading needs no lock, because documents are replaced atomically. */
   const changing = <A, E>(key: Key, work: (file: string) => Effect.Effect<A, E>) =>
     withFile(key, (file) => mutex.withLock(file)(work(file)))
 

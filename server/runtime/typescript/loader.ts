@@ -1,4 +1,4 @@
-// Lets Electron's Node load modules in TypeScript, as any other Node does by itself.
+// Lets Electron's Node import TypeScript modules, which other builds of Node can do themselves.
 
 import { readFileSync } from "node:fs"
 import { registerHooks } from "node:module"

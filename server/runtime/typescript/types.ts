@@ -1,4 +1,4 @@
-// Takes the types out of TypeScript. Node can do it too, but not as Electron builds it.
+// Removes the types from TypeScript code. Electron's Node lacks this function.
 
 import { tsPlugin } from "@sveltejs/acorn-typescript"
 import { type Node, type Options, parse, Parser, type Position } from "acorn"
@@ -6,7 +6,7 @@ import { isRecord } from "#common/json.ts"
 
 const TypeScriptParser = Parser.extend(tsPlugin())
 
-/** Gives plain JavaScript in which everything stands at its old place. Throws the parser's errors, with their place. */
+/** Returns JavaScript in which all code keeps its line and column. Throws the parser's errors with their position. */
 export function withoutTypes(code: string, options: Options) {
   const program = parseTypes(code, options)
   if (program === undefined) return code
@@ -18,7 +18,7 @@ export function withoutTypes(code: string, options: Options) {
     code,
     blank,
     put: (at, sign) => (text[at] = sign),
-    /** A type may have kept a statement apart from the next line. */
+    /** The semicolon keeps the next line from continuing the statement before. */
     end: (node) => {
       const start = node.start + code.slice(node.start, node.end).search(/\S/)
       blank(node.start, node.end)
@@ -39,13 +39,13 @@ interface Eraser {
   readonly code: string
   readonly blank: (start: number, end: number) => void
   readonly put: (at: number, sign: string) => void
-  /** Leaves nothing of a statement but its end. */
+  /** Replaces a statement by a semicolon. */
   readonly end: (node: Node) => void
-  /** Ends a statement that ended with a type. */
+  /** Adds a semicolon after a statement that ended with a type. */
   readonly close: (node: Node) => void
 }
 
-/** Nothing for code without types that the plugin misreads, such as `a ? (b) : (c) => d`. */
+/** Returns undefined for plain JavaScript that the plugin can't parse, such as `a ? (b) : (c) => d`. */
 function parseTypes(code: string, options: Options) {
   try {
     return TypeScriptParser.parse(code, options)
@@ -83,13 +83,13 @@ function visit(node: TypedNode, eraser: Eraser): void {
       blank(node.end - 1, node.end)
       return visit(expression, eraser)
     case "TSTypeAssertion":
-      // Behind "return", the rest would be left out.
+      // After "return", the expression on the next line would be ignored.
       if (lineEnd.test(code.slice(node.start, expression.start)))
         throw refused("A type assertion of several lines", node)
       blank(node.start, code.indexOf(">", (node["typeAnnotation"] as Node).end) + 1)
       return visit(expression, eraser)
     case "TSInstantiationExpression":
-      // To TypeScript, "a < b > -c" compares.
+      // TypeScript parses "a < b > -c" as comparisons.
       if (/^\s*[-+<>]/.test(code.slice(node.end))) return
       break
     case "TSTypeAnnotation":
@@ -122,7 +122,7 @@ function visit(node: TypedNode, eraser: Eraser): void {
   if (node.type === "ArrowFunctionExpression") keepTogether(node, eraser)
 }
 
-/** No line may end before "=>", or behind "async" and "return": there, a bracket moves to the other end of the type. */
+/** Line breaks are not allowed before "=>" and after "async" or "return". Moves the parenthesis across them. */
 function keepTogether({ typeParameters, returnType }: TypedNode, { code, blank, put }: Eraser) {
   const move = (from: number, to: number) => {
     put(to, code[from]!)
@@ -149,7 +149,7 @@ const declarations = new Set([
   "TSIndexSignature"
 ])
 
-/** What would leave nothing of a statement, or of a member of a class. */
+/** Whether a statement or class member consists only of types. */
 function isOnlyType(node: TypedNode): boolean {
   const isAbstract = node["abstract"] === true && !node.type.startsWith("Class")
   if (node["declare"] === true || isAbstract || declarations.has(node.type)) return true
@@ -168,7 +168,7 @@ function eraseModifiers(node: TypedNode, { code, blank, put }: Eraser) {
   const key = node["key"] as Node
   for (const { index, 0: word } of code.slice(node.start, key.start).matchAll(modifier)) {
     blank(node.start + index, node.start + index + word.length)
-    // It kept "['a'] = 1" apart from the line before.
+    // Without the modifier, "['a'] = 1" would continue the line before.
     if (index === 0) put(node.start, ";")
   }
   if (node["optional"] !== true) return
@@ -177,7 +177,7 @@ function eraseModifiers(node: TypedNode, { code, blank, put }: Eraser) {
 }
 const modifier = /\b(public|private|protected|readonly|override)\b/g
 
-/** These are more than types: something would have to be written in their place. */
+/** Syntax that needs generated code and can't just be removed. */
 const unsupported: Readonly<Record<string, string>> = {
   TSEnumDeclaration: "An enum",
   TSExportAssignment: "An assignment to the exports",

@@ -1,4 +1,4 @@
-// The arguments of a plugin's tool: written with zod, or as plain JSON Schema.
+// Converts the arguments of a plugin's tool, which are declared with zod or as plain JSON Schema.
 
 import { Effect, Predicate, Record, Schema } from "effect"
 import type { z } from "zod"
@@ -10,7 +10,7 @@ interface Arguments {
   readonly jsonSchema: JsonRecord
 }
 
-/** Zod is loaded only for a tool that uses it. */
+/** Imports zod only for a tool that uses it. */
 export const argumentsOf = Effect.fnUntraced(function* (args: JsonRecord): Effect.fn.Return<Arguments> {
   const values = Object.values(args)
   if (values.length === 0) return { parameters: Schema.Record(Schema.String, Schema.Unknown), jsonSchema: noArguments }
@@ -23,7 +23,7 @@ export const argumentsOf = Effect.fnUntraced(function* (args: JsonRecord): Effec
   }
 })
 
-/** What a hook has put in the place of a tool's parameters: a plugin can't write the server's own kind of schema. */
+/** Converts the parameters that a plugin's hook has set: plugins write zod or JSON Schema, not Effect's schemas. */
 export const replacedParameters = Effect.fnUntraced(function* (
   parameters: unknown
 ): Effect.fn.Return<Partial<Arguments>> {
@@ -41,7 +41,7 @@ function legacyJsonSchema(args: JsonRecord): JsonRecord {
   return { type: "object", properties, required: Object.keys(properties) }
 }
 
-/** The shape that callers send, before any transformation. */
+/** Describes the input of the schema, before zod transforms it. */
 const pluginArgsJsonSchema = Effect.fnUntraced(function* (schema: z.ZodType) {
   const { z } = yield* Effect.promise(() => import("zod"))
   const metadata = z.registry<JsonRecord>()
@@ -50,7 +50,7 @@ const pluginArgsJsonSchema = Effect.fnUntraced(function* (schema: z.ZodType) {
   if (!isRecord(converted)) return yield* Effect.die(new Error("plugin tool schema produced a non-object JSON Schema"))
   const { $defs, ...rest } = converted
   if (!isRecord($defs)) return rest
-  // References have to follow the definitions to their other name.
+  // `$defs` is renamed to `definitions`, so the references to it have to change as well.
   const renamed = JSON.stringify({ ...rest, definitions: $defs }).replaceAll(
     '"$ref":"#/$defs/',
     '"$ref":"#/definitions/'
@@ -58,7 +58,7 @@ const pluginArgsJsonSchema = Effect.fnUntraced(function* (schema: z.ZodType) {
   return JSON.parse(renamed) as JsonRecord
 })
 
-/** A plugin brings its own copy of zod, which may keep descriptions in a registry that ours doesn't see. */
+/** Collects descriptions from the schema itself, because a plugin's own copy of zod has a registry of its own. */
 function* metadataIn(value: unknown, seen: Set<object>): Generator<readonly [z.ZodType, JsonRecord]> {
   if (typeof value !== "object" || value === null || seen.has(value)) return
   seen.add(value)
@@ -72,7 +72,7 @@ function* metadataIn(value: unknown, seen: Set<object>): Generator<readonly [z.Z
   yield* metadataIn(value._zod.def, seen)
 }
 
-/** An old draft of JSON Schema had these as switches, which providers refuse. */
+/** Removes boolean `exclusiveMinimum` and `exclusiveMaximum` (JSON Schema draft 4), which providers reject. */
 function withoutBooleanBounds(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutBooleanBounds)
   if (!isRecord(value)) return value

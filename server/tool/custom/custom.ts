@@ -1,4 +1,4 @@
-// The tools that are not built in: those from files in the configuration folders, then those of plugins.
+// Loads the tools that are not built in: first from files in the configuration folders, then from plugins.
 
 import { parse } from "node:path"
 import { Effect } from "effect"
@@ -30,7 +30,7 @@ export const customTools = Effect.gen(function* () {
 
 type Named = readonly [id: string, PluginToolDefinition]
 
-/** The default export is named after the file, any other after the file and itself. */
+/** A default export is named after its file, a named export after the file and the export: `file_export`. */
 const definitionsIn = Effect.fnUntraced(function* (file: string) {
   const exports = yield* Effect.catchDefect(
     Effect.promise(() => importModule(file)),

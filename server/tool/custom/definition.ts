@@ -1,4 +1,4 @@
-// A tool that a plugin or a file of the user defines, made one of the server's.
+// Adapts a tool that a plugin or a file of the user defines to the server's own tool interface.
 
 import { Effect, Predicate, Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
@@ -16,7 +16,7 @@ import type { Tool, ToolAsk, ToolContext, ToolResult } from "#server/tool/tool.t
 export interface PluginToolDefinition {
   readonly description?: unknown
   readonly args?: unknown
-  /** Whether a call may change files of the project; absent where any may. */
+  /** Whether a call with these arguments may change files of the project. Without it, every call may. */
   readonly changesFiles?: (args: unknown) => boolean
   readonly execute: (args: unknown, context: PluginToolContext) => unknown
 }
@@ -32,17 +32,17 @@ export const fromDefinition = Effect.fnUntraced(function* (id: string, definitio
   const execute = Effect.fnUntraced(function* (args: unknown, context: ToolContext) {
     const { bind } = yield* makeEffectBridge()
     const given = yield* pluginContext(question, context)
-    // The stored call shares the record of arguments.
+    // Copied, because the stored call shares these arguments and a plugin may change them.
     return yield* toResult(id, yield* Effect.promise(bind(async () => definition.execute(draftOf(args), given))))
   })
-  // The plugin gets the arguments as the model sent them, and says in its own words what is wrong with them.
+  // The arguments are not checked here: the plugin gets them as the model sent them and reports what is wrong.
   const info = { description: String(definition.description ?? ""), parameters: Schema.Unknown, execute }
   const { changesFiles } = definition
   const harmless = typeof changesFiles === "function" && { changesFiles }
   return { ...(yield* defineCustom(id, Effect.succeed(info))), ...declared, ...harmless } satisfies Tool as Tool
 })
 
-/** The context of a call, with promises in the place of the server's operations. */
+/** The context of a call for plugins, with promises instead of effects. */
 const pluginContext = Effect.fnUntraced(function* (question: Question["Service"], context: ToolContext) {
   const { directory, worktree } = yield* currentInstance
   const { promise } = yield* makeEffectBridge()
@@ -53,7 +53,7 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
     directory,
     worktree,
     extra: draftOf(extra),
-    /** A copy, since turns share their messages; made only for a tool that looks. */
+    /** Copied on first use, because the turn shares its messages with others. */
     get messages() {
       return (copied ??= draftOf(messages))
     },
@@ -85,13 +85,13 @@ const Answer = Schema.Struct({
   attachments: Schema.optionalKey(Schema.Array(Attachment))
 })
 
-/** The answer is stored with the conversation, which one odd value must not make unreadable. */
+/** Validates the answer, because an invalid value would make the stored conversation unreadable. */
 const toResult = Effect.fnUntraced(function* (id: string, answer: unknown): Effect.fn.Return<ToolResult, Error> {
   const json = JSON.stringify(typeof answer === "string" ? { output: answer } : (answer ?? null))
   const { output, title, metadata, attachments } = yield* Schema.decodeEffect(Schema.fromJsonString(Answer))(json).pipe(
     Effect.mapError(({ message }) => new Error(`The ${id} tool ran, but its answer cannot be used: ${message}`))
   )
-  // Its output is bounded here, whatever it claims.
+  // Without `truncated`, `define` truncates the output, whatever the plugin claims.
   const { truncated: _, ...own } = metadata ?? {}
   const files = attachments?.map((file) => ({ type: "file" as const, ...file }))
   return { title: title ?? "", output, metadata: own, ...(files !== undefined && { attachments: files }) }

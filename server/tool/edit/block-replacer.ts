@@ -1,4 +1,4 @@
-// The loosest readings of an edit: a block of lines that begins and ends as quoted, and resembles the quotation between.
+// The loosest matches for an edit: blocks whose first and last line are as quoted, and whose inner lines are similar.
 
 import { TextDiff } from "effect"
 import { type Edit, linesAt, type Replacer, searchLines, type TextLines } from "#server/tool/edit/replacer.ts"
@@ -8,11 +8,11 @@ type Lines = readonly string[]
 
 interface Block {
   readonly first: number
-  /** Trimmed. */
+  /** Without white space at both ends. */
   readonly lines: Lines
 }
 
-/** The block of about the quoted size whose lines are most like the quoted ones. Blocks that tie are all named. */
+/** Finds the most similar block of about the quoted size. Yields every block if several are equally similar. */
 export const BlockAnchorReplacer: Replacer = function* (file, edit) {
   const wanted = searchLines(edit).map((line) => line.trim())
   let best: Block[] = []
@@ -26,7 +26,7 @@ export const BlockAnchorReplacer: Replacer = function* (file, edit) {
   for (const block of best) yield* placeOf(file, block, edit)
 }
 
-/** Blocks of the quoted size in which at least half of the inner lines are the quoted ones. */
+/** Finds blocks of the quoted size in which at least half of the inner lines equal the quoted ones. */
 export const ContextAwareReplacer: Replacer = function* (file, edit) {
   const wanted = searchLines(edit).map((line) => line.trim())
   for (const block of anchored(file, wanted, 0)) {
@@ -36,7 +36,7 @@ export const ContextAwareReplacer: Replacer = function* (file, edit) {
   }
 }
 
-/** From each line like the first one wanted to the next like the last one, where that makes about as many lines. */
+/** Yields blocks that begin with the first quoted line, end with the last one, and have about the quoted size. */
 const anchored = function* (file: TextLines, wanted: Lines, tolerance: number): Generator<Block> {
   const [head, tail] = [wanted[0]!, wanted.at(-1)!]
   if (wanted.length < 3 || head === "" || tail === "") return
@@ -52,7 +52,7 @@ const anchored = function* (file: TextLines, wanted: Lines, tolerance: number): 
 const innerPairs = (block: Lines, wanted: Lines) =>
   wanted.slice(1, Math.min(block.length, wanted.length) - 1).map((line, index) => [block[index + 1]!, line] as const)
 
-/** Gives up, with 0, as soon as `least` is out of reach. */
+/** Returns 0 early once the result can't reach `least`. */
 function meanSimilarity(block: Lines, wanted: Lines, least: number) {
   const pairs = innerPairs(block, wanted)
   let sum = 0
@@ -65,8 +65,8 @@ function meanSimilarity(block: Lines, wanted: Lines, least: number) {
 }
 
 /**
- * Does to the block what turns the old lines into the new ones. What the model leaves alone stays as the file has it,
- * and the block is no place at all when a line would go that the model did not quote.
+ * Applies the difference between the old and the new text to the block. Lines that the edit doesn't change stay as they
+ * are in the file. Yields nothing if the edit would remove a line that the model did not quote.
  */
 const placeOf = function* (file: TextLines, { first, lines: { length } }: Block, edit: Edit) {
   const old = searchLines(edit)
@@ -87,7 +87,7 @@ const placeOf = function* (file: TextLines, { first, lines: { length } }: Block,
   yield linesAt(file, first, length, { ...edit, new: result.flat().join("\n") })
 }
 
-/** For each quoted line, the lines of the block that it stands for: none if it is made up, more if some were left out. */
+/** The lines of the block for each quoted line: none if the model invented it, several if it skipped some. */
 function align(block: Lines, old: Lines): readonly Lines[] {
   let next = 0
   return old.map((quoted, index) => {

@@ -41,7 +41,7 @@ export const EditTool = define(
         const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changed) => {
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))
-          // A text that is only like the one that the model has read, or the user has agreed to change, may hold new words.
+          // If the file has changed since the model read it, a merely similar text may contain the user's new words.
           const options = { all: replaceAll, wordForWord: changed.has(path) }
           return Result.gen(function* () {
             const after = yield* changeText(yield* asText(before), (text, plain) =>

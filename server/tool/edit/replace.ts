@@ -1,4 +1,4 @@
-// Replaces a piece of a text that a model names by quoting it.
+// Replaces a passage that the model has quoted, even if the quotation is slightly wrong.
 
 import { Result, Schema } from "effect"
 import { BlockAnchorReplacer, ContextAwareReplacer } from "#server/tool/edit/block-replacer.ts"
@@ -16,7 +16,7 @@ import {
 
 export class ReplaceError extends Schema.TaggedError<ReplaceError>()("ReplaceError", { message: Schema.String }) {}
 
-/** The first that finds anything decides: a looser reading never picks one of several places. */
+/** Tried from strict to loose. The first one with a match decides, even if its match is ambiguous. */
 const sameWords: readonly Replacer[] = [
   SimpleReplacer,
   IndentationFlexibleReplacer,
@@ -76,7 +76,7 @@ function isDisproportionateMatch(match: string, oldString: string) {
 
 const countLines = (text: string) => text.split("\n").length
 
-/** Of places that overlap, the first counts. */
+/** If places overlap, only the first is replaced. */
 function put(text: string, places: readonly Place[]) {
   let result = ""
   let end = 0

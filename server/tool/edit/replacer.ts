@@ -1,12 +1,12 @@
-// Models seldom repeat a text to the letter. Each replacer finds the places that the text of an edit may mean; these
-// allow for other white space and other escapes, but for no other word.
+// Models often quote a text inexactly. Each replacer finds the places that a quotation may mean. Those in this file
+// tolerate different white space and escapes, but no different words.
 
 export interface Edit {
   readonly old: string
   readonly new: string
 }
 
-/** A piece of a file, and what is to stand there. */
+/** A range of the file and the text to put there. */
 export interface Place {
   readonly start: number
   readonly end: number
@@ -16,7 +16,7 @@ export interface Place {
 export interface TextLines {
   readonly text: string
   readonly lines: readonly string[]
-  /** Where each line begins in the text. */
+  /** The offset of each line in the text. */
   readonly starts: readonly number[]
 }
 
@@ -29,14 +29,14 @@ export function toLines(text: string): TextLines {
   return { text, lines, starts }
 }
 
-/** The text as it is. */
+/** Matches the exact text. */
 export const SimpleReplacer: Replacer = function* (file, edit) {
   for (const start of occurrences(file.text, edit.old)) {
     yield { start, end: start + edit.old.length, text: edit.new }
   }
 }
 
-/** Whole lines that stand further to the left or to the right. */
+/** Matches whole lines that are all indented by the same amount more or less. */
 export const IndentationFlexibleReplacer: Replacer = function* (file, edit) {
   const old = searchLines(edit)
   const shiftOf = (line: number, index: number) => indentation(file.lines[line]!) - indentation(old[index]!)
@@ -46,13 +46,13 @@ export const IndentationFlexibleReplacer: Replacer = function* (file, edit) {
   }
 }
 
-/** Whole lines, whatever white space stands around each. */
+/** Matches whole lines, ignoring white space at their ends. */
 export const LineTrimmedReplacer: Replacer = function* (file, edit) {
   const old = searchLines(edit)
   for (const first of runs(file, old, trim)) yield linesAt(file, first, old.length, edit)
 }
 
-/** The same words in whole lines or within one, whatever white space stands between them. */
+/** Matches the same words, in whole lines or within one, ignoring the white space between them. */
 export const WhitespaceNormalizedReplacer: Replacer = function* (file, edit) {
   const wanted = collapse(edit.old)
   const lines = file.lines.map(collapse)
@@ -76,7 +76,7 @@ const linesOfWords = function* (file: TextLines, lines: readonly string[], wante
     const first = starts.get(found)
     const last = ends.get(found + wanted.length)
     if (first === undefined || last === undefined) continue
-    // More lines than were quoted would be joined, and paragraphs with them.
+    // A match over more lines than were quoted is skipped: replacing it would join lines, and even paragraphs.
     if (last - first < quoted) yield linesAt(file, first, last - first + 1, edit)
   }
 }
@@ -92,24 +92,24 @@ const wordsWithinLines = function* (file: TextLines, lines: readonly string[], w
   }
 }
 
-/** Some models escape line breaks and quotes once too often, and some leave out the escapes that the file has. */
+/** Matches a quotation that has escapes too many, such as "\\n" for a line break, or lacks those of the file. */
 export const EscapeNormalizedReplacer: Replacer = function* (file, edit) {
-  // The new text stays as it is: "\times" holds no tab.
+  // The new text is not unescaped: "\times" doesn't contain a tab.
   const plain = { ...edit, old: unescape(edit.old) }
   if (file.text.includes(plain.old)) return yield* SimpleReplacer(file, plain)
   const old = searchLines(edit)
-  // An escaped line break stays within its line.
+  // An escaped line break in the file must not split its line.
   const read = (line: string) => unescape(line).replaceAll("\n", "\\n")
   for (const first of runs(file, old, read)) yield linesAt(file, first, old.length, edit)
 }
 
-/** The text without the white space at its ends. */
+/** Matches the text without the white space at its ends. */
 export const TrimmedBoundaryReplacer: Replacer = function* (file, edit) {
   const trimmed = withoutPadding(edit)
   if (trimmed.old !== edit.old) yield* SimpleReplacer(file, trimmed)
 }
 
-/** Where the lines stand one after the other, when both sides are read in the given way. */
+/** Yields the first line of each match after both sides have been normalised with `read`. */
 const runs = function* (file: TextLines, old: readonly string[], read: (line: string) => string) {
   const lines = file.lines.map(read)
   const text = `\n${lines.join("\n")}\n`
@@ -122,12 +122,12 @@ const runs = function* (file: TextLines, old: readonly string[], read: (line: st
   }
 }
 
-/** Also those that overlap. */
+/** Includes overlapping occurrences. */
 const occurrences = function* (text: string, wanted: string) {
   for (let found = text.indexOf(wanted); found !== -1; found = text.indexOf(wanted, found + 1)) yield found
 }
 
-/** A line feed at the end of the search text closes its last line and begins no other. */
+/** The quoted lines. A line feed at the end doesn't add an empty line. */
 export const searchLines = ({ old }: Edit) => (old.endsWith("\n") ? old.slice(0, -1) : old).split("\n")
 
 export function linesAt(file: TextLines, first: number, count: number, edit: Edit): Place {
@@ -135,11 +135,11 @@ export function linesAt(file: TextLines, first: number, count: number, edit: Edi
   const end = file.starts[last]! + file.lines[last]!.length
   const start = file.starts[first]!
   if (edit.old.endsWith("\n")) return { start, end: Math.min(end + 1, file.text.length), text: edit.new }
-  // In a file whose lines end in different ways, the carriage return belongs to the line's end.
+  // In a file with mixed line endings, the carriage return is part of the line ending and stays.
   return { start, end: file.lines[last]!.endsWith("\r") ? end - 1 : end, text: edit.new }
 }
 
-/** White space that is not looked for is not put in either, or it would stand there twice. */
+/** Removes the quotation's outer white space from the new text too, which would otherwise be doubled. */
 function withoutPadding(edit: Edit): Edit {
   const old = edit.old.trim()
   const before = edit.old.slice(0, edit.old.length - edit.old.trimStart().length)

@@ -1,13 +1,13 @@
-// How much two lines differ, at a cost that long lines can't run up.
+// Compares two lines by edit distance, with a bound on the time for long lines.
 
-/** Share of a text that must be the same for it to count as the one that was meant. */
+/** The share of a text that must be equal for it to count as a match. */
 export const SIMILARITY_THRESHOLD = 0.65
-/** Steps that one comparison may take. A paragraph of 3,000 characters may still differ in 80 of them. */
+/** The maximum steps of one comparison. They suffice for 80 differences in a paragraph of 3,000 characters. */
 const affordableSteps = 500_000
 
 export const isSimilar = (one: string, other: string) => similarity(one, other, SIMILARITY_THRESHOLD) > 0
 
-/** The share of two lines that is the same; 0 when it is below `least`, or too costly to find out. */
+/** Returns the share of two lines that is equal, or 0 if it is below `least` or too slow to compute. */
 export function similarity(one: string, other: string, least: number) {
   const length = Math.max(one.length, other.length, 1)
   const { start, end } = commonEnds(one, other)
@@ -19,8 +19,8 @@ export function similarity(one: string, other: string, least: number) {
 }
 
 /**
- * The least number of characters to insert, delete or substitute to get from one text to the other. Beyond the limit it
- * is just some larger number: only the part of the table within that distance of the diagonal is computed.
+ * The edit distance. If it exceeds `limit`, returns any number above `limit`: only the part of the table within that
+ * distance of the diagonal is computed.
  */
 export function levenshtein(a: string, b: string, limit = Infinity) {
   if (Math.abs(a.length - b.length) > limit) return limit + 1
@@ -47,7 +47,7 @@ export function levenshtein(a: string, b: string, limit = Infinity) {
 
 const unreachable = 2 ** 31
 
-/** For how many characters two texts begin alike, and for how many of the others they end alike. */
+/** The lengths of the common prefix and suffix of two texts. They don't overlap. */
 export function commonEnds(a: string, b: string) {
   const shorter = Math.min(a.length, b.length)
   let start = 0

@@ -1,22 +1,22 @@
-// What a tool finds in files, and what it wants them to hold.
+// The types for the content of files before and after a tool's change.
 
 import { Result } from "effect"
 import { fileDiff } from "#server/tool/file/diff.ts"
 import type { TextFile, TextFileError } from "#server/tool/file/text.ts"
 
-/** Can be moved and deleted, but not changed. */
+/** A file that is not text. It can be moved and deleted, but not edited. */
 interface BinaryFile {
   readonly bytes: Uint8Array
-  /** Why it is no text. */
+  /** Why it can't be edited as text. */
   readonly error: TextFileError
 }
 
 export type FileContent = TextFile | BinaryFile
 
-/** What the files hold, by path; one that doesn't exist is not there. */
+/** Contents by path. Files that don't exist are missing. */
 export type Files = ReadonlyMap<string, FileContent>
 
-/** All paths are absolute. Without `before` the file is new, without `after` it goes. */
+/** All paths are absolute. `before` is missing for a new file, `after` for a deleted one. */
 export interface FileChange {
   readonly path: string
   readonly movedFrom?: string

@@ -1,15 +1,15 @@
-// How a change to a file is shown: to the user who is asked, and in the conversation.
+// The diff that the user sees in a permission request and in the conversation.
 
 import { TextDiff } from "effect"
 import { commonEnds } from "#server/tool/edit/similarity.ts"
 
-/** Beyond this, lines that have little in common are shown as removed and added. It bounds the time for large files. */
+/** Limits the time for large files. Beyond it, all differing lines are shown as removed and added. */
 const maxEdits = 300
 
-/** Both texts go along while they are short; every client gets them, and every one can draw the patch alone. */
+/** Longer texts are not sent along with the patch. Clients can show the patch without them. */
 const shortText = 256 * 1024
 
-/** A whole paper may stand in one line. Of lines longer than this, only what changed is shown, with its surroundings. */
+/** Longer lines are cut to the changed part and its surroundings: a whole paper may be a single line. */
 const longLine = 20_000
 const surroundings = 200
 
@@ -30,7 +30,7 @@ type Run = TextDiff.Edit<string>
 
 function shortened(run: Run, index: number, runs: readonly Run[]): Run {
   if (run.items.every((line) => line.length <= longLine)) return run
-  // What is removed stands right before what takes its place.
+  // A replacement is a `Delete` directly followed by an `Insert`. Both are cut at the same places.
   const partner = run._tag === "Equal" ? run : runs[run._tag === "Delete" ? index + 1 : index - 1]
   if (partner === undefined || (partner !== run && partner._tag === "Equal")) return run
   const items = run.items.map((line, at) => (line.length > longLine ? excerpt(line, partner.items[at] ?? "") : line))

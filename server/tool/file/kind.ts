@@ -1,4 +1,4 @@
-// What a file is: by its first bytes where they tell, else by its name.
+// Detects the kind of a file from its first bytes, or else from its name.
 
 import { extname } from "node:path"
 import { guessEncoding } from "#server/runtime/file/encoding.ts"
@@ -8,25 +8,25 @@ import { mimeType } from "#server/runtime/file/path.ts"
 export const SAMPLE_BYTES = 4096
 
 type FileKind =
-  /** A picture or a PDF, which models can look at. */
+  /** An image or a PDF, which models can view. */
   | { readonly type: "media"; readonly mime: string }
-  /** Something that other programs show. */
+  /** A format that only other programs can show, such as Office or video. */
   | { readonly type: "document" }
   | { readonly type: "binary" }
   | { readonly type: "text" }
 
 export function fileKind(path: string, sample: Uint8Array): FileKind {
-  // Other signatures prove little: a table may begin with "BMI".
+  // The short signatures of other formats prove little: a table may begin with "BMI", like a bitmap with "BM".
   const mime = sniffAttachmentMime(sample, "")
   if (ATTACHMENT_MIMES.includes(mime)) return { type: "media", mime }
   const isBinary = isBinaryFile(path, sample)
-  // Graphs have the ending of Word's old templates.
+  // ".dot" is used by Graphviz as well as by old Word templates.
   const isGraph = /\.dot$/i.test(path) && !isBinary
   if (isDocument(path) && !isGraph) return { type: "document" }
   return { type: isBinary ? "binary" : "text" }
 }
 
-/** Whether the programs for this type of file would refuse the text, as Word refuses a ".docx" that is no archive. */
+/** Whether no program could open this text under this name, such as plain text in a ".docx" file. */
 export const opensNever = (path: string, text: string) =>
   PACKED_EXTENSIONS.has(extname(path).toLowerCase()) || (mimeType(path) === PDF_MIME && !text.startsWith("%PDF-"))
 

@@ -1,9 +1,9 @@
-// A file that several programs have written may end some lines with CR LF and others with LF. Each keeps its own.
+// Edits files with mixed line endings (CR LF and LF) without changing those of untouched lines.
 
 import { Result, TextDiff } from "effect"
 import type { TextFile } from "#server/tool/file/text.ts"
 
-/** Changes a file as if all of its lines ended with LF. `plain` makes a quotation fit for that text. */
+/** Calls `change` with LF line endings only, and restores the original ones. `plain` converts a quotation to LF too. */
 export function changeText<E>(
   file: TextFile,
   change: (text: string, plain: (quoted: string) => string) => Result.Result<string, E>
@@ -16,12 +16,12 @@ export function changeText<E>(
   }))
 }
 
-/** A changed line ends as the one that it replaces did, and an added one as the line before it. */
+/** A changed line gets the ending of the line that it replaces, an added one that of the line before it. */
 function withEndsOf(before: string, after: string) {
   const ends = before.match(/\r?\n/g) ?? []
   const pieces: string[] = []
   let next = 0
-  // The old lines from `removed` up to `next` are those that the present run stands for.
+  // The current run replaces the old lines from `removed` up to `next`.
   let removed = 0
   for (const { _tag, items } of TextDiff.diff(before.split(/\r?\n/), after.split("\n"), { maxEdits: 2000 })) {
     if (_tag !== "Insert") [removed, next] = [next, next + items.length]

@@ -1,4 +1,4 @@
-// All tools that change files do it here: they ask first, and then change all of the files or none.
+// Changes files for the tools: asks for permission, changes all files or none, formats them and reports errors in them.
 
 import { relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Record } from "effect"
@@ -23,14 +23,14 @@ import type { ToolContext } from "#server/tool/tool.ts"
 export interface Changed {
   readonly changes: readonly FileChange[]
   readonly diagnostics: Diagnostics
-  /** What the model is told of them, behind the tool's own words. */
+  /** The errors among the diagnostics, as text to append to the tool's output. */
   readonly errors: string
 }
 
 export class FileMutation extends Context.Service<
   FileMutation,
   {
-    /** `paths` are all that the plan may read or change. */
+    /** The plan may read and change only the files in `paths`. */
     readonly change: <E>(
       context: ToolContext,
       paths: readonly string[],
@@ -67,7 +67,7 @@ function* make() {
       paths,
       plan,
       agree: (proposed) => askToChange(context, proposed),
-      // A stop need not wait for a slow formatter: the files then stay as they were written.
+      // Formatting can be interrupted. The files then stay unformatted.
       apply: (store, final) =>
         Effect.acquireUseRelease(
           store,
@@ -79,7 +79,7 @@ function* make() {
     const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
     yield* Effect.forEach(written, (path) => lsp.touchFile(path, "document"), { concurrency: "unbounded" })
     const diagnostics = yield* lsp.diagnostics()
-    // An error names its file and may quote it.
+    // Errors name files and may quote them, so those of files that the agent may not read are left out.
     const readable = yield* disclosureIn(context, directory)
     const told = Record.filter(
       diagnostics,
@@ -88,7 +88,7 @@ function* make() {
     return { changes, diagnostics, errors: describeErrors(told, written) }
   })
 
-  /** A formatter may drop the byte-order mark that the file is to keep. */
+  /** Restores the byte-order mark if the formatter has removed it. */
   const format = Effect.fnUntraced(function* (one: FileChange) {
     if (!isText(one.after) || !(yield* formatters.file(one.path))) return one
     const formatted = yield* Effect.flatMap(fs.readFile(one.path), decode)

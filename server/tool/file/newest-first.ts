@@ -1,10 +1,10 @@
 import { stat } from "node:fs"
 import { Effect } from "effect"
 
-/** So many files are looked at together; other work has its turn in between. */
+/** Other work of the server gets a turn between the batches. */
 const batchSize = 256
 
-/** Sorts files by their last change, and leaves out those that have gone. */
+/** Sorts files by modification time and leaves out those that no longer exist. */
 export const newestFirst = Effect.fnUntraced(function* (paths: readonly string[]) {
   const dated: Dated[] = []
   for (let at = 0; at < paths.length; at += batchSize) dated.push(...(yield* datesOf(paths.slice(at, at + batchSize))))
@@ -18,7 +18,7 @@ interface Dated {
   readonly modifiedMs: number
 }
 
-/** By plain callbacks: for 100,000 files, a fiber or a promise each would cost more than the disk. */
+/** Uses plain callbacks, because fibers or promises for 100,000 files would take longer than the disk. */
 const datesOf = (paths: readonly string[]) =>
   Effect.callback<readonly Dated[]>((resume) => {
     const dated: Dated[] = []

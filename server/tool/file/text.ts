@@ -1,4 +1,4 @@
-// Texts come in the encodings of their authors' programs. A changed file goes back to disk in the one that it had.
+// Decodes text files for editing and encodes them again with the same encoding, byte-order mark and line endings.
 
 import { isUtf8 } from "node:buffer"
 import { Effect, Schema } from "effect"
@@ -6,18 +6,18 @@ import { encodeBig5 } from "#server/runtime/file/big5.ts"
 import { type Encoding, guess } from "#server/runtime/file/encoding.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 
-/** What has to be known of a file, besides its text, to write it back the same way. */
+/** Everything besides the text that is needed to write a file back the same way. */
 export interface TextFormat {
   readonly encoding: Encoding
-  /** Begins with a byte-order mark. */
+  /** Whether the file begins with a byte-order mark. */
   readonly bom: boolean
   readonly lineEnding: "\n" | "\r\n"
-  /** The characters that may be written, where the encoding is a mere guess: those that the file has already. */
+  /** Set if the encoding is only a guess: then only characters that the file already contains may be written. */
   readonly characters?: ReadonlySet<string>
 }
 
 export interface TextFile {
-  /** Without the byte-order mark; where every line ends with "\r\n" they end with "\n" here. */
+  /** Without the byte-order mark. If all lines end with "\r\n", they end with "\n" here. */
   readonly text: string
   readonly format: TextFormat
 }
@@ -25,14 +25,14 @@ export interface TextFile {
 /** A text that cannot be read, or written back, without damage. */
 export class TextFileError extends Schema.TaggedError<TextFileError>()("TextFileError", { message: Schema.String }) {}
 
-/** The format of a file that is new. */
+/** The format of new files. */
 export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: "\n" }
 
-/** Takes a file apart for editing. Fails when `encode` could not give its bytes back. */
+/** Fails if `encode` could not restore the same bytes. */
 export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> {
   const { encoding, isDoubtful = false } = isUtf8(bytes) ? { encoding: "utf-8" as const } : guess(bytes)
   const whole = toText(bytes, encoding)
-  // Other encodings than UTF-16 have zero bytes only in files that are no texts.
+  // A decoded text with NUL characters is binary data.
   if (whole.includes("\0") || !toBytes(whole, encoding).equals(bytes)) {
     return new TextFileError({
       message: `The file holds bytes that are no ${encoding} text. Changing it as text would damage it.`
@@ -51,7 +51,7 @@ export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError
   })
 }
 
-/** The bytes of a text. A byte-order mark in the text is kept too. Fails on characters that the encoding lacks. */
+/** Fails if the encoding lacks a character. A byte-order mark in the text is kept even if the format has none. */
 export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Array, TextFileError> {
   const { encoding, characters } = format
   const foreign = characters && [...new Set(text)].find((one) => one > "\x7F" && !characters.has(one))
@@ -71,11 +71,11 @@ export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Arr
   })
 }
 
-/** A text from outside with its line ends as `decode` gives those of a file of this format. */
+/** Converts the line endings of a new text to those that `decode` returns for this format. */
 export const withPlainLineEnds = (text: string, { lineEnding }: TextFormat) =>
   lineEnding === "\r\n" ? text.replaceAll("\r\n", "\n") : text
 
-/** All leading byte-order marks count as one. */
+/** Removes all byte-order marks at the beginning. */
 export function splitBom(text: string) {
   const plain = text.replace(/^\uFEFF+/, "")
   return { bom: plain.length < text.length, text: plain }
@@ -102,7 +102,7 @@ function toBytes(text: string, encoding: Encoding): Buffer {
   }
 }
 
-/** Differs from Latin-1 in 27 characters, among them the typographic quotes. */
+/** Node has no encoder for it. It differs from Latin-1 in 27 characters, such as typographic quotes. */
 function encodeWindows1252(text: string) {
   const characters = toText(
     Uint8Array.from({ length: 256 }, (_, byte) => byte),

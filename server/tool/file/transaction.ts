@@ -1,4 +1,4 @@
-// Changes several files at once, or none of them, while nobody else in this process changes one.
+// Changes several files or none. No other tool call of this process can change them at the same time.
 
 import { Effect, type PlatformError, type Result } from "effect"
 import { type FileCall, KnownFiles } from "#server/history/known-files.ts"
@@ -12,21 +12,20 @@ import { versionOf } from "#server/tool/file/version.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 /**
- * Works out the changes. `changed` are the files that somebody has written to since the model last saw them: only their
- * present text may be changed, and none of it be lost. The plan is called a second time when files have changed while the
- * user was asked.
+ * Computes the changes. `changed` contains the files that were modified since the model last read them, whose new text
+ * must not be lost. The plan is called again if files change while the user is asked.
  */
 export type Plan<E> = (files: Files, changed: ReadonlySet<string>) => Result.Result<readonly FileChange[], E>
 
 interface Transaction<E, Denied, A, R> {
   readonly call: FileCall
-  /** The open folder, which may itself be moved meanwhile. */
+  /** The open folder. Nothing is written if it was moved while the user was asked. */
   readonly directory: string
-  /** All that the plan may read or change. */
+  /** All files that the plan may read or change. */
   readonly paths: readonly string[]
   readonly plan: Plan<E>
   readonly agree: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied, R>
-  /** Puts the files in place, and does what else has to be done before others may touch them. */
+  /** Runs `store`, which writes the files, and whatever else has to happen before the locks are released. */
   readonly apply: (
     store: Effect.Effect<void, TextFileError | PlatformError.PlatformError>,
     changes: readonly FileChange[]
@@ -45,7 +44,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
   const known = yield* KnownFiles
   const places = yield* placesOf(paths)
   const placeOf = (path: string) => places[paths.indexOf(path)]!
-  // The change under one name would be written over that under the other.
+  // If two paths are the same file, the second change would overwrite the first.
   const twin = paths.find((_, at) => places.indexOf(places[at]!) < at)
   if (twin !== undefined) {
     return yield* new TextFileError({
@@ -70,7 +69,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
   yield* watch.begins
 
   return yield* Effect.gen(function* () {
-    // Folders move, and links are changed, while the user is asked.
+    // Folders may have been moved and links changed while the user was asked.
     const present = yield* placesOf(paths)
     const moved = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
     if (moved !== undefined) {
@@ -86,7 +85,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
     const note = Effect.gen(function* () {
       for (const { path, movedFrom = path, after } of final) {
         if (after === undefined) continue
-        // Who changes a word in a text of others has not read the rest of it.
+        // The model has not read the rest of a file that others changed, so no version is noted as known.
         yield* known.written(call, placeOf(path), changed.has(movedFrom) ? "" : yield* versionOf(path))
       }
     }).pipe(Effect.provideService(FSUtil, fs), Effect.ignore({ log: "Warn", message: "a file was not noted as known" }))
@@ -95,16 +94,16 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
       Effect.andThen(store(final, stored), note).pipe(Effect.provideService(FSUtil, fs)),
       final
     )
-    // What was done besides, such as formatting, is the call's own work too.
+    // Noted again, because `apply` may have changed the files, for example by formatting.
     yield* note
     return result
   }).pipe(holding(places))
 })
 
-/** One holder for each real file of this process, whatever session or folder it comes from. */
+/** Locks by real path, shared by all sessions and folders of this process. */
 const locks = KeyedMutex.makeUnsafe<string>()
 
-/** Everybody takes the locks in the same order, so that two who need the same files can't wait for each other. */
+/** Takes the locks in sorted order, which prevents deadlocks. */
 export const holding =
   (keys: readonly string[]) =>
   <A, E, R>(operation: Effect.Effect<A, E, R>) =>
@@ -151,14 +150,14 @@ const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
   return files
 })
 
-/** A patch may concern several files. */
+/** Adds the path to the message, because a patch may change several files. */
 const naming = (path: string) =>
   Effect.mapError((error: TextFileError) => new TextFileError({ message: `${path}: ${error.message}` }))
 
 export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
   one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0
 
-/** Puts all files in place; when one can't be written, those before it get back what they held. */
+/** Writes all files. If one fails, restores those already written. */
 const store = Effect.fnUntraced(function* (changes: readonly FileChange[], stored: StoredFiles) {
   const wanted = new Map<string, StoredFile | undefined>()
   for (const { path, movedFrom, after } of changes) {

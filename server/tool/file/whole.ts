@@ -1,4 +1,4 @@
-// Replaces everything that a file holds.
+// Replaces the whole content of a file.
 
 import { Result, Schema } from "effect"
 import { asText } from "#server/tool/file/change.ts"
@@ -13,7 +13,7 @@ export class FileChangedError extends Schema.TaggedError<FileChangedError>()("Fi
   }
 }
 
-/** The new text takes on the encoding, byte-order mark and line ends of the old one. */
+/** Keeps the encoding, byte-order mark and line endings of the old text. */
 export const replaceWhole =
   (path: string, content: string): Plan<FileChangedError | TextFileError> =>
   (found, changed) =>

@@ -1,4 +1,4 @@
-// What an MCP server has answered, as text and attachments for the model.
+// Converts the answers of MCP servers to text and attachments for the model.
 
 import { isRecord } from "#common/json.ts"
 import type { McpResult } from "#server/mcp/catalog.ts"
@@ -45,7 +45,7 @@ export function formatMcpResourceContent(server: string, requested: string, resu
   return { contents: pieces.length, attachments, text: text || nothing }
 }
 
-/** An attachment, or a text that says why there is none. */
+/** Returns an attachment, or a text that says why it was omitted. */
 function fromBlob(uri: string, mime: string, blob: string): Piece {
   const bytes = Buffer.byteLength(blob, "base64")
   const omitted = (why: string) => ({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${size(bytes)}) ${why}]` })

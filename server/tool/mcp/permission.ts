@@ -1,4 +1,4 @@
-// What the user is asked before a tool of an MCP server is called.
+// The permission request for a call of an MCP server's tool.
 
 import { isRecord } from "#common/json.ts"
 import type { PermissionRequest, PermissionRuleset } from "#common/permission.ts"
@@ -18,8 +18,8 @@ const labels = new Map([
 ])
 
 /**
- * A user writes "知网_*" in a rule, not the digest that stands in the key. The name that the later rule uses holds; where
- * one rule means both, she is asked about the one that she can read.
+ * The name under which permission rules judge a tool. Keys replace Chinese letters by a digest, but users write rules
+ * like "知网_*". The name that the later rule matches wins. If one rule matches both, the readable name is used.
  */
 export function judgedName(key: string, writtenKey: string, rules: PermissionRuleset) {
   const placeOfRule = (name: string) => rules.lastIndexOf(evaluate(name, "*", rules))
@@ -27,7 +27,7 @@ export function judgedName(key: string, writtenKey: string, rules: PermissionRul
   return lead > 0 || (lead === 0 && hidesLetters(writtenKey)) ? writtenKey : key
 }
 
-/** Tools that work the desktop are allowed for one operation on one application at a time. */
+/** Tools that control the desktop need permission for each operation on each application. */
 export function mcpToolPermission(
   key: string,
   args: unknown
@@ -39,7 +39,7 @@ export function mcpToolPermission(
   return { permission: key, metadata: { tool: key, target }, patterns, always: patterns }
 }
 
-/** Without wildcards: the model names the application, and "always" must not allow more than that one. */
+/** Removes wildcards from the name, which the model chooses, so that "always" allows this application only. */
 function applicationOf(args: unknown) {
   const names = isRecord(args) ? [args["app"], args["app_name"], args["appName"]] : []
   const name = names.find((name): name is string => typeof name === "string" && name.trim() !== "")

@@ -1,4 +1,4 @@
-// The tools with which the agent finds and reads the resources of MCP servers.
+// The tools that list and read the resources of MCP servers.
 
 import { Effect, Schema } from "effect"
 import type { AgentToolName } from "#common/agent-tools.ts"
@@ -40,7 +40,7 @@ const listTool = ({ id, list, title, description }: Listing) =>
       description,
       parameters: ListParameters,
       execute: Effect.fnUntraced(function* (args: typeof ListParameters.Type, context: ToolContext) {
-        // Some models fill in every parameter.
+        // Some models send an empty string for parameters that they don't use.
         const server = args.server || undefined
         const servers = yield* resourceServers(mcp)
         if (server !== undefined && !servers.includes(server)) {

@@ -1,4 +1,4 @@
-// The tools of the connected MCP servers, as tools of the agent.
+// Offers the tools of the connected MCP servers to the agent.
 
 import { Effect, Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
@@ -12,7 +12,7 @@ import { resourceServers, ResourceTools } from "#server/tool/mcp/resource.ts"
 import type { RawTool, Tool } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-/** Gives the operation that lists them as they are at that moment. The resource tools come only with resources. */
+/** Returns an effect that lists the current tools. The resource tools are included only if a server has resources. */
 export const makeMcpTools = Effect.gen(function* () {
   const mcp = yield* MCP
   const truncate = yield* Truncate
@@ -24,10 +24,9 @@ export const makeMcpTools = Effect.gen(function* () {
   }).pipe(Effect.provideService(Truncate, truncate))
 })
 
-/** The server checks them against its own schema. */
+/** Accepts any object, because the MCP server validates the arguments itself. */
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
-/** One of them, by its key. */
 export function fromServer(key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) {
   const named = hidesLetters(writtenKey) && { toolName: writtenKey }
   return defineRaw(key, {

@@ -1,12 +1,12 @@
-// Finds the lines that a patch speaks of, and changes them.
+// Applies the chunks of a patch to a text.
 
 import { Result } from "effect"
 import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch/parser.ts"
 
-/** Where a chunk that only adds lines puts them in a file whose last line is empty. */
+/** Where a chunk that only adds lines inserts them if the last line of the file is empty. */
 export type AdditionPlace = "before-blank-end" | "end"
 
-/** The text with all chunks applied, which come in the order of the file. */
+/** Applies all chunks, which must be in the order of the file. */
 export function deriveNewContentsFromChunks(
   path: string,
   chunks: readonly PatchChunk[],
@@ -63,7 +63,7 @@ const computeReplacements = (
 
 const fail = (message: string) => Result.fail(new PatchError({ message }))
 
-/** An empty line at the end of the old lines may stand for the end of the file. */
+/** Retries without an empty last line, because models write one for the end of the file. */
 function locate(
   lines: readonly string[],
   patch: readonly PatchLine[],
@@ -78,7 +78,7 @@ function locate(
   return locate(lines, patch.toSpliced(last, 1), cursor, isEndOfFile)
 }
 
-/** Kept lines stay as the file has them: the patch may have found them by a looser reading. */
+/** Context lines are copied from the file, because those in the patch may differ slightly. */
 function rewrite(lines: readonly string[], start: number, patch: readonly PatchLine[]) {
   let line = start
   return patch.flatMap(({ mark, text }) => {
@@ -98,7 +98,7 @@ function applyReplacements(lines: readonly string[], replacements: readonly Repl
   return [...pieces, lines.slice(next)].flat()
 }
 
-/** A strict reading anywhere comes before a loose one nearby. */
+/** Normalisations from strict to loose. An exact match anywhere wins over a loose match nearby. */
 const readings: readonly ((line: string) => string)[] = [
   (line) => line,
   (line) => line.trimEnd(),
@@ -106,7 +106,7 @@ const readings: readonly ((line: string) => string)[] = [
   (line) => normalizeUnicode(line.trim())
 ]
 
-/** Where the pattern begins, or -1. */
+/** Returns the index of the first matching line, or -1. */
 function seekSequence(lines: readonly string[], pattern: readonly string[], start: number, isEndOfFile = false) {
   const last = lines.length - pattern.length
   if (pattern.length === 0 || last < start) return -1
@@ -119,7 +119,7 @@ function seekSequence(lines: readonly string[], pattern: readonly string[], star
   return -1
 }
 
-/** Models write plain quotes, dashes and blanks for typographic ones, and half-width signs for full-width ones. */
+/** Models replace typographic quotes, dashes and spaces by plain ones, and full-width characters by half-width ones. */
 const normalizeUnicode = (text: string) =>
   text
     .normalize("NFKC")
@@ -127,7 +127,7 @@ const normalizeUnicode = (text: string) =>
     .replace(/[\u2018-\u201B]/g, "'")
     .replace(/[\u201C-\u201F]/g, '"')
 
-/** Compares two texts line by line at the same positions, and leaves out empty lines. Nothing when they are equal. */
+/** Compares lines at the same positions and leaves out empty ones. Returns "" if the texts are equal. */
 export function generateUnifiedDiff(before: string, after: string) {
   const [old, changed] = [before.split("\n"), after.split("\n")]
   const pairs = Array.from({ length: Math.max(old.length, changed.length) }, (_, at) => [

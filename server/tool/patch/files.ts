@@ -1,4 +1,4 @@
-// What a patch does to the files that it names.
+// Computes what a patch changes in the files that it names.
 
 import { Result } from "effect"
 import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
@@ -11,7 +11,7 @@ import { PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
 export const pathsOf = (hunk: PatchHunk) =>
   hunk.type === "update" && hunk.move_path !== undefined ? [hunk.path, hunk.move_path] : [hunk.path]
 
-/** The hunk for other names of its files. */
+/** Renames the files in a hunk. */
 export function withPaths(hunk: PatchHunk, rename: (path: string) => string): PatchHunk {
   const path = rename(hunk.path)
   return hunk.type === "update" && hunk.move_path !== undefined
@@ -20,8 +20,8 @@ export function withPaths(hunk: PatchHunk, rename: (path: string) => string): Pa
 }
 
 /**
- * All paths are absolute. Each hunk sees what those before it have done. `changed` are the files with a text that the
- * model doesn't know.
+ * All paths are absolute. Each hunk sees the result of those before it. `changed` contains the files that were modified
+ * since the model last read them.
  */
 export const applyHunks = (
   found: Files,
@@ -80,7 +80,7 @@ function toChange(
   const after = files.get(path)
   const isMovedAway = [...origins.values()].includes(path)
   if (before === after || (after === undefined && isMovedAway)) return []
-  // A file that was deleted to make room for another is shown as deleted.
+  // A file that was deleted and replaced by a moved one is listed as deleted too.
   const buried = movedFrom === undefined || isMovedAway ? undefined : found.get(path)
   return [
     ...(buried === undefined ? [] : [{ path, before: buried }]),

@@ -1,4 +1,4 @@
-// Recognises a patch that a model hands over as a command.
+// Recognises a shell command that applies a patch.
 
 import { Result } from "effect"
 import { parsePatch, type PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"

@@ -1,4 +1,4 @@
-// The patch format: sections for the files to add, delete and update, between a line that begins and one that ends them.
+// Parses the patch format: sections for files to add, delete and update, between a begin and an end marker.
 
 import { Result, Schema } from "effect"
 
@@ -10,7 +10,7 @@ export interface PatchLine {
 }
 
 export interface PatchChunk {
-  /** A line of the file after which the chunk is looked for. */
+  /** The chunk is searched after this line of the file. */
   readonly change_context?: string
   readonly lines: readonly PatchLine[]
   readonly is_end_of_file?: true
@@ -28,7 +28,7 @@ export type PatchHunk =
 
 export interface Patch {
   readonly hunks: readonly PatchHunk[]
-  /** The lines that fit nowhere. */
+  /** The lines that could not be interpreted. */
   readonly skipped: readonly string[]
 }
 
@@ -119,11 +119,11 @@ function toChunks(lines: readonly string[], skip: Skip): readonly PatchChunk[] {
   return chunks.map((chunk) => ({ ...chunk, lines: marked(chunk.lines, " -+", skip) }))
 }
 
-/** The first chunk may lack its "@@" line. The file names of a unified diff are no change. */
+/** Whether the first chunk lacks its "@@" line. The file names of a unified diff ("---", "+++") are not changes. */
 const beginsWithChange = (lines: readonly string[]) =>
   lines.find((line) => /^(@@|[-+])/.test(line) && !/^(---|\+\+\+) /.test(line))?.startsWith("@@") === false
 
-/** The lines that have one of the marks. Many models leave out that of an empty line, which then has the first. */
+/** Returns the lines that begin with a mark. Models often omit the mark of an empty line, which then gets the first. */
 function marked(lines: readonly string[], marks: string, skip: Skip) {
   const fitting: string[] = []
   for (const line of lines) {
@@ -133,9 +133,9 @@ function marked(lines: readonly string[], marks: string, skip: Skip) {
   return withoutLastBlanks(fitting).map((line) => ({ mark: line[0] ?? marks[0], text: line.slice(1) }) as PatchLine)
 }
 
-/** Empty lines before the next section or chunk only set it apart. */
+/** Removes empty lines at the end, which only separate sections and chunks. */
 const withoutLastBlanks = (lines: readonly string[]) => lines.slice(0, lines.findLastIndex((line) => line !== "") + 1)
 
-/** Some models wrap a patch as they would for a shell. */
+/** Some models wrap the patch in a shell heredoc. */
 export const stripHeredoc = (text: string) =>
   /^(?:cat\s+|apply_patch\s+)?<<\s*(['"]?)(\w+)\1\s*\n([\s\S]*?)\n\2\s*$/.exec(text)?.[3] ?? text

@@ -1,4 +1,4 @@
-// How questions are asked, answered and dismissed. The generations of the runtime differ in where and how they tell.
+// Asks questions and takes the answers, for both runtimes. Each has its own list of open questions and its own events.
 
 import { Deferred, Effect, Exit } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -14,7 +14,6 @@ export interface QuestionInput {
   readonly tool?: QuestionTool
 }
 
-/** What the events of an answer and of a dismissal say. */
 interface Settled {
   readonly sessionID: string
   readonly requestID: string
@@ -26,7 +25,7 @@ interface Place<Rejected, NotFound> {
     readonly asked: (request: QuestionRequest) => Effect.Effect<unknown>
     readonly replied: (reply: Settled & { readonly answers: Answers }) => Effect.Effect<unknown>
     readonly rejected: (rejection: Settled) => Effect.Effect<unknown>
-    /** The call has ended while it waited. */
+    /** The call was interrupted before the user answered. */
     readonly withdrawn: (rejection: Settled) => Effect.Effect<unknown>
   }
   readonly rejection: Rejected
@@ -36,7 +35,7 @@ interface Place<Rejected, NotFound> {
 export function makeQuestionDesk<Rejected, NotFound>(place: Place<Rejected, NotFound>) {
   const { waiting, tell, rejection, notFound } = place
 
-  /** Takes a question off the list; who comes second finds nothing. */
+  /** Removes a question from the list. Fails if it is answered already, so that only the first answer counts. */
   const take = Effect.fnUntraced(function* (requestID: string) {
     const list = yield* waiting
     const asked = list.get(requestID)

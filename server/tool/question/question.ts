@@ -1,4 +1,4 @@
-// Questions that a tool asks the user, and waits for.
+// Lets tools ask the user questions and wait for the answers.
 
 import { Context, Effect, Exit, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
@@ -40,7 +40,7 @@ export class Question extends Context.Service<
   })
 }
 
-/** Asks for a call, so that clients can show the questions with it. */
+/** Asks on behalf of a tool call, so that clients can show the questions with the call. */
 export const askUser = (
   question: Question["Service"],
   { sessionID, messageID, callID }: ToolContext,

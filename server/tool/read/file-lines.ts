@@ -1,4 +1,4 @@
-// Reads no more of a file than what is shown of it.
+// Reads the beginning of a file or a range of its lines, without loading the rest.
 
 import { Effect, Stream } from "effect"
 import { guessEncoding } from "#server/runtime/file/encoding.ts"
@@ -11,7 +11,7 @@ export const readSample = Effect.fn("ReadTool.readSample")(function* (path: stri
   return Buffer.concat(yield* Stream.runCollect(fs.stream(path, { bytes: SAMPLE_BYTES })))
 })
 
-/** Lines of a text in whatever encoding it is. */
+/** Reads lines from `offset` on, in any encoding. */
 export const fileLines = Effect.fn("ReadTool.lines")(function* (
   path: string,
   sample: Uint8Array,
@@ -20,7 +20,7 @@ export const fileLines = Effect.fn("ReadTool.lines")(function* (
   const fs = yield* FSUtil
   const window = readLines(...place)
   const encoding = guessEncoding(sample)
-  // Of a short file, the sample is all.
+  // The sample contains all of a short file.
   const bytes = sample.length < SAMPLE_BYTES ? Stream.succeed(sample) : fs.stream(path)
   const readable = encoding.startsWith("utf-16")
     ? bytes.pipe(Stream.decodeText({ encoding }), Stream.encodeText)

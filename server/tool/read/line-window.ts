@@ -1,4 +1,4 @@
-// Some lines of a file of any size. Only they are kept while the file streams by.
+// Collects a range of lines while a file is streamed. Only these lines are kept in memory.
 
 import { isAscii } from "node:buffer"
 import { TextDecoder } from "node:util"
@@ -10,17 +10,17 @@ export const MAX_BYTES = 50 * 1024
 
 export interface LineWindow {
   readonly raw: readonly string[]
-  /** How many lines were seen: all, unless the window was cut. */
+  /** The number of lines read so far: all lines of the file, unless `cut`. */
   readonly count: number
-  /** The next line would have been too much. */
+  /** Reading stopped because the next line would exceed the size limit. */
   readonly cut: boolean
-  /** There are lines behind the window. */
+  /** The file has more lines after the window. */
   readonly more: boolean
-  /** One of the lines lacks its end. */
+  /** At least one line was too long and is truncated. */
   readonly shortened: boolean
 }
 
-/** Reads lines from `offset` on, counted from 1. The encoding has to be one in which a line feed is a single byte. */
+/** Collects lines from `offset` on, counted from 1. In the encoding, a line feed has to be a single byte. */
 export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
   const raw: string[] = []
   const sniffer = makeSniffer()
@@ -28,7 +28,7 @@ export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
   let count = 0
   let bytes = 0
   let cut = false
-  /** The beginning of the line that has not ended yet. */
+  /** The bytes so far of the current line. */
   let open = Buffer.alloc(0)
   let isOpen = false
 
@@ -48,7 +48,7 @@ export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
   }
 
   return {
-    /** Takes the next bytes and tells whether more are wanted. */
+    /** Returns false once no more bytes are needed. */
     add: (chunk: Uint8Array) => {
       sniffer.add(chunk)
       let start = 0
@@ -79,7 +79,7 @@ export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
 
 const lineFeed = 10
 
-/** No encoding needs more bytes for what is shown of a line and the next character, which tells that there is more. */
+/** Characters have four bytes at most. One more than is shown tells that the line is truncated. */
 const maxRawLength = (MAX_LINE_LENGTH + 1) * 4
 
 const shorten = (line: string) =>

@@ -1,4 +1,4 @@
-// Shows the model a file, a part of it, or what is in a folder.
+// The tool that reads a file or lists a folder.
 
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
@@ -19,7 +19,7 @@ import type { ToolContext } from "#server/tool/tool.ts"
 
 export const DEFAULT_READ_LIMIT = 2000
 const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
-/** More than any model takes. */
+/** No model accepts larger files. */
 export const maxMediaBytes = 20 * 1024 * 1024
 
 const description = `Reads a file or lists a folder, and fails when there is none at the path. Use absolute paths.
@@ -29,7 +29,7 @@ const description = `Reads a file or lists a folder, and fails when there is non
 - Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Grep finds what is in the rest of them.
 - Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you.
-- Office documents, presentations, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to her. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
+- Office documents, presentations, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to the user. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
 - A folder gives the names in it, one a line; those of folders end with "/".
 - Read several files at once when you may need them all.`
 
@@ -43,7 +43,7 @@ const parameters = Schema.Struct({
   )
 })
 
-/** Says to the model why a file was not read. */
+/** The message is for the model. */
 class ReadError extends Schema.TaggedError<ReadError>()("ReadError", { message: Schema.String }) {}
 
 export const ReadTool = define(
@@ -85,7 +85,7 @@ export const ReadTool = define(
       return yield* new ReadError({ message: `File not found: ${path}${suggestions}` })
     })
 
-    /** Language servers get to know the file before it is changed. Nobody waits for them. */
+    /** Opens the file in the language servers in the background, so that they are ready when it is changed. */
     const warm = Effect.fn("ReadTool.warm")(function* (path: string) {
       const { scope } = yield* currentInstance
       yield* lsp.touchFile(path).pipe(Effect.ignoreCause({ log: "Debug" }), Effect.forkIn(scope))
@@ -119,7 +119,7 @@ export const ReadTool = define(
       context: ToolContext
     ) {
       const offset = args.offset || 1
-      // Taken first: what is written from now on may or may not be in what the model gets.
+      // The version is taken before reading, so that a concurrent write counts as a change that the model hasn't seen.
       const version = yield* withFiles(versionOf(path, sample))
       const window = yield* fileLines(path, sample, offset, args.limit || DEFAULT_READ_LIMIT).pipe(withFiles)
       if (offset > Math.max(window.count, 1)) {
@@ -166,7 +166,7 @@ export const ReadTool = define(
         yield* askToRead(context, [path], { filepath: path })
 
         if (type === "Directory") return yield* readFolder(path, title, context)
-        // A pipe or a device may never end.
+        // Reading a pipe or a device may never end.
         if (type !== "File") return yield* new ReadError({ message: `${path} is neither a file nor a folder.` })
         const sample = yield* readSample(path).pipe(withFiles)
         const kind = fileKind(path, sample)
@@ -194,7 +194,7 @@ const notText = (title: string, output: string) => ({
   metadata: { truncated: false, loaded: [], display: { type: "file", text: "", truncated: true, lineStart: 1 } }
 })
 
-/** The lines with their numbers, and what lies behind them. */
+/** The numbered lines, and a note about the rest of the file. */
 function numbered({ raw, count, cut, more }: LineWindow, offset: number) {
   if (count === 0) return ["The file is empty."]
   const next = offset + raw.length

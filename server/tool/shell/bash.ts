@@ -1,4 +1,4 @@
-// Finds the commands of a bash line in its syntax tree.
+// Finds the commands in the syntax tree of a bash line.
 
 import { dirname } from "node:path"
 import type { Node } from "web-tree-sitter"
@@ -21,7 +21,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
     ["PWD", "."]
   ])
 
-  /** `redirects` are those that stand behind the node and belong to it. */
+  /** `redirects` are the redirections after the node that apply to it. */
   const read = (node: Node, redirects: readonly Node[] = []) => {
     const hasOwnFolder = subshells.has(node.type) || node.parent?.type === "pipeline" || node.nextSibling?.type === "&"
     if (hasOwnFolder) steps.push("enter")
@@ -33,7 +33,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
     const body = node.type === "redirected_statement" ? node.childForFieldName("body") : null
     if (body !== null) return read(body, [...node.childrenForFieldName("redirect"), ...redirects])
     if (node.type === "list" || node.type === "pipeline") {
-      // The grammar gives the redirections of the last command to all of them.
+      // The grammar attaches the redirections of the last command to the whole list.
       const last = node.lastNamedChild?.id
       return node.namedChildren.forEach((child) => read(child, child.id === last ? redirects : []))
     }
@@ -51,7 +51,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
     }
     const isWhole = /^(ansi_c_string|heredoc_redirect|variable_assignment)$/.test(node.type)
     steps.push(...codeIn(node).map(isWhole ? statement : vague))
-    // Commands also hide in words, in texts and in the values of variables.
+    // Words, strings and the values of variables can contain commands too.
     for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
   }
 
@@ -60,7 +60,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
     const files = redirects.flatMap(touched)
     const [name] = words
     if (name === undefined) {
-      // Without a program only the files count.
+      // Without a program, only the redirected files are judged.
       if (files.length > 0)
         steps.push({ ...statement(files.map(({ text }) => text).join(" ")), files: files.map(({ file }) => file) })
       return
@@ -77,7 +77,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
     })
   }
 
-  /** The files of a redirection. Copies of other outputs and devices that keep nothing are none. */
+  /** The files of a redirection, without file descriptors ("2>&1") and devices such as /dev/null. */
   const touched = (redirect: Node): readonly { readonly text: string; readonly file: ShellWord }[] => {
     if (redirect.type === "heredoc_redirect") return redirect.childrenForFieldName("redirect").flatMap(touched)
     const targets = redirect.type === "file_redirect" ? redirect.childrenForFieldName("destination") : []
@@ -96,7 +96,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
 
   const set = (name: string, value: string, code: string) => {
     variables.set(name, value)
-    // Other programs see the change only of a variable that they get already; zsh has a second name for some.
+    // Only changes to exported variables affect other programs. zsh has lower-case names for some, such as "path".
     if (name.toUpperCase() in process.env) steps.push(statement(code))
   }
 
@@ -121,57 +121,57 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
   return [...steps, ...outsideOfTexts(root, line, element).map(vague)]
 }
 
-/** "$(<file)" reads one without a command. */
+/** Nodes that can have redirections without a command: "$(<file)" reads a file. */
 const redirected = new Set(["redirected_statement", "function_definition", "command_substitution"])
 
 const subshells = new Set(["subshell", "command_substitution", "process_substitution", "function_definition"])
 
 /**
- * Bash also runs commands that it finds in values: in numbers that it reckons with, in the index of a list, in names of
- * names and in prompts. What looks like this has no place for them.
+ * Bash also runs commands that it finds in values: in arithmetic, array indices, indirect names and prompts. The forms
+ * matched here are safe; any other is judged as a command of its own.
  */
 const plainForms: Readonly<Record<string, RegExp>> = {
-  // Other shells see its end at the quote that bash passes over.
+  // Other shells end the string at an escaped quote, bash doesn't.
   ansi_c_string: /^((?!\\').)*$/s,
   arithmetic_expansion: /^\$[^a-z_`$]*$/i,
   c_style_for_statement: /^$/,
   compound_statement: /^(?!\(\()|^[^a-z_`$]*$/i,
   expansion: /^\$\{#?(\w+|[@*])(\[.*?\])?(:\s*-?\d+(:-?\d+)?|:?[-=+?#%/^,](\$(?=[\w@*#?!$'-])|[^$(`])*)?\}$/,
   subscript: /\[(-?\d+|[@*])\]$/,
-  // "[" is a program, and what looks like an operator in its arguments is the shell's.
+  // "[" is a program: operators such as "<" in its arguments are read by the shell.
   test_command: /^(?!\[\[.*(\s-(eq|ne|[gl][et])\s|[<>=]\()|.*\W-(v|t(?!\s+\d+\s))\s|\[(?!\[).*[<>|&\n])/s,
-  // The shells' own tables say which program or code a name stands for.
+  // Assignments to the shell's own tables, such as aliases and functions, change which program a name runs.
   variable_assignment:
     /^(?!\w+\+?=\(.*\]=|((dis_)?([gs]?aliases|functions)|commands|options)\+?=\(|(BASH_\w+|(READ)?NULLCMD)\b)/s
 }
 
-/** What is stored here is reckoned with at once: in zsh, "LINES=a" runs what stands in "a". */
-const isReckoned = ({ text, parent }: Node) =>
+/** Shells evaluate values of numeric variables as arithmetic: in zsh, "LINES=a" runs commands in the value of "a". */
+const isEvaluated = ({ text, parent }: Node) =>
   numbers.test(text) && !/=\d*$/.test(parent!.text) && (parent!.type !== "expansion" || parent!.text.includes("="))
 const numbers =
   /^(BAUD|COLUMNS|DIRSTACKSIZE|E?[GU]ID|ERRNO|FUNCNEST|HISTCMD|HISTSIZE|KEYTIMEOUT|LINES|LISTMAX|LOGCHECK|MAILCHECK|OPTIND|S?RANDOM|SAVEHIST|SECONDS|SHLVL|TMOUT|TRY_BLOCK_\w+|TTYIDLE)$/
 
 /**
- * An element of a list, as zsh writes it: "$a[i]", or a modifier that reckons: "$a:F:i:h". Bash takes "{a[i]}>file" for
- * an element.
+ * Array elements without braces, as zsh allows them ("$a[i]"), and modifiers with arithmetic ("$a:F:i:h"). In bash,
+ * "{a[i]}>file" contains an array element too.
  */
 const element =
   /\$[\^=~+#]*(\w+|[@*#?$!-])(\[-?\d+\])?(\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|:([^\n]*:)?[fgw]*[FW])|\{\w+\[[^\n]*?\]\}(?=[<>])/g
 
-/** Commands that the grammar passes over. */
+/** Code in a node that the grammar doesn't parse as commands. */
 function codeIn(node: Node): readonly string[] {
-  if (node.type === "variable_name") return isReckoned(node) ? [node.text] : []
+  if (node.type === "variable_name") return isEvaluated(node) ? [node.text] : []
   if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(formOf(node)) === false ? [node.text] : []
   if (isQuoted(node)) return []
   const body = partOf(node, "heredoc_body")?.text ?? ""
   return Array.from(body.matchAll(/\\.|`((?:\\.|[^`\\])*)`/gs)).flatMap(([, code]) => code ?? [])
 }
 
-/** Within quotes a bracket is a letter, as in "${title:-paper (1)}". */
+/** Within quotes, a parenthesis is an ordinary character, as in "${title:-paper (1)}". */
 const formOf = ({ type, text, parent }: Node) =>
   type === "expansion" && parent?.type === "string" && !text.includes('"') ? text.replace(/(?<![$<>])\(/g, "") : text
 
-/** What holds no commands and stands everywhere. */
+/** Frequent nodes that can't contain commands, skipped for speed. */
 const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
 
 function guards(node: Node): boolean {
@@ -180,7 +180,7 @@ function guards(node: Node): boolean {
   return next?.type === "&&"
 }
 
-/** The text of a word without its quotes; `expand` says what stands for a variable or a command. */
+/** Returns a word without its quotes. `expand` returns the text for a variable or a command substitution. */
 function spell(node: Node, expand: (expansion: Node) => string): string {
   switch (node.type) {
     case "command_name":

@@ -1,5 +1,5 @@
-// Finds the commands of a line for cmd.exe. Its language has no grammar that could be written down; these are the rules
-// that it keeps to in practice.
+// Finds the commands in a line for cmd.exe. Its language has no formal grammar; these rules describe how it behaves in
+// practice.
 
 import { inOneLine } from "#server/project/shell/command.ts"
 import {
@@ -17,15 +17,15 @@ export function readCmd(code: string): readonly ShellStep[] {
   const steps = piecesOf(line).flatMap(({ text, isPiped, guards }): readonly ShellStep[] => {
     const command = commandOf(text, guards)
     if (command === undefined) return []
-    // Each end of a pipe is a process of its own.
+    // Each side of a pipe runs in a process of its own, so its `cd` doesn't affect later commands.
     return isPiped ? ["enter", command, "leave"] : [command]
   })
   return [...steps, ...Array.from(line.matchAll(cut), ([, variable]) => vague(`%${variable}%`))]
 }
 
 /**
- * Variables are filled in before quotes and signs are read, and a part of one, or a replacement in it, may be any of
- * them: "%OS:~0,0%", "%OS:W=&%". So may the line itself, which is a variable too.
+ * cmd.exe expands variables before it parses quotes and operators. Substrings and replacements ("%OS:~0,0%",
+ * "%OS:W=&%") can produce any of them, and so can "%cmdcmdline%", the line itself.
  */
 const cut = /%(?=([^%:]+:[^%]*|cmdcmdline)%)/gi
 
@@ -37,10 +37,10 @@ interface Piece {
   readonly guards: boolean
 }
 
-/** A caret takes the next character's meaning away, and so do quotes, which end with the line. */
+/** A caret escapes the next character. Quotes escape operators too, and end with the line at the latest. */
 const token = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
 
-/** The commands between "&", "|" and brackets, with the words that may stand before them. */
+/** Splits the line at "&", "|" and parentheses. The pieces can still begin with conditions. */
 function piecesOf(line: string) {
   const pieces: Piece[] = []
   let [text, depth, loop, isPiped, last] = ["", 0, "", false, ""]
@@ -67,20 +67,20 @@ function piecesOf(line: string) {
   return pieces
 }
 
-/** What a loop goes through: the output of a command, which another cmd.exe reads, or with "/f" the lines of files. */
+/** The source of a "for" loop: a command, whose output it reads, or files, whose lines it reads with "/f". */
 function sourceOf(set: string, loop: string) {
   const command = /^\s*['`](.*)['`]\s*$/s.exec(set)?.[1]
   if (command !== undefined) return withoutCarets(command).replace(/^"(.*)"$/s, "$1")
   return /\/f/i.test(loop) ? (set.match(wordForm) ?? []).map((file) => `<${file}`).join(" ") : ""
 }
 
-/** What runs only sometimes, or for each of several files. */
+/** Conditions and loops before a command. */
 const operand = /(?:"[^"]*"|\^[^]|[^\s",;=^])+/.source
 const condition = `if\\s+((/i|not)\\s+)*((exist|defined|errorlevel|cmdextversion)\\s+${operand}|${operand}\\s*(==|\\s(equ|neq|lss|leq|gtr|geq)\\s)\\s*${operand})`
 const before = new RegExp(`^([\\s@,;=]+|for\\b.*\\bin\\s*$|${condition})`, "is")
 
 const redirection = /\d?(?:>>?|<)\s*(&\d|(?:"[^"]*"|\^.|[^\s"^<>])+)/g
-/** A name ends where a sign stands: "ipconfig/all", and for commands of the shell itself "cd.." too. */
+/** Names that end without a space: before "/", as in "ipconfig/all", and for built-in commands also in "cd..". */
 const own =
   /^([\w-]+(?=[/,;=])|call|cd|chdir|copy|del|dir|echo|erase|md|mkdir|move|popd|pushd|rd|ren|rename|rmdir|set|start|type)(?=[^\w\s-])/i
 
@@ -92,10 +92,10 @@ function commandOf(piece: string, guards: boolean): ShellCommand | undefined {
     ({ value }) => !/^(&\d|nul:?|con:?)$/i.test(value)
   )
   const [name, ...args] = (text.replace(own, "$1 ").replace(redirection, " ").match(wordForm) ?? []).map(word)
-  // A condition or a loop that is none of those above.
+  // An "if" or "for" that was not recognised above is judged as a whole.
   if (/^(if|for)$/i.test(name?.value ?? "")) return { ...statement(text), files, guards }
   if (name === undefined) return files.length === 0 ? undefined : { ...statement(text), files, guards }
-  // A drive alone is a change to it.
+  // "D:" alone changes to that drive.
   const isDrive = /^[a-z]:$/i.test(name.value)
   return {
     prefix: "",
@@ -116,7 +116,7 @@ function word(written: string): ShellWord {
   return { text, value: expand(code), code }
 }
 
-/** As a program gets it. Within quotes a caret is a letter. */
+/** Removes the carets that escape characters. Within quotes, a caret is an ordinary character. */
 const withoutCarets = (text: string) => text.replace(/("[^"]*"?)|\^([^])/g, "$1$2")
 
 const expand = (text: string) =>

@@ -1,53 +1,63 @@
-// One command of a command line, whatever shell the line is written for.
+// The types for the commands of a command line, shared by all shells.
+
+import { Shell } from "#server/project/shell/shell.ts"
+
+/** The languages of command lines. All that is neither PowerShell nor cmd.exe is read as bash. */
+export type ShellGrammar = "bash" | "powershell" | "cmd"
+
+export function grammarOf(shell: string): ShellGrammar {
+  const kind = Shell.toKind(shell)
+  return kind === "powershell" || kind === "cmd" ? kind : "bash"
+}
 
 export interface ShellWord {
-  /** As it is written. */
+  /** As written in the line. */
   readonly text: string
-  /** Without quotes and with the variables that are known. */
+  /** Without quotes, and with known variables replaced by their values. */
   readonly value: string
-  /** Without quotes and with the variables as they are written: what `eval` would run. */
+  /** Without quotes, but with variables as written. This is what `eval` would run. */
   readonly code: string
 }
 
-/** Stands in a value for what only the running shell knows. */
+/** Placeholder in a value for text that only the running shell knows. */
 export const unknown = "\0"
 
 export interface ShellCommand {
-  /** Assignments and redirections that stand before the name. */
+  /** Assignments and redirections before the name. */
   readonly prefix: string
-  /** From the name on, with all its redirections. */
+  /** The command from its name on, with all its redirections. */
   readonly text: string
-  /** The name and the arguments; none when no program runs. */
+  /** The name and the arguments. Empty if no program runs. */
   readonly words: readonly ShellWord[]
-  /** What the redirections read and write. */
+  /** The files that the redirections read and write. */
   readonly files: readonly ShellWord[]
-  /** Its shell takes "CD" for "cd", and calls commands for files by other names too. */
+  /** Set for the shells of Windows: names are case-insensitive, and more commands work with files. */
   readonly ignoresCase?: boolean
-  /** Its options begin with "/". */
+  /** Options begin with "/". */
   readonly hasSlashOptions?: boolean
-  /** The text that it gets as input. */
+  /** Text that the line passes to the command's standard input. */
   readonly input?: string
-  /** Taken out of a line that nobody understands: its words may be wrong, and it is judged by its text alone. */
+  /** Set if the line could not be parsed reliably. The words may be wrong, so only the text is judged. */
   readonly isGuess?: true
-  /** It runs or changes what stands in a variable, which an "always" can't know. */
+  /** Set if the effect depends on the value of a variable. Then the command can't be allowed for good. */
   readonly isVague?: boolean
   /** The next command runs only if this one succeeded. */
   readonly guards: boolean
 }
 
-/** "enter" and "leave" enclose commands whose change of directory ends with them. */
+/** "enter" and "leave" enclose a subshell: its `cd` has no effect on later commands. */
 export type ShellStep = ShellCommand | "enter" | "leave"
 
-/** A piece of code that is judged by its text alone. */
+/** Code that is judged by its text alone. */
 export const statement = (text: string): ShellCommand => ({ prefix: "", text, words: [], files: [], guards: false })
 
 export const vague = (text: string): ShellCommand => ({ ...statement(text), isVague: true })
 
-/** The program that a command names, without quotes, which change nothing. */
+/** The program's name without quotes, or as written if it is not known before the command runs. */
 export const nameOf = ({ text, value }: ShellWord) => (value.includes(unknown) ? text : value)
 
-/** Under which a program is known: "rm" for "/bin/rm", and "git" for "C:\Git\cmd\git.exe". */
+/** The program's name without folder and extension: "rm" for "/bin/rm", and "git" for "C:\Git\cmd\git.exe". */
 export const bareName = (path: string) => path.replace(/^.*[/\\](?=.)/s, "").replace(/(?<=.)\.(exe|com|cmd|bat)$/i, "")
 
-/** Everybody's devices, which keep nothing. */
+/** Devices that store nothing, which need no permission. */
 export const isDevice = (path: string) => /^\/dev\/(null|zero|full|u?random|tty|std(in|out|err)|fd\/\d+)$/.test(path)

@@ -1,4 +1,4 @@
-// Tells the model how to use the shell tool with the shell that runs here.
+// The shell tool's description for the model, which depends on the shell.
 
 import { Shell } from "#server/project/shell/shell.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -24,7 +24,7 @@ Commit, push or rewrite history with git only when the user asks for it. Look at
 ${shell.pullRequest}`
 }
 
-/** The texts that differ from shell to shell. */
+/** The parts of the description that differ between shells. */
 type ShellProfile = ReturnType<typeof posixShell>
 
 function profile(name: string, os: string): ShellProfile {

@@ -1,4 +1,4 @@
-// Which folders outside of the project a command line touches.
+// Finds the folders outside the project that a command line touches.
 
 import { isAbsolute, parse, resolve, sep } from "node:path"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -23,16 +23,16 @@ const FILES = new Set(
   )
 )
 
-/** More of them, in the shells of Windows. */
+/** More such commands, in the shells of Windows. */
 const WINDOWS_FILES = new Set(
   `ac clc copy cpi del dir erase gc gci md mi mkdir move ni rd ren rename ri rmdir rni robocopy sc type
   xcopy`.split(/\s+/)
 )
 
-/** Turns a path of the shell into one for Node. */
+/** Converts a path of the shell to one for Node. */
 type ToNative = (path: string) => string | Promise<string>
 
-/** The patterns to ask for, in the order of the line. */
+/** Returns the patterns to ask for, in the order of the line. */
 export async function foldersOutside(
   steps: readonly ShellStep[],
   cwd: string,
@@ -46,7 +46,7 @@ export async function foldersOutside(
   }
   await touch(cwd)
 
-  /** The folders in which the next command may find itself. */
+  /** The possible working directories of the next command. */
   let places: readonly string[] = [cwd]
   const visited = new Set(places)
   const left: (readonly string[])[] = []
@@ -54,7 +54,7 @@ export async function foldersOutside(
     if (step === "enter") left.push(places)
     else if (step === "leave") places = left.pop()!
     else {
-      // To `cd`, "link/.." is where the link stands; to all others it is the folder above the link's target.
+      // For `cd`, "link/.." is the folder with the link; for other commands, the parent of the link's target.
       const locate = isMove(step) ? resolve : asWritten
       for (const path of pathsOf(step)) {
         const native = isDevice(path) ? path : await toNative(path)
@@ -67,14 +67,14 @@ export async function foldersOutside(
   return [...outside]
 }
 
-/** Changes the directory and does nothing else. */
+/** Whether the command only changes the directory. */
 export function isMove({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) {
   if (isGuess) return false
   const name = words[0]?.value ?? ""
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }
 
-/** On Windows, "\\x" lies on the drive that the command works on, and "D:x" in the folder where that drive is. */
+/** On Windows, "\\x" is on the current drive, and "D:x" is relative to the current folder of drive D. */
 function asWritten(folder: string, path: string) {
   const { root } = parse(path)
   if (root === "") return folder + sep + path
@@ -82,7 +82,7 @@ function asWritten(folder: string, path: string) {
   return /^[/\\](?![/\\])/.test(path) ? parse(folder).root + path.slice(1) : path
 }
 
-/** Every `cd` that may fail doubles the places. Those nearest to the root are kept: from them a path leads out first. */
+/** Every `cd` that may fail doubles the places. Keeps those nearest to the root, from which ".." leads out first. */
 const fewest = (places: readonly string[]) =>
   [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
 
@@ -95,7 +95,7 @@ async function move(
   const name = words[0]!.value.toLowerCase()
   const args = words.slice(1).filter(({ value }) => !(hasSlashOptions && /^\/d$/i.test(value)))
   const isWayBack = args.length === 0 ? /^(pop|push)/.test(name) : /^[-+]$/.test(args[0]!.value)
-  // Alone it only tells where it is.
+  // In cmd.exe, "cd" without arguments prints the folder.
   if (hasSlashOptions && args.length === 0 && !isWayBack) return places
   if (isWayBack) return visited
   const target = args.find(({ value }) => !value.startsWith("-"))
@@ -103,7 +103,7 @@ async function move(
   if (written === undefined) return places
   const path = await toNative(written)
   const next = places.map((place) => resolve(place, path))
-  // After a `cd` that fails, the rest of the line runs where it was.
+  // If the `cd` fails, the rest of the line runs in the old folder.
   return guards || (await Promise.all(next.map(isDirectory))).every(Boolean) ? next : [...places, ...next]
 }
 
@@ -119,13 +119,13 @@ function pathsOf(command: ShellCommand) {
     .flatMap(pathOf)
 }
 
-/** The shells of Windows take "a,b" for two files, and "-Path:a" for an option with its value. */
+/** In the shells of Windows, "a,b" is two files and "-Path:a" an option with its value. */
 function listed({ text, value }: ShellWord) {
   const path = value.replace(/^-\w+:/, "")
   return /^["']/.test(text) ? [path] : [...new Set([path, ...path.split(/[,;=+]/)])]
 }
 
-/** The words that bash makes of "{a,../b}", with the folder above where ".?" may find it. */
+/** Expands braces as bash does: "{a,../b}". Treats patterns that may match "..", such as ".?", as "..". */
 function spread(value: string, budget = 100): readonly string[] {
   const [, before, list, after] = /^(.*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(value) ?? []
   if (list === undefined) return [value.replace(mayBeParent, "..")]
@@ -136,7 +136,7 @@ function spread(value: string, budget = 100): readonly string[] {
 
 const mayBeParent = /(?<=^|\/)\.([?*[][^/]*(?=\/)|\?$|\[[^!^/][^/]*$)/g
 
-/** An argument as a path, as far as it is known before the command runs; options are none, but may carry one. */
+/** The known beginning of a path argument. An option is not a path, but its value ("--out=a") may be one. */
 function pathOf({ value }: ShellWord) {
   const path = value.startsWith("-") ? (/^--[\w-]+=(.+)/s.exec(value)?.[1] ?? "") : value
   const end = path.indexOf(unknown)

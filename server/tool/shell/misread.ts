@@ -1,4 +1,4 @@
-// Where the grammar reports no error and still reads a line otherwise than bash does. Each case hid a command.
+// Detects lines that the grammar parses without error but differently from bash. Each case could hide a command.
 
 import type { Node } from "web-tree-sitter"
 
@@ -6,11 +6,11 @@ export const isMisread = (root: Node, line: string) =>
   hasOddSpace(root, line) ||
   root.descendantsOfType(Object.keys(misreadings)).some((node) => misreadings[node.type]!(node, line))
 
-/** To the grammar these part words; to bash they belong to a word, or join two. */
+/** White space and escapes that separate words for the grammar, but not for bash. */
 const hasOddSpace = (root: Node, line: string) =>
   outsideOfTexts(root, line, /[\r\v\f]|(?<![^\s\\][ \t]+)\\\n|(?<=^|\s)\\[ \t]/g).length > 0
 
-/** What a pattern finds where the shell looks for more than letters. */
+/** The matches of a pattern, except in raw strings and quoted here-documents, where the shell expands nothing. */
 export function outsideOfTexts(root: Node, line: string, pattern: RegExp) {
   const verbatim = root
     .descendantsOfType(["raw_string", "heredoc_body"])
@@ -21,24 +21,24 @@ export function outsideOfTexts(root: Node, line: string, pattern: RegExp) {
 }
 
 const misreadings: Readonly<Record<string, (node: Node, line: string) => boolean>> = {
-  // Within a word "#" is a letter like any other.
+  // Within a word, "#" doesn't begin a comment.
   comment: ({ startIndex }, line) =>
     !/(^|(^|[^\\])[ \t\n;&|])$/.test(line.slice(Math.max(startIndex - 2, 0), startIndex)),
   // A line break ends a command.
   command: (node, line) => /(?<!\\)\n/.test(textAround(node, node.children, line)),
   word: ({ text }) => /(?<!\\)\n/.test(text),
   simple_expansion: ({ text }) => /\s/.test(text.trimStart()),
-  // Behind "==" and "=~" the grammar takes anything for a pattern.
+  // After "==" and "=~", the grammar parses anything as a pattern.
   regex: ({ text, parent }) => parent?.type === "command" || holdsCommand(text),
   extglob_pattern: ({ text }) => holdsCommand(text),
-  // Between backticks, bash takes one layer of backslashes away before it reads.
+  // Between backticks, bash removes one level of backslashes before it parses the command.
   command_substitution: ({ text }) => /^\s*\$?`/.test(text) && /\\[`$\\]/.test(text),
   heredoc_redirect: (node, line) => !endsAsInBash(node, line) || hidesExpansion(node, line)
 }
 
 const holdsCommand = (text: string) => /[$<>]\(|`/.test(text)
 
-/** At the first line that holds the delimiter and nothing else. */
+/** Bash ends a here-document at the first line that contains only the delimiter. */
 function endsAsInBash(heredoc: Node, line: string) {
   const [start, end] = [partOf(heredoc, "heredoc_start"), partOf(heredoc, "heredoc_end")]
   const delimiter = /^(?:\\?|(['"]))([\p{L}\d_-]+)\1$/u.exec(start?.text ?? "")?.[2]
@@ -48,7 +48,7 @@ function endsAsInBash(heredoc: Node, line: string) {
   return last !== null && start.endIndex + last.index + last[0].length === end.endIndex
 }
 
-/** The grammar passes over those that follow the indentation of a line. */
+/** The grammar misses expansions directly after the indentation of a line. */
 function hidesExpansion(heredoc: Node, line: string) {
   const body = partOf(heredoc, "heredoc_body")
   if (body === undefined || isQuoted(heredoc)) return false
@@ -56,7 +56,7 @@ function hidesExpansion(heredoc: Node, line: string) {
   return /\$[({[]/.test(textAround(body, found, line).replace(/\\./gs, ""))
 }
 
-/** Nothing is expanded in a here-document whose delimiter is quoted. */
+/** Bash expands nothing in a here-document with a quoted delimiter. */
 export const isQuoted = (heredoc: Node) => /['"\\]/.test(partOf(heredoc, "heredoc_start")?.text ?? "")
 
 export const partOf = (heredoc: Node, type: string) => heredoc.namedChildren.find((part) => part.type === type)

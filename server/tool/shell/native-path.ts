@@ -2,7 +2,7 @@ import { Shell } from "#server/project/shell/shell.ts"
 import { windowsPath } from "#server/runtime/file/path.ts"
 import { Process } from "#server/runtime/process/process.ts"
 
-/** A path as the shell reads it, for Node. Only Git Bash has its own: "/c/papers" for a drive, and folders like "/tmp". */
+/** Converts a path of Git Bash on Windows ("/c/papers", "/tmp") to one for Node. Other paths stay as they are. */
 export async function nativePath(shell: string, text: string, platform = process.platform) {
   if (platform !== "win32" || !Shell.posix(shell) || !/^\/(?!\/)/.test(text)) return text
   const path = windowsPath(text, platform)

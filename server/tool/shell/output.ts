@@ -1,4 +1,4 @@
-// The output of a running command. However much it prints, memory holds only its end: the whole is in a file by then.
+// Collects the output of a running command. Keeps only the end of a long output in memory, and all of it in a file.
 
 import { Effect, Semaphore } from "effect"
 import type { Limits } from "#server/tool/output-limits.ts"
@@ -8,13 +8,13 @@ import { cutText } from "#server/tool/truncate.ts"
 const previewLength = 8 * 1024
 
 export interface FinishedOutput {
-  /** What the model reads: all of it, or the end. */
+  /** The text for the model: all output, or its end. */
   readonly text: string
-  /** The file that holds it, if the text is not all. */
+  /** The file with the full output, if `text` is only the end. */
   readonly outputPath: string | undefined
-  /** The paragraphs that stand before a text that is only the end. */
+  /** Paragraphs to put before a truncated text. */
   readonly notice: readonly string[]
-  /** The last words, for whoever watches. */
+  /** The last part, for clients to show. */
   readonly preview: string
 }
 
@@ -23,10 +23,10 @@ export function collectOutput(limits: Limits) {
   let recent = ""
   let size = 0
   let saved: SavedOutput | undefined
-  /** Once something could not be saved, there is no result. */
+  /** The first error while saving, with which `finish` fails. */
   let failure: Effect.Effect<void> = Effect.void
 
-  /** Returns when the text is safe, so that no command prints faster than its output can be saved. */
+  /** Returns once the text is saved, so that a fast command is slowed down to the speed of the disk. */
   const add = Effect.fnUntraced(
     function* (text: string) {
       recent += text
@@ -54,7 +54,7 @@ export function collectOutput(limits: Limits) {
   return { add, finish, preview }
 }
 
-/** The last lines that fit; when not even one does, the end of it. */
+/** Returns the last lines that fit, or the end of the last line if it is too long. */
 function tail(text: string, limits: Limits) {
   const { kept, removed } = cutText(text, limits, "tail")
   if (removed === undefined || kept.trim() !== "") return kept

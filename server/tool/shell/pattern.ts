@@ -1,14 +1,14 @@
-// How permission rules see a command, and what an "always" allows from then on.
+// The text of a command to match with permission rules, and the pattern to allow if the user answers "always".
 
 import { bareName, nameOf, type ShellCommand, unknown } from "#server/tool/shell/command.ts"
 
 interface CommandPattern {
   readonly pattern: string
-  /** Nothing where a rule would allow more than the user saw. */
+  /** Undefined if a rule would allow more than the user has seen. */
   readonly always: string | undefined
 }
 
-/** All of them have to be allowed: a rule about "rm" holds for "X=1 rm" and for "/bin/rm" too. */
+/** All returned patterns have to be allowed, so that a rule for "rm" also applies to "X=1 rm" and "/bin/rm". */
 export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const { prefix, text, words, isGuess, isVague } = command
   const [program, ...rest] = words
@@ -19,7 +19,7 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const args = rest.map((word) => word.text)
   const action = prefixOf([name, ...args]).slice(1)
   const isInterpreter = interpreters.has([name.toLowerCase().replace(/[\d.]+$/, ""), ...action].join(" "))
-  // In "git -C a status" too, the first words don't say what it does.
+  // With an option first, as in "git -C a status", the first words don't tell what the command does.
   const isWhole = isInterpreter || action.some((word) => word.startsWith("-"))
   const judge = (start: string, pattern: string): CommandPattern => {
     if (program.value.includes(unknown)) return { pattern, always: undefined }
@@ -34,13 +34,13 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   ]
 }
 
-/** A path from the root, or one that has an ending for Windows. Others name a file of the project. */
+/** An absolute path, or a name with an extension of Windows. Any other path is a file of the project. */
 const isFullName = /^([/\\]|[a-z]:)|\.(exe|com|cmd|bat)$/i
 
-/** A text that means only itself when it is read as a rule. */
+/** Returns undefined if the text contains wildcards, because a rule with them would match other commands too. */
 const literal = (text: string) => (/[*?]/.test(text) ? undefined : text)
 
-/** The words that name what a command does: "git push", but "rm" whatever follows. */
+/** The first words, which tell what a command does: "git push", but only "rm". */
 function prefixOf(tokens: readonly string[]) {
   const [program = "", action] = tokens
   return tokens.slice(0, ARITY.get(`${program} ${action}`) ?? ARITY.get(program) ?? 1)
@@ -48,13 +48,13 @@ function prefixOf(tokens: readonly string[]) {
 
 const list = (text: string) => text.trim().split(/\s*,\s*/)
 
-/** Whether the code comes from a pipe or a here-document, of which the pattern says nothing. */
+/** Whether an interpreter reads its code from a pipe or a here-document, which the pattern doesn't show. */
 function readsCode({ words, input }: ShellCommand) {
   const args = words.slice(1).map(({ value }) => value)
   return input !== undefined || args.every((arg) => arg.startsWith("-")) || args.some((arg) => /^-s?$/.test(arg))
 }
 
-/** They run whatever code they are given, so an "always" holds for the whole command only. */
+/** These programs run any code, so "always" only allows the exact command. */
 const interpreters = new Set(
   list(
     `., ash, awk, bash, cmd, conda, cscript, csh, dash, deno run, deno eval, docker exec, docker run, fish, gawk, go run,
@@ -64,7 +64,7 @@ const interpreters = new Set(
   )
 )
 
-/** By how many words it takes. */
+/** How many words tell what a command does: one for the first list, two for the second, three for the third. */
 const ARITY: ReadonlyMap<string, number> = new Map(
   [
     list(

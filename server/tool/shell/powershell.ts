@@ -1,4 +1,4 @@
-// Finds the commands of a PowerShell line in its syntax tree.
+// Finds the commands in the syntax tree of a PowerShell line.
 
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
@@ -46,7 +46,7 @@ export function readPowerShell(root: Node): readonly ShellStep[] {
   return steps
 }
 
-/** "cd..", "C:" and "sl" are other names for a change of directory. */
+/** Replaces "cd..", "C:" and "sl" by "cd" with its folder. */
 function withFullMove(words: readonly ShellWord[]): readonly ShellWord[] {
   const [, alias, target = ""] = /^(sl$|cd(?=[.\\~])|(?=[a-z]:$))(.*)$/i.exec(words[0]?.value ?? "") ?? []
   if (alias === undefined) return words
@@ -63,8 +63,8 @@ const plainVariable = /\$((global|local|private|script):)?(?!ps|pwd)\w+(\[[^\]]*
 const counter = new RegExp(`^\\W*${plainVariable.source}\\W*$`, "i")
 
 /**
- * What acts without being a command. Variables are also files, aliases, functions and the environment: "${a.tex} = 1";
- * and a text that becomes something else may open a file: "[IO.StreamWriter]'a.tex'".
+ * Expressions can have effects without a command: "${a.tex} = 1" writes a file, because variables also access files,
+ * aliases, functions and the environment; "[IO.StreamWriter]'a.tex'" opens one. The forms matched here are harmless.
  */
 const plainForms: Readonly<Record<string, RegExp>> = {
   assignment_expression: new RegExp(
@@ -81,19 +81,19 @@ const plainForms: Readonly<Record<string, RegExp>> = {
   variable: /^[$@](\{?((env|global|local|private|script|using|workflow):)?[^:]*|\W)$/i
 }
 
-/** The same amid the arguments of a command, where the grammar knows no such thing. */
+/** Finds such expressions among the arguments of a command, where the grammar doesn't parse them. */
 function effectOf(node: Node) {
   const { type, text, parent } = node
   if (type === "argument_list" && parent?.type === "command_elements")
     return `${node.previousSibling?.text.trim()}${text}`
   if (type === "comparison_operator" && /^-as$/i.test(text)) return parent?.text
   if (type !== "command_parameter" || !/^-\w+v/i.test(text)) return undefined
-  // The value of "-OutVariable" may name a file too.
+  // "-OutVariable" can write to a file too.
   const value = node.nextSibling?.nextSibling?.text ?? ""
   return value.includes(":") ? `${text} ${value}` : undefined
 }
 
-/** What the above looks like in a line that the grammar does not understand. */
+/** Matches expressions with effects in a line that could not be parsed. */
 export const mayAct = /(\.|::)[^\s.;|&()]*\(|\[[\w.[\]]+\]\s*['"‘-„$@(]|-as\b|[$@]\{?(?!env:)\w+:|\.\w+\s*[-+*/%]?=/i
 
 const word = ({ text }: Node) => wordOf(text.trim())
@@ -105,13 +105,13 @@ export function wordOf(plain: string): ShellWord {
   return { text: plain, value: provider(verbatim ?? expand(code)), code }
 }
 
-/** Quotes within a word are left out as well. */
+/** Removes all quotes, also those within a word, and resolves escapes. */
 const unquoted = (text: string) =>
   text.replace(/`(u\{([\da-f]+)\}|[^])|["'‘-„]/gi, (_, escaped: string = "", code?: string) =>
     code === undefined ? (/^[nr]$/.test(escaped) ? "\n" : escaped) : String.fromCodePoint(Number.parseInt(code, 16))
   )
 
-/** A path may name its kind of store before it. */
+/** Removes the provider from a path: "FileSystem::C:\a". */
 const provider = (text: string) => text.replace(/(?<=^|,)([\w.]+\\)?FileSystem::/gi, "")
 
 const expand = (text: string) =>
@@ -124,3 +124,60 @@ const expand = (text: string) =>
     .replace(/\$(PWD|\{PWD\})(?=$|[/\\])/gi, ".")
     .replace(/^~(?=$|[/\\])/, () => Path.home)
     .replace(/\$.*/s, unknown)
+
+/** Whether the grammar has missed a separator, which could hide the command after it. */
+export const hidesSeparator = (root: Node, line: string) =>
+  separatorsOf(line).some((index) => {
+    const { childCount, text, type } = root.descendantForIndex(index)!
+    return childCount > 0 ? type.startsWith("command") : !/^([\s;|&(){}$@]*|[\d*]>&\d)$/.test(text)
+  })
+
+const single = "['‘’‚‛]"
+const double = '["“”„]'
+const lineEnd = "(?:\\r\\n?|\\n)"
+
+/**
+ * The tokens of a line. PowerShell treats typographic quotes like plain ones. It doesn't run a line with an unclosed
+ * quote or parenthesis.
+ */
+const token = new RegExp(
+  [
+    // "--%" passes the rest of the line on unparsed.
+    "[^\\S\\r\\n]--%[^\\r\\n]*",
+    "`(?:\\r\\n|[^])",
+    `(?<=^|[\\s;|&({,=])@${single}[^\\S\\r\\n]*${lineEnd}(?:(?:[^]*?${lineEnd})?${single}@|[^]*)`,
+    `${single}(?:[^'‘’‚‛]|${single}{2})*${single}`,
+    "\\$\\{(?:`[^]|[^}`])*\\}?",
+    "<#(?:[^]*?#>|[^]*)",
+    "(?<=^|[\\s;|&(){},])#[^\\r\\n]*",
+    `@${double}[^\\S\\r\\n]*(?=${lineEnd})`,
+    "[^]"
+  ].join("|"),
+  "gy"
+)
+const inText = new RegExp("`[^]|" + `${double}{2}|\\$\\(|[^]`, "gy")
+const inLines = new RegExp("`[^]|" + `${lineEnd}${double}@|\\$\\(|[^]`, "gy")
+
+function separatorsOf(line: string): readonly number[] {
+  const found: number[] = []
+  /** The rules for the nested parentheses and strings around the current position. */
+  const around = [token]
+  for (let at = 0; at < line.length;) {
+    const rules = around.at(-1)!
+    rules.lastIndex = at
+    const [sign] = rules.exec(line)!
+    if (rules === token) {
+      if (/^\s--%/.test(sign)) for (const { index } of sign.matchAll(/[;|&]/g)) found.push(at + index)
+      else if (/^@["“”„]/.test(sign)) around.push(inLines)
+      else if (/^["“”„]/.test(sign)) around.push(inText)
+      else if (sign === "(") around.push(token)
+      else if (sign === ")" && around.length > 1) around.pop()
+      if (/^[;|&(){}\r\n]$/.test(sign) && line.slice(at, at + 2) !== "\r\n") found.push(at)
+    } else if (sign === "$(") {
+      around.push(token)
+      found.push(at + 1)
+    } else if (rules === inText ? /^["“”„]$/.test(sign) : /["“”„]@$/.test(sign)) around.pop()
+    at += sign.length
+  }
+  return found
+}

@@ -1,16 +1,17 @@
-// One command line from its start to its end, for the agent and for the user alike.
+// Runs one command line, for the agent's shell tool and for the user's own commands.
 
+import { isUtf8 } from "node:buffer"
 import { constants } from "node:os"
 import { Effect, Fiber, type PlatformError, Schema, Stream } from "effect"
 import type { ChildProcess, ChildProcessSpawner } from "effect/process"
 import { innermost } from "#server/runtime/error/text.ts"
+import { guessEncoding } from "#server/runtime/file/encoding.ts"
 import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/process/child-process.ts"
-import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 interface Watcher {
   readonly onOutput: (text: string) => Effect.Effect<void>
-  /** Gives the reason for which the command is stopped before its end. */
+  /** Completes when the command has to be stopped, with the reason. */
   readonly stopWhen: Effect.Effect<string>
 }
 
@@ -18,7 +19,7 @@ class CommandNotStarted extends Schema.TaggedError<CommandNotStarted>()("Command
   message: Schema.String
 }) {}
 
-/** The platform's error repeats the whole command, and one that is too long for the system would fill the conversation. */
+/** Shortens the error, because the platform's message repeats the whole command, which may be very long. */
 function notStarted(error: PlatformError.PlatformError) {
   const { message } = innermost(error)
   const isTooLong = /E2BIG|ENAMETOOLONG/.test(message)
@@ -26,7 +27,7 @@ function notStarted(error: PlatformError.PlatformError) {
   return new CommandNotStarted({ message: `The command was not started: ${reason}` })
 }
 
-/** Gives the exit code, or why the command was stopped. Interruption stops it too, with all that it has started. */
+/** Returns the exit code, or the reason if the command was stopped. Interruption stops the command and its children. */
 export const runCommand = Effect.fnUntraced(function* (
   { spawn }: AppProcess["Service"],
   command: ChildProcess.StandardCommand,
@@ -41,8 +42,8 @@ export const runCommand = Effect.fnUntraced(function* (
     isOver = true
     return stop
   })
-  // What the command leaves in the background goes on after it. Its output is read to the end, since a full or a
-  // broken pipe would stop it.
+  // Background processes that the command has started go on after it. Their output is still read, because a full or
+  // closed pipe would stop them.
   yield* child.unref
   const reading = yield* Stream.merge(decodeOutput(child.stdout), decodeOutput(child.stderr)).pipe(
     Stream.runForEach((text) => (isOver ? Effect.void : onOutput(text))),
@@ -52,7 +53,7 @@ export const runCommand = Effect.fnUntraced(function* (
   const end = yield* Effect.raceAllFirst([
     Effect.map(child.exitStatus, exitCode),
     stopWhen,
-    // Only fails: an output that can't be saved is not thrown away in silence.
+    // Never succeeds. Fails if the output can't be saved.
     Effect.andThen(Fiber.join(reading), Effect.never)
   ])
   if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
@@ -61,6 +62,38 @@ export const runCommand = Effect.fnUntraced(function* (
   return end
 }, Effect.scoped)
 
-/** As shells count: a command that a signal ended has 128 and the number of the signal. */
+/** Like shells, returns 128 plus the number of the signal for a command that was killed. */
 const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
   status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
+
+/** Longer output without white space is decoded without waiting for the end of a word. */
+const maxHeldBytes = 1024 * 1024
+
+/** Decodes the output of programs. Older Chinese programs print GB18030, even between lines in UTF-8. */
+const decodeOutput = <E, R>(bytes: Stream.Stream<Uint8Array, E, R>): Stream.Stream<string, E, R> =>
+  Stream.mapAccum(
+    bytes,
+    (): Buffer => Buffer.alloc(0),
+    (held, chunk) => {
+      const all = Buffer.concat([held, chunk])
+      const end = isUtf8(all) || all.length > maxHeldBytes ? all.length : wholeCharacters(all)
+      return [all.subarray(end), end === 0 ? [] : [decode(all.subarray(0, end))]]
+    },
+    { onHalt: (held) => (held.length === 0 ? [] : [decode(held)]) }
+  )
+
+/** Output can be split after white space: in both encodings, these bytes are never part of another character. */
+const wholeCharacters = (bytes: Buffer) => bytes.findLastIndex((byte) => byte <= 0x20) + 1
+
+function decode(bytes: Buffer) {
+  if (isUtf8(bytes)) return bytes.toString()
+  const lines = bytes
+    .toString("latin1")
+    .split("\n")
+    .map((line) => Buffer.from(line, "latin1"))
+  const guess = guessEncoding(
+    Buffer.concat([Buffer.from("\n"), ...lines.filter((line) => !isUtf8(line)), Buffer.from("\n")])
+  )
+  const other = new TextDecoder(guess)
+  return lines.map((line) => (isUtf8(line) ? line.toString() : other.decode(line))).join("\n")
+}

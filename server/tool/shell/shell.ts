@@ -1,4 +1,4 @@
-// Runs one command line in the user's shell.
+// The tool that runs a command line in the user's shell.
 
 import { platform } from "node:os"
 import { Effect, Schema, Semaphore } from "effect"
@@ -42,7 +42,7 @@ interface ShellRunInput {
   readonly timeoutMs: number
 }
 
-/** Says to the model why a command did not run. */
+/** The message is for the model. */
 class ShellError extends Schema.TaggedError<ShellError>()("ShellError", { message: Schema.String }) {}
 
 export const ShellTool = define(
@@ -82,7 +82,7 @@ export const ShellTool = define(
       return resultOf(command, end, yield* output.finish)
     })
 
-    // Of several commands in one reply, she is asked about the first one first.
+    // Commands of one reply are analysed in turn, so that the user is asked about the first one first.
     const oneAtATime = Semaphore.makeUnsafe(1)
     const judge = Effect.fnUntraced(function* ({ command, workdir = "" }: typeof parameterSchema.Type) {
       const instance = yield* currentInstance
@@ -106,9 +106,9 @@ export const ShellTool = define(
   })
 )
 
-/** `end` is the exit code, or why the command was stopped. */
+/** `end` is the exit code, or the reason if the command was stopped. */
 function resultOf(command: string, end: number | string, { text, outputPath, notice, preview }: FinishedOutput) {
-  // What fails says so itself; but where the output went into a log, the model would take silence for success.
+  // Programs usually print their errors. Without any output, the model would take a failure for success.
   const isSilentFailure = typeof end === "number" && end !== 0 && text.trim() === ""
   const note = isSilentFailure ? `The command ended with exit code ${end}.` : end
   const output = [

@@ -1,19 +1,25 @@
-// Some commands run others, which the rules must see too.
+// Finds the commands that other commands run, such as `sudo`, `find -exec` and `bash -c`. Rules apply to them too.
 
-import { bareName, nameOf, type ShellCommand, type ShellWord, statement } from "#server/tool/shell/command.ts"
-import type { ShellGrammar } from "#server/tool/shell/grammar.ts"
+import {
+  bareName,
+  nameOf,
+  type ShellCommand,
+  type ShellGrammar,
+  type ShellWord,
+  statement
+} from "#server/tool/shell/command.ts"
 
 interface WrappedCommands {
   readonly commands: readonly ShellCommand[]
-  /** Code that a shell will read. */
+  /** Code that a shell will run. */
   readonly lines: readonly ShellCode[]
-  /** That shell is the one of the line itself. */
+  /** Whether the current shell runs the code, as with `eval`. */
   readonly inSameShell: boolean
 }
 
 interface ShellCode {
   readonly code: string
-  /** That of the line itself, unless another is named. */
+  /** Defaults to that of the line itself. */
   readonly grammar?: ShellGrammar
 }
 
@@ -36,7 +42,7 @@ function commandOf(words: readonly ShellWord[]): readonly ShellCommand[] {
 
 const evaluators = new Set(["eval", "iex", "invoke-expression"])
 
-/** Programs that run their arguments: their options with a value, and how many arguments are their own. */
+/** Programs that run their arguments, with their options that take a value and the number of arguments of their own. */
 const runners: Readonly<Record<string, { readonly values?: string; readonly own?: number }>> = {
   arch: {},
   builtin: {},
@@ -66,7 +72,7 @@ const runners: Readonly<Record<string, { readonly values?: string; readonly own?
 
 function argumentsOf(name: string, args: readonly ShellWord[], isInCmd: boolean) {
   if (name === "start") {
-    // A first text in quotes is the title of the window.
+    // A quoted first argument is the title of the window.
     const named = isInCmd && args[0]?.text.startsWith('"') ? args.slice(1) : args
     const first = named.findIndex(({ value }) => value !== "" && !value.startsWith("/"))
     return first < 0 ? [] : [named.slice(first)]
@@ -79,7 +85,7 @@ function argumentsOf(name: string, args: readonly ShellWord[], isInCmd: boolean)
   return [args.slice(at + (runner.own ?? 0))]
 }
 
-/** `find` runs what stands between "-exec" and ";" or "+", and PowerShell's `%` a method of each thing. */
+/** `find` runs the words between "-exec" and ";" or "+". PowerShell's `%` can call a method of each item. */
 function found(name: string, args: readonly ShellWord[]) {
   if (/^(%|foreach(-object)?)$/.test(name)) {
     const method = args.slice(/^-m/i.test(args[0]?.value ?? "") ? 1 : 0)
@@ -123,14 +129,14 @@ function lineOf(name: string, args: readonly ShellWord[], input: string | undefi
 
 const splitting = /^(-\w*S|--split-string=?)/
 
-/** How many of the first arguments are options and their values. */
+/** Counts the options, with their values, at the beginning of the arguments. */
 function optionsIn(args: readonly ShellWord[], withValue: RegExp) {
   let at = 0
   while (/^[-+/]/.test(args[at]?.value ?? "")) at += withValue.test(args[at]!.value) ? 2 : 1
   return at
 }
 
-/** It knows its options by their first letters, and takes what follows them for code. */
+/** PowerShell accepts abbreviated options. The words after them are code. */
 function powershellCodeOf(args: readonly ShellWord[]): string {
   const at = args.findIndex(({ value }) => /^[-/]+(c(o(m.*)?)?|cwa|e(c|nc?.*)?)$/i.test(value))
   const first = optionsIn(args, /^[-/]+(ep|ex|v|w|o|inp|conf|set|cus|ps)/i)
@@ -139,10 +145,10 @@ function powershellCodeOf(args: readonly ShellWord[]): string {
   return /^[-/]+e/i.test(args[at]!.value) ? Buffer.from(code, "base64").toString("utf16le") : code
 }
 
-/** All that stands behind "/c", "/k" or "/r". Git Bash would take that for a drive, so people write "//c" there. */
+/** The code after "/c", "/k" or "/r". In Git Bash, "/c" would be a drive, so users write "//c" there. */
 function cmdLineOf(args: readonly ShellWord[], isInCmd: boolean): ShellCode | undefined {
   const line = args.map(({ text, code }) => (isInCmd ? text : code)).join(" ")
   const code = /^(?:\/\/?(?![ckr])\w(?::\w+)?\s*)*\/\/?[ckr]\s*(.*)$/is.exec(line)?.[1]
-  // It takes a pair of quotes around the whole away.
+  // cmd.exe removes quotes around the whole code.
   return code === undefined ? undefined : { code: code.replace(/^"(.*)"$/s, "$1"), grammar: "cmd" }
 }

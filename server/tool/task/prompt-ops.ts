@@ -1,10 +1,10 @@
-// What the task tool needs of the turn loop, which stands above it and hands this in with every call.
+// The functions of the turn loop that the task tool needs. The loop passes them in with every call.
 
 import type { Effect } from "effect"
 import type { RequestPart, StoredMessage } from "#common/message.ts"
 import type { PromptRequest } from "#common/prompt.ts"
 
-/** A "foreign" part was named by a model, a server or a program's output, and gets none of the user's privileges. */
+/** A "foreign" part was named by a model, a server or a program's output, not by the user, and gets no extra rights. */
 export type PromptPart = RequestPart & { readonly origin?: "foreign" }
 
 export interface PromptInput extends PromptRequest {
@@ -12,19 +12,19 @@ export interface PromptInput extends PromptRequest {
   readonly parts: readonly PromptPart[]
 }
 
-/** What a task in the background has to tell the session that started it. */
+/** The result of a background task, for the session that started it. */
 export interface Report {
   readonly sessionID: string
-  /** The answer that holds the task's call. */
+  /** The message that contains the call of the task tool. */
   readonly messageID: string
   readonly text: string
 }
 
 export interface PromptOps {
   readonly prompt: (input: PromptInput) => Effect.Effect<StoredMessage, Error>
-  /** The text, and a part for each file and agent that it names with "@". Names that are not `trusted` are foreign. */
+  /** Returns the text and a part for each file and agent named with "@". Those not named in `trusted` are foreign. */
   readonly resolvePromptParts: (text: string, trusted?: readonly string[]) => Effect.Effect<readonly PromptPart[]>
-  /** Lets the session go on from the report, as the user has last asked it to. */
+  /** Continues the session with the report, using the agent and model of the last prompt. */
   readonly report: (report: Report) => Effect.Effect<void, Error>
   readonly cancel: (sessionID: string) => Effect.Effect<void>
 }

@@ -1,7 +1,9 @@
-// Hands a piece of work to a subagent, which does it in a child session.
+// The tool that lets a subagent work on a task in a child session.
 
 import { Cause, Effect, Schema, Struct } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
+import { generateID } from "#common/identifier.ts"
+import type { StoredMessage, UserMessage } from "#common/message.ts"
 import type { PermissionRuleset } from "#common/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { editsNothing } from "#server/config/agent/built-in.ts"
@@ -11,11 +13,11 @@ import { latest } from "#server/history/latest.ts"
 import { redact } from "#server/history/redact.ts"
 import { Session } from "#server/history/session/session.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { define } from "#server/tool/define.ts"
 import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
-import { deriveSubagentSessionPermission, runSubagent, TaskError } from "#server/tool/task/subagent.ts"
 import {
   BACKGROUND_STARTED,
   BACKGROUND_UPDATED,
@@ -47,6 +49,9 @@ const background = Schema.optionalKey(
 )
 type Task = Schema.Struct.Type<typeof baseFields & { readonly background: typeof background }>
 
+/** The message is for the model. */
+class TaskError extends Schema.TaggedError<TaskError>()("TaskError", { message: Schema.String }) {}
+
 export const TaskTool = define(
   "task",
   Effect.gen(function* () {
@@ -74,7 +79,7 @@ export const TaskTool = define(
       const metadata = { sessionId: sessionID, parentSessionId: context.sessionID }
       yield* context.metadata({ title, metadata })
 
-      // A session has one job at most, which bears its identifier. More work for it joins the run that is going.
+      // A session has at most one job, with the session's id. A new prompt joins the job that is running.
       const work = runSubagent(ops, { sessionID, prompt: task.prompt, subagent, request: user })
       const isNew = yield* jobs.start({ id: sessionID, background: task.background === true, metadata }, work)
       if (!isNew && !(yield* jobs.extend(sessionID, work))) {
@@ -92,13 +97,13 @@ export const TaskTool = define(
         const output = renderOutput({ sessionID, state: "running", ...news })
         return { title, metadata: { ...metadata, background: true, jobId: sessionID }, output }
       }
-      // The user has stopped this session or the subagent's: the call ends like any other that is aborted.
+      // The user has stopped this session or the subagent's.
       if (end.status === "cancelled") return yield* Effect.interrupt
       if (end.status === "error") return yield* new TaskError({ message: end.text })
       return { title, metadata, output: renderOutput({ sessionID, state: "completed", text: end.text }) }
     })
 
-    /** The session that the task resumes, or a new one; in both the caller's rules hold as they are now. */
+    /** Returns the session to resume or a new one, with the permission rules that the caller has now. */
     const childSession = Effect.fnUntraced(function* (caller: ToolContext, task: Task, { name }: AgentInfo) {
       const parentID = caller.sessionID
       const own = fromConfig((yield* config.get()).agent?.[name]?.permission ?? {})
@@ -110,7 +115,7 @@ export const TaskTool = define(
         const title = `${task.description} (@${name} subagent)`
         return (yield* sessions.create({ parentID, title, agent: name, permission })).id
       }
-      // Any other identifier would let a model write into a conversation that is not its own.
+      // Only child sessions can be resumed: the model must not write to other conversations.
       const child = (yield* sessions.children(parentID)).find(({ id }) => id === task.task_id)
       if (child === undefined) {
         const message = `This session has no task ${task.task_id}. Leave task_id out to start a new one.`
@@ -120,7 +125,7 @@ export const TaskTool = define(
       return child.id
     })
 
-    /** Tells the caller how a task in the background has ended. */
+    /** Reports the result of a background task to the calling session. */
     const notify = Effect.fn("TaskTool.notify")(
       function* (ops: PromptOps, caller: ToolContext, sessionID: string, title: string) {
         const end = yield* jobs.wait(sessionID)
@@ -146,15 +151,15 @@ export const TaskTool = define(
 )
 
 /**
- * An agent that may change no file changes none through another, unless the user has written rules for the edits of
- * that one. Planning knows no such exception.
+ * An agent that may not edit files must not do so through a subagent either. Exception: the user has written edit rules
+ * for the subagent, and the caller is not the plan agent.
  */
 function readOnlyRules({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) {
   const isExempt = agent !== "plan" && about("edit", subagentsOwn).length > 0
   return evaluate("edit", "*", rules).action === "deny" && !isExempt ? editsNothing : []
 }
 
-/** Nobody is asked about an agent that the user has called for herself. That opens no other agent. */
+/** An agent that the user has named in the prompt needs no permission. Others do, even in the same turn. */
 const isChosenByUser = (name: string, { extra, messages }: ToolContext) =>
   extra.bypassAgentCheck === true &&
   messages.some(({ parts }) =>
@@ -162,3 +167,58 @@ const isChosenByUser = (name: string, { extra, messages }: ToolContext) =>
       (part) => (part.type === "agent" && part.name === name) || (part.type === "subtask" && part.agent === name)
     )
   )
+
+const subagentFailed = (sessionID: string, reason: string) =>
+  new TaskError({ message: `Subagent failed (task_id: ${sessionID}): ${reason}` })
+
+/** Inherits the parent's denials. Also denies subtasks and the todo list, unless the subagent has rules for them. */
+const deriveSubagentSessionPermission = (input: {
+  /** Only the rules written for this subagent, without those for all agents. */
+  readonly subagent: Pick<AgentInfo, "permission">
+  readonly parentSessionPermission: PermissionRuleset
+}): PermissionRuleset => [
+  ...input.parentSessionPermission.filter(
+    ({ permission, action }) => permission === "external_directory" || action === "deny"
+  ),
+  ...["todowrite", "task"]
+    .filter((name) => !input.subagent.permission.some(({ permission }) => permission === name))
+    .map((permission) => ({ permission, pattern: "*", action: "deny" as const }))
+]
+
+interface Assignment {
+  readonly sessionID: string
+  readonly prompt: string
+  readonly subagent: AgentInfo
+  /** The user message of the calling turn. Its disabled tools stay disabled; its model is the default. */
+  readonly request: UserMessage
+}
+
+/** Returns the last text of the subagent. Interruption cancels its session. */
+const runSubagent = Effect.fn("TaskTool.runSubagent")(
+  function* (ops: PromptOps, { sessionID, prompt, subagent, request }: Assignment) {
+    const { variant, ...chosen }: UserMessage["model"] = subagent.model ?? request.model
+    const answer = yield* ops
+      .prompt({
+        sessionID,
+        messageID: generateID("message"),
+        agent: subagent.name,
+        model: chosen,
+        ...(variant !== undefined && { variant }),
+        ...Struct.pick(request, ["tools"]),
+        parts: yield* ops.resolvePromptParts(prompt)
+      })
+      .pipe(Effect.mapError((error) => subagentFailed(sessionID, errorMessage(error))))
+    const failure = failureOf(answer)
+    if (failure !== undefined) return yield* subagentFailed(sessionID, failure)
+    return answer.parts.findLast((part) => part.type === "text")?.text ?? ""
+  },
+  (run, ops, { sessionID }) => Effect.onInterrupt(run, () => ops.cancel(sessionID))
+)
+
+function failureOf({ info, parts }: StoredMessage) {
+  // A run that is cancelled before its first step returns the user message.
+  if (info.role === "user") return "Aborted"
+  if (info.error !== undefined) return "message" in info.error.data ? info.error.data.message : info.error.name
+  const failed = parts.flatMap((part) => (part.type === "tool" && part.state.status === "error" ? [part.state] : []))
+  return failed.at(-1)?.error
+}

@@ -1,4 +1,4 @@
-// What the model reads about the task tool, and from it.
+// The texts of the task tool for the model.
 
 export const description = `Launches a new agent that works through a complex task of several steps on its own. You must say with subagent_type which agent that is.
 
@@ -42,7 +42,7 @@ interface Output {
   readonly text: string
 }
 
-/** The frame names the subagent's session, so that the caller can resume it. */
+/** Includes the id of the subagent's session, so that the caller can resume it. */
 export function renderOutput({ sessionID, state, summary, text }: Output) {
   const tag = state === "error" ? "task_error" : "task_result"
   return [

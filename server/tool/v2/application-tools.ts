@@ -1,4 +1,4 @@
-// Tools that the whole application adds to those of every location.
+// Tools that the application registers once for all locations.
 
 import { Context, Effect, Layer, type Scope } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -8,7 +8,7 @@ import { type InvalidToolNameError, register, type Registration, type ToolSet } 
 export class ApplicationTools extends Context.Service<
   ApplicationTools,
   {
-    /** Until the caller's scope closes. Of two tools with one name the newer holds. */
+    /** Registers tools until the caller's scope closes. If two have the same name, the newer one wins. */
     readonly register: (tools: ToolSet) => Effect.Effect<void, InvalidToolNameError, Scope.Scope>
     readonly entries: () => ReadonlyMap<string, Registration>
   }

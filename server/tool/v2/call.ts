@@ -1,4 +1,4 @@
-// What the tools of the second runtime have in common.
+// Helpers for the tools of the second runtime: registration, permissions and errors.
 
 import { Cause, Effect, Layer } from "effect"
 import type { AgentToolAlias, AgentToolName } from "#common/agent-tools.ts"
@@ -9,7 +9,7 @@ import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import type { ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
-/** Offers a tool to the models of a location, for as long as its services live. */
+/** Registers a tool in a location until its services are closed. */
 export const registering = <E, R>(
   name: AgentToolName | AgentToolAlias,
   make: Effect.Effect<ToolV2 | undefined, E, R>
@@ -28,11 +28,11 @@ export const callOf = ({ sessionID, assistantMessageID }: ToolContextV2): FileCa
 })
 
 interface Request extends Pick<PermissionAssertInput, "action" | "resources" | "save" | "metadata"> {
-  /** The resources are names of files in this folder: rules may also know them by their absolute paths. */
+  /** Set if the resources are file names relative to this folder, so that rules with absolute paths match them too. */
   readonly root?: string
 }
 
-/** Returns once the call may go on. */
+/** Checks the rules for a call and asks the user if necessary. Fails if the call is refused. */
 export const assertFor = (
   { sessionID, agent, assistantMessageID, toolCallID }: ToolContextV2,
   permission: PermissionV2["Service"],
@@ -46,8 +46,8 @@ export const assertFor = (
   })
 
 /**
- * Whatever goes wrong, the model is told only this, and the reason stands in the log. A `ToolFailure` of the call itself
- * is something that the model can mend, and stays as it is.
+ * Replaces any error by this message for the model, and logs the reason. A `ToolFailure` of the call itself stays as it
+ * is, because the model can do something about it.
  */
 export const failingAs =
   (message: string) =>
@@ -59,7 +59,7 @@ export const failingAs =
       return Effect.andThen(Effect.logInfo(message, cause), new ToolFailure({ message, error }))
     })
 
-/** Of these failures the model reads the reason: it can mend what is wrong with a patch or a text. */
+/** Passes the messages of these errors on to the model, which can correct its patch or text. */
 export const explaining = (...kinds: readonly (abstract new (...fields: never) => Error)[]) =>
   Effect.mapError(<E>(error: E) =>
     error instanceof Error && kinds.some((Kind) => error instanceof Kind)

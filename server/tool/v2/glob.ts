@@ -1,4 +1,4 @@
-// Finds the files of a location by their names.
+// The tool that finds files by name.
 
 import { join, resolve } from "node:path"
 import { Effect, Schema } from "effect"
@@ -25,7 +25,7 @@ const input = Schema.Struct({
   limit: Schema.optionalKey(Positive.annotate({ description: "Maximum results to return" }))
 })
 
-/** A model reads no more, and a location may be a whole disk. */
+/** More would not fit into a model's context, and a location can be a whole disk. */
 const mostFiles = 20_000
 
 export const globTool = LayerNode.makeLocationNode({

@@ -1,4 +1,4 @@
-// Finds lines in the files of a location, and in the saved outputs of tools.
+// The tool that searches in files and in the saved output of tools.
 
 import { basename, dirname, isAbsolute, join, relative, resolve } from "node:path"
 import { Effect, Schema } from "effect"
@@ -30,7 +30,7 @@ const input = Schema.Struct({
   )
 })
 
-/** A model reads no more, and any line of a data file may match. */
+/** More would not fit into a model's context, and every line of a data file may match. */
 const mostMatches = 5000
 
 export const grepTool = LayerNode.makeLocationNode({
@@ -73,7 +73,7 @@ function* make() {
         const folder = isFolder ? target : dirname(target)
         const { content: accept } = yield* rules.disclosureIn(folder)
         const matches = yield* search.grep({ ...args, path: isFile ? target : folder, limit, accept })
-        // Whoever sees a line of a file reads it.
+        // Showing a line of a file needs the permission to read it.
         const resources = [...new Set(matches.map(({ entry }) => entry.path))]
         yield* assertFor(context, permission, { action: "read", resources, save: ["*"], metadata, root: directory })
         return matches

@@ -1,9 +1,9 @@
-// The beginning and the end of a text that is too long to be shown whole.
+// Shortens a long text to its beginning and end.
 
 import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
 
-/** `tail` is empty when the whole text fits, or when there is room for a single line. */
+/** `tail` is empty if the whole text fits or `maxLines` is 1. */
 export function preview(text: string, maxLines: number, maxBytes: number) {
   const lines = text.split("\n")
   const isShort = lines.length <= maxLines
@@ -17,7 +17,7 @@ export function preview(text: string, maxLines: number, maxBytes: number) {
   }
 }
 
-/** The text's preview around a marker. It keeps both limits with the line breaks that set the marker apart. */
+/** Returns the beginning and end with a marker between them. The whole result stays within both limits. */
 export function boundedPreview(text: string, marker: string, maxLines: number, maxBytes: number) {
   const bytes = Buffer.from(marker)
   if (maxLines <= 4 || maxBytes <= bytes.length + 4) {
@@ -28,7 +28,7 @@ export function boundedPreview(text: string, marker: string, maxLines: number, m
   return [head, marker, ...(tail === "" ? [] : [tail])].join("\n\n")
 }
 
-/** Data of the same form, of about `length` characters: texts and lists end where there is no more room. */
+/** Shortens texts and lists in JSON data to about `length` characters in total. */
 export function excerpt(data: unknown, length: number) {
   let room = length
   const take = (value: unknown): unknown => {
@@ -42,7 +42,7 @@ export function excerpt(data: unknown, length: number) {
   return take(data)
 }
 
-/** The nearest place in a direction at which no character is cut. */
+/** Moves an offset in the given direction until it doesn't split a UTF-8 character. */
 function characterStart(bytes: Buffer, at: number, step: 1 | -1) {
   let start = at
   while (start > 0 && start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start += step

@@ -1,9 +1,9 @@
-// How tools get into a registry, whether it is that of a location or that of the whole application.
+// Validates tools for the registries of a location and of the whole application.
 
 import { Effect, Schema } from "effect"
 import type { ToolV2 } from "#server/tool/v2/tool.ts"
 
-/** Made anew each time that a tool is registered: it tells a stale call from a current one. */
+/** A new object for each registration. Its identity tells whether a call was made for the current tool. */
 export interface Registration {
   readonly tool: ToolV2
 }
@@ -18,7 +18,7 @@ export class InvalidToolNameError extends Schema.TaggedError<InvalidToolNameErro
   }
 }
 
-/** Either all of the tools or none. */
+/** Registers all tools or none. */
 export const register = <A, E, R>(
   tools: ToolSet,
   add: (registrations: ReadonlyMap<string, Registration>) => Effect.Effect<A, E, R>
@@ -26,7 +26,7 @@ export const register = <A, E, R>(
   Effect.gen(function* () {
     const names = Object.keys(tools)
     if (names.length === 0) return
-    // No provider takes others.
+    // Providers reject other names.
     const invalid = names.find((name) => !/^[\w-]{1,64}$/.test(name))
     if (invalid !== undefined) return yield* new InvalidToolNameError({ name: invalid })
     yield* add(new Map(Object.entries(tools).map(([name, tool]) => [name, { tool }])))

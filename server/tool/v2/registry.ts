@@ -1,4 +1,4 @@
-// The tools of a location, and the calls that a model makes of them.
+// The tools of a location. Selects them for a model and runs its calls.
 
 import { Context, Effect, Layer, type Scope } from "effect"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
@@ -19,16 +19,16 @@ interface ModelCall extends Omit<ToolContextV2, "toolCallID"> {
 
 export interface SettledCall {
   readonly result: ToolResultValue
-  /** Within the limits. Absent when the result is an error. */
+  /** The output, shortened to the limits. Absent if the result is an error. */
   readonly output?: ToolOutput
-  /** The files that hold what was too long. */
+  /** The files with the full output, if it was shortened. */
   readonly outputPaths?: readonly string[]
 }
 
-/** The tools as they were when a model was told of them. */
+/** The tools that were offered in a request to a model. */
 export interface MaterializedTools {
   readonly definitions: readonly ToolDefinition[]
-  /** Fails where the step can't go on; what the model can do something about is an error in the result. */
+  /** Errors that the model can react to are returned as a result. All others fail and end the step. */
   readonly settle: (call: ModelCall) => Effect.Effect<SettledCall, StorageError | Error>
 }
 
@@ -37,9 +37,9 @@ type Register = (tools: ToolSet) => Effect.Effect<void, InvalidToolNameError, Sc
 export class ToolRegistryV2 extends Context.Service<
   ToolRegistryV2,
   {
-    /** Until the caller's scope closes. Of two tools with one name the newer holds. */
+    /** Registers tools until the caller's scope closes. If two have the same name, the newer one wins. */
     readonly register: Register
-    /** The tools that these rules don't forbid altogether. */
+    /** Returns the tools that the rules don't disable. */
     readonly materialize: (rules?: PermissionRulesetV2) => Effect.Effect<MaterializedTools>
   }
 >()("@kestrune/v2/ToolRegistry") {
@@ -51,7 +51,7 @@ export class ToolRegistryV2 extends Context.Service<
   })
 }
 
-/** What the location's own tools see of the registry. */
+/** The part of the registry that tools need to register themselves. */
 export class ToolsV2 extends Context.Service<ToolsV2, { readonly register: Register }>()("@kestrune/v2/Tools") {
   static readonly layer = Layer.effect(
     ToolsV2,
@@ -67,7 +67,7 @@ export class ToolsV2 extends Context.Service<ToolsV2, { readonly register: Regis
 function* make() {
   const application = yield* ApplicationTools
   const store = yield* ToolOutputStore
-  /** Every registration of a name, the newest last. */
+  /** All registrations by name, the newest last. */
   const local = new Map<string, readonly Registration[]>()
 
   const current = () =>

@@ -1,4 +1,4 @@
-// A tool of the second runtime: typed on both sides, with data for clients and a text for the model.
+// The tools of the second runtime. Their output has a schema and becomes data for clients and text for models.
 
 import { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -7,37 +7,37 @@ import { type ToolContent, ToolOutput } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { fromSchema } from "#server/tool/schema.ts"
 
-/** Which call a tool works for. */
+/** Identifies the call that a tool works for. */
 export interface ToolContextV2 {
   readonly sessionID: string
   readonly agent: string
-  /** The message that holds the call. */
+  /** The message that contains the call. */
   readonly assistantMessageID: string
-  /** The model's own name for the call. */
+  /** The model's id for the call. */
   readonly toolCallID: string
-  /** Shows who watches how far the call is. Each time is stored, so it should be seldom and short. */
+  /** Reports progress to clients. Each report is stored, so keep them few and short. */
   readonly progress?: (structured: JsonRecord) => Effect.Effect<unknown>
 }
 
 type ModelPart =
   | { readonly type: "text"; readonly text: string }
-  /** `data` is in Base64. */
+  /** `data` is Base64. */
   | { readonly type: "media"; readonly mime: string; readonly data: string; readonly name?: string }
 
 type Codec<Value, Encoded = unknown> = Schema.Codec<Value, Encoded>
 
-/** The projections see the output as it is encoded. */
+/** `toStructuredOutput` and `toModelOutput` get the encoded output. */
 interface Declaration<Input, Output, Encoded, Structured> {
   readonly description: string
-  /** The action by which rules switch the tool off, where that is not its name. */
+  /** The action in permission rules that disable the tool. Defaults to its name. */
   readonly permission?: string
   readonly input: Codec<Input>
   readonly output: Codec<Output, Encoded>
-  /** The data for clients, where they are not the output itself. */
+  /** The schema of the data for clients. Defaults to that of the output. */
   readonly structured?: Codec<Structured>
   readonly toStructuredOutput?: (call: { readonly input: Input; readonly output: Encoded }) => Structured
   readonly toModelOutput?: (call: { readonly input: Input; readonly output: Encoded }) => readonly ModelPart[]
-  /** The model is told of a `ToolFailure`; any other failure ends the step. */
+  /** A `ToolFailure` is reported to the model. Any other error ends the step. */
   readonly execute: (input: Input, context: ToolContextV2) => Effect.Effect<Output, Error>
 }
 
@@ -47,7 +47,7 @@ interface Behaviour {
   readonly settle: (input: unknown, context: ToolContextV2) => Effect.Effect<ToolOutput, Error>
 }
 
-/** Only the registry looks into it: it has no name of its own. */
+/** Opaque except for the registry, which also gives the tool its name. */
 export class ToolV2 {
   readonly #behaviour: Behaviour
 

@@ -1,4 +1,4 @@
-// The tools that every location has.
+// The built-in tools of every location.
 
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { globTool } from "#server/tool/v2/glob.ts"
@@ -13,7 +13,7 @@ import { webFetchTool } from "#server/tool/v2/web/fetch.ts"
 import { webSearchTool } from "#server/tool/v2/web/search.ts"
 import { writeTool } from "#server/tool/v2/write.ts"
 
-/** In the order in which models are told of them. */
+/** In the order in which they are offered to models. */
 export const locationTools = LayerNode.group([
   questionTool,
   shellTool,

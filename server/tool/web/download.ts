@@ -1,4 +1,4 @@
-// One request of a web tool, with a bound on its answer.
+// HTTP requests of the web tools, with limits on size and time.
 
 import { Effect, Schema, Stream } from "effect"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
@@ -6,16 +6,16 @@ import { send } from "#server/runtime/send.ts"
 
 export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
 
-/** Says to the model why there is no answer. */
+/** The message is for the model. */
 export class WebError extends Schema.TaggedError<WebError>()("WebError", { message: Schema.String }) {}
 
-/** The answer's head. The connection ends with the scope, whether or not the body was read. */
+/** Returns the response before its body is read. The connection is closed with the scope. */
 export const request = Effect.fnUntraced(function* (url: string, init: RequestInit) {
   const signal = yield* Effect.abortSignal
   return yield* Effect.tryPromise({ try: () => send(url, { ...init, signal }), catch: networkError })
 })
 
-/** The body of an answer that tells of success. */
+/** Fails unless the status is a success. */
 export const readBody = Effect.fnUntraced(function* ({ ok, status, statusText, headers, body }: Response) {
   if (!ok) return yield* new WebError({ message: `Request failed with status ${status} ${statusText}`.trim() })
   if (Number.parseInt(headers.get("content-length") ?? "", 10) > MAX_RESPONSE_SIZE) return yield* tooLarge()
@@ -30,7 +30,7 @@ export const readBody = Effect.fnUntraced(function* ({ ok, status, statusText, h
   return Buffer.concat(chunks)
 })
 
-/** Bounds a whole exchange: a server that sends slowly or without end can't hold the call. */
+/** Limits the time of request and response together, so that a slow or endless response can't block the call. */
 export const within =
   (ms: number) =>
   <A, E, R>(exchange: Effect.Effect<A, E, R>) =>
@@ -41,6 +41,6 @@ export const within =
 
 const tooLarge = () => new WebError({ message: "Response too large (exceeds 5MB limit)" })
 
-/** The outer error only says that the request failed. */
+/** Uses the innermost error, because the outer one only says that the request failed. */
 const networkError = (error: unknown) =>
   new WebError({ message: `Request failed: ${errorMessage(error instanceof Error ? innermost(error) : error)}` })

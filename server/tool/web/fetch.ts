@@ -1,4 +1,4 @@
-// Reads one page or file from the web.
+// The tool that fetches a web page or file.
 
 import { Clock, Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -89,7 +89,7 @@ interface Asker<E> {
   readonly rules: PermissionRuleset
 }
 
-/** Asks for the address, and again where a redirect leads into the user's own network. */
+/** Asks for permission before the request, and again if a redirect leads into the user's own network. */
 export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   { ask, rules }: Asker<E>,
   args: JsonRecord & { readonly url: string },
@@ -103,13 +103,13 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     const begun = yield* Clock.currentTimeMillis
     const answer = yield* exchange(address, accept).pipe(within(leftMs))
-    // The time in which the user is asked doesn't count.
+    // Waiting for the user's answer doesn't count towards the timeout.
     leftMs -= (yield* Clock.currentTimeMillis) - begun
     if (!("location" in answer)) return answer
-    // A header comes as one character a byte, and Chinese sites send their paths unescaped.
+    // Chinese sites send unescaped UTF-8 paths, but headers are decoded as Latin-1.
     const next = URL.parse(Buffer.from(answer.location, "latin1").toString(), address)?.href ?? ""
     if (!isWebAddress(next)) return yield* new WebError({ message: `Redirected to no web address: ${answer.location}` })
-    // Else any site that forwards its visitors would lead around a prohibition.
+    // Without this check, any redirecting site could be used to reach a denied address.
     if (evaluate("webfetch", next, rules).action === "deny") {
       return yield* new WebError({ message: `Redirected to ${next}, which a rule of the user forbids.` })
     }
@@ -121,7 +121,7 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   return yield* new WebError({ message: "Too many redirects" })
 })
 
-/** An "always" opens the whole web, but of the user's own network only the site that she was asked about. */
+/** "Always" allows the whole web, but in the user's own network only the site in question. */
 function askFor(url: string, isInOwnNetwork: boolean, args: JsonRecord): ToolAsk {
   if (!isInOwnNetwork) return { permission: "webfetch", patterns: [url], always: ["*"], metadata: args }
   const { origin } = new URL(url)
@@ -143,7 +143,7 @@ const get = Effect.fnUntraced(function* (url: string, accept: string) {
       headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
     })
   const first = yield* getAs(browser)
-  // Some sites challenge whoever claims to be a browser and is none, and let an honest program in.
+  // Cloudflare challenges programs that claim to be a browser, but lets some through that don't.
   const isChallenge = first.status === 403 && first.headers.get("cf-mitigated") === "challenge"
   return isChallenge ? yield* getAs("kestrune") : first
 })

@@ -1,11 +1,11 @@
-// Which addresses lie on this computer or in the user's own network: a page of the web has no business there.
+// Detects addresses on this computer or in the user's own network, to which web pages must not redirect the agent.
 
 import { lookup } from "node:dns/promises"
 import { BlockList, isIPv6 } from "node:net"
 import { isLoopback } from "#common/loopback.ts"
 
 const ranges = new BlockList()
-// Not 198.18.0.0/15, from where some proxies give an address to every name of the web.
+// Without 198.18.0.0/15, from which some proxies assign an address to every public host name.
 for (const [address, length] of [
   ["0.0.0.0", 8],
   ["10.0.0.0", 8],
@@ -23,7 +23,7 @@ for (const [address, length] of [
 ] as const)
   ranges.addSubnet(address, length, "ipv6")
 
-/** Also finds names that stand for such an address. An unknown name leads nowhere. */
+/** Resolves host names too. Returns false for a name that can't be resolved. */
 export async function isInOwnNetwork(url: string, findAddresses = findAll) {
   const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, "") ?? ""
   if (host === "" || isLoopback(host)) return host !== ""

@@ -1,16 +1,16 @@
-// What a model reads of a page from the web.
+// Decodes web pages and converts them to Markdown or plain text for the model.
 
 import { isUtf8 } from "node:buffer"
 import { TextDecoder } from "node:util"
 import { runInNewContext } from "node:vm"
 import { readableText } from "#server/runtime/file/encoding.ts"
 
-/** Converting holds up the whole server, and its time grows with the square of a page's depth or length. */
+/** Conversion blocks the whole server, and its time is quadratic in a page's depth or length. */
 const conversionLimitMs = 1500
 
-/** In the encoding that the header or the page itself names: many Chinese sites still use GBK. */
+/** Uses the encoding that the header or the page declares. Many Chinese sites still use GBK. */
 export function decodePage(body: Buffer, contentType: string) {
-  // Converted sites often keep their old label. A few bytes may be valid UTF-8 by chance, but hardly as Chinese.
+  // Converted sites often still declare their old encoding. Its bytes are hardly ever valid UTF-8 with Chinese letters.
   if (isUtf8(body) && /\p{Script=Han}/u.test(body.toString())) return readableText(body)
   const inHeader = /charset\s*=\s*["']?([\w-]+)/i.exec(contentType)
   const inPage = /<(?:meta|\?xml)\s[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(
@@ -20,18 +20,18 @@ export function decodePage(body: Buffer, contentType: string) {
   return decoder === undefined ? readableText(body) : decoder.decode(body)
 }
 
-/** Servers that know nothing of their files call all of them Latin-1 or UTF-8: there the bytes tell more. */
+/** Ignores Latin-1 and UTF-8, which many servers declare for all files. The encoding is then guessed from the bytes. */
 function decoderFor(label: string) {
   if (/^(iso-8859-1|us-ascii|utf-?8)$/i.test(label)) return undefined
   try {
-    // Pages that say GB2312 or GBK also hold characters that only their successor has.
+    // Pages declared as GB2312 or GBK may contain characters that only their successor GB18030 has.
     return new TextDecoder(/^gb/i.test(label) ? "gb18030" : label)
   } catch {
     return undefined
   }
 }
 
-/** A page that is too much for it comes as plain text. */
+/** Returns plain text if the conversion takes too long. */
 export async function convertHTMLToMarkdown(html: string) {
   const { default: Turndown } = await import("turndown")
   const style = {
@@ -74,5 +74,5 @@ export async function extractTextFromHTML(html: string) {
   return text.trim()
 }
 
-/** Throws when the limit is reached; nothing else can stop code that never yields. */
+/** Throws when the time limit is reached. Only `vm` can stop synchronous code. */
 const inTime = <A>(work: () => A): A => runInNewContext("work()", { work }, { timeout: conversionLimitMs })

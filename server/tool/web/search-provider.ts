@@ -1,4 +1,4 @@
-// The outside services that search the web. Each is one tool of a hosted MCP server.
+// The web search services. Each is called as a tool of a hosted MCP server.
 
 import { Effect, Option, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -25,7 +25,7 @@ type Caller = Pick<ToolContext, "sessionID" | "extra">
 
 interface Service {
   readonly label: string
-  /** The environment variables that hold its address and its key. */
+  /** The environment variables with the service's address and key. */
   readonly addressVariable: string
   readonly keyVariable: string
   readonly authorize: (key: string) => { readonly query?: string; readonly headers?: Record<string, string> }
@@ -65,13 +65,13 @@ export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = 
 export const webSearchEnabled = (providerID: string, { exa = false, parallel = false }: WebSearchSwitches = {}) =>
   providerID === "kestrune" || providerID === "kestrune-go" || exa || parallel
 
-/** Those whose address is known. */
+/** The providers whose address is set in the environment. */
 export const readyProviders = () =>
   (["exa", "parallel"] as const).filter((name) =>
     URL.canParse(process.env[webSearchProviders[name].addressVariable] ?? "")
   )
 
-/** The provider that the user's environment names, or the only one that is set up. */
+/** The provider chosen in the environment, or the only one that is set up. */
 function chosenProvider(): WebSearchProvider | undefined {
   const name = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
   if (name === "exa" || name === "parallel") return name
@@ -79,7 +79,7 @@ function chosenProvider(): WebSearchProvider | undefined {
   return others.length === 0 ? only : undefined
 }
 
-/** Where nobody has chosen, a session stays with one of them. */
+/** Without a choice, sessions are distributed by their id, so that each one keeps its provider. */
 export function selectWebSearchProvider(sessionID: string, switches: WebSearchSwitches): WebSearchProvider {
   const chosen = chosenProvider()
   if (chosen !== undefined) return chosen
@@ -90,7 +90,7 @@ export function selectWebSearchProvider(sessionID: string, switches: WebSearchSw
 const fnv1a = (text: string) =>
   text.split("").reduce((hash, unit) => Math.imul(hash ^ unit.charCodeAt(0), 0x01000193), 0x811c9dc5) >>> 0
 
-/** Fails when nobody has set the service up. */
+/** Fails if the service is not set up. */
 export function addressOf(provider: WebSearchProvider) {
   const { label, addressVariable } = webSearchProviders[provider]
   const address = process.env[addressVariable] ?? ""
@@ -99,7 +99,7 @@ export function addressOf(provider: WebSearchProvider) {
     : Effect.fail(new WebError({ message: `${label} is not set up: ${addressVariable} has to hold its address.` }))
 }
 
-/** The service's text; nothing when it has none. */
+/** Returns the service's text, or undefined if it found nothing. */
 export const callProvider = Effect.fnUntraced(function* (
   provider: WebSearchProvider,
   search: WebSearch,
@@ -129,7 +129,7 @@ const Payload = Schema.Union([
   Schema.Struct({ error: Schema.Struct({ message: Schema.String }) })
 ])
 
-/** The answer is one JSON text, or server-sent events. A refusal is no search without results. */
+/** Parses the answer, which is JSON or server-sent events. Fails for errors, which are not the same as no results. */
 const parseResponse = Effect.fn("McpWebSearch.parseResponse")(function* (body: string) {
   const decode = Schema.decodeOption(Schema.fromJsonString(Payload))
   const events = body.split("\n").flatMap((line) => (line.startsWith("data: ") ? [line.slice(6)] : []))

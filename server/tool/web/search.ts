@@ -1,4 +1,4 @@
-// Searches the web.
+// The tool that searches the web.
 
 import { Effect, Schema } from "effect"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -55,7 +55,7 @@ export const WebSearchTool = define(
       const { query } = args
       const provider = selectWebSearchProvider(context.sessionID, { exa, parallel })
       const { label } = webSearchProviders[provider]
-      // Before the user is asked for a search that can't be made.
+      // Fails before the user is asked if the provider is not set up.
       yield* addressOf(provider)
       yield* context.metadata({ title: `${label} "${query}"`, metadata: { provider } })
       yield* context.ask({ permission: "websearch", patterns: [query], always: ["*"], metadata: { ...args, provider } })

@@ -1,4 +1,4 @@
-// Where a write would really land, and what it needs permission for. Nothing is written here.
+// Resolves the path of a write to the real file, and finds out what permission it needs. Writes nothing.
 
 import { basename, dirname, isAbsolute, join, relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
@@ -9,7 +9,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { absolutePath, landing } from "#server/tool/external-directory.ts"
 
-/** For an escape, `path` is what the caller gave, else it is absolute. */
+/** `path` is as the caller passed it for the two escapes, and absolute otherwise. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
   path: Schema.String,
   reason: Schema.Literals(["relative_escape", "location_escape", "non_directory_ancestor"])
@@ -20,14 +20,14 @@ class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathEr
 }
 
 export interface WriteTarget {
-  /** The real path; the file need not exist. */
+  /** The real path. The file need not exist. */
   readonly canonical: string
-  /** How permissions name it: relative to the location, or absolute outside of it, with "/" everywhere. */
+  /** The name in permission rules, always with "/": relative to the location, or absolute if it is outside. */
   readonly resource: string
 }
 
 export interface ResolvedTarget extends WriteTarget {
-  /** What has to be allowed first, for a target outside of the location. */
+  /** The permission that is needed first if the target is outside the location. */
   readonly externalDirectory?: {
     readonly action: "external_directory"
     readonly directory: string
@@ -40,8 +40,8 @@ export class LocationMutation extends Context.Service<
   LocationMutation,
   {
     /**
-     * A relative path counts from the location. Outside of it, only absolute paths are accepted.
-     * With `keepsLink` a link is not followed: a deletion means the link, not the file that it leads to.
+     * Relative paths start at the location. Paths outside of it must be absolute. With `keepsLink`, the path itself is
+     * not followed if it is a link: a deletion removes the link, not its target.
      */
     readonly resolve: (
       path: string,
@@ -68,7 +68,7 @@ function* make() {
   const { directory } = yield* Location
   const root = yield* fs.realPath(directory)
 
-  /** The folder in which the path lies, or the nearest one that exists. */
+  /** Returns the path itself if it is a folder, or else the nearest existing folder above it. */
   const folderOf = Effect.fnUntraced(function* (absolute: string, canonical: string) {
     const exists = (path: string) =>
       fs.stat(path).pipe(Effect.catchReasons("PlatformError", { NotFound: () => missing, BadResource: () => missing }))
@@ -93,11 +93,11 @@ function* make() {
         keepsLink ? join(await landing(dirname(absolute)), basename(absolute)) : landing(absolute)
       )
       const folder = yield* folderOf(absolute, canonical)
-      // By whatever name the location is reached, its rules hold.
+      // Compares real paths, so that links to the location's own files are inside too.
       if (contains(root, canonical)) return { canonical, resource: slashed(relative(root, canonical)) || "." }
       if (isWithin) return yield* new PathError({ path, reason: "location_escape" })
 
-      // With "always", all of the root folder would be the whole disk.
+      // For a file in the root folder, "always" must not allow the whole disk.
       const resource = slashed(dirname(folder) === folder ? canonical : join(folder, "*"))
       return {
         canonical,

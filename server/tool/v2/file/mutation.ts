@@ -1,4 +1,4 @@
-// Every change that a tool of the second runtime makes to a file. Once begun, none can be interrupted.
+// Changes files for the tools of the second runtime. A write that has begun can't be interrupted.
 
 import { dirname } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
@@ -40,8 +40,8 @@ export class FileMutationV2 extends Context.Service<
   {
     readonly write: (input: Write) => Mutation<"write">
     /**
-     * A text in the place of another keeps that one's encoding, byte-order mark and line ends. It is refused when the file
-     * has changed since the conversation saw it last, or since `agree`, which lets the change pass, was asked.
+     * Replaces a text and keeps its encoding, byte-order mark and line endings. `agree` asks for permission. Fails if
+     * the file has changed since the model last read it, or while `agree` was running.
      */
     readonly writeTextPreservingBom: <Denied = never>(input: {
       readonly call: FileCall
@@ -54,7 +54,7 @@ export class FileMutationV2 extends Context.Service<
       input: Write & { readonly expected: Uint8Array }
     ) => Mutation<"write", StaleContentError>
     readonly remove: (input: { readonly target: WriteTarget }) => Mutation<"remove">
-    /** Changes all of the files or none, once `agree` has let the changes pass. */
+    /** Changes all files or none, after `agree` has succeeded. */
     readonly change: <E, Denied>(input: {
       readonly call: FileCall
       readonly paths: readonly string[]
@@ -130,7 +130,7 @@ function* make() {
   })
 }
 
-/** `work` tells whether the file was there before. */
+/** `work` returns whether the file existed before. */
 const alone = <Operation, E>(
   { canonical, resource }: WriteTarget,
   operation: Operation,

@@ -1,4 +1,4 @@
-// What has to be allowed before a tool may change files.
+// Asks for the permissions that a tool needs before it changes files.
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -13,7 +13,7 @@ interface Asking {
   readonly permission: PermissionV2["Service"]
 }
 
-/** First of all the folders outside of the location, each once. */
+/** Asks for each folder outside the location once. Call this before `assertEdit`. */
 export const assertFolders = Effect.fnUntraced(function* (
   { context, permission }: Asking,
   targets: readonly ResolvedTarget[]
@@ -22,7 +22,7 @@ export const assertFolders = Effect.fnUntraced(function* (
   for (const folder of folders.values()) yield* assertFor(context, permission, externalDirectoryPermission(folder))
 })
 
-/** Then the files themselves. Settings are asked for apart: who writes them can allow himself anything. */
+/** Asks for the files. Settings files need a second permission, because an agent could grant itself rights in them. */
 export const assertEdit = Effect.fnUntraced(function* (
   { context, permission }: Asking,
   resources: readonly string[],

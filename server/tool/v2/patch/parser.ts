@@ -1,4 +1,4 @@
-// The patch format, read to the letter: what fits nowhere makes the whole patch invalid.
+// A strict parser for the patch format: a line that can't be interpreted makes the whole patch invalid.
 
 import { Result } from "effect"
 import {
@@ -18,7 +18,7 @@ export const parsePatchHunks = (patch: string): Parsed<readonly PatchHunk[]> =>
   Result.gen(function* () {
     const lines = stripHeredoc(patch.trim()).split(/\r?\n/)
     const begin = lines.findIndex((line) => line.trim() === "*** Begin Patch")
-    // A line that stays in a file may read the same.
+    // The last marker counts, because a context line may contain the same text.
     const end = lines.findLastIndex((line) => line.trim() === "*** End Patch")
     if (begin === -1 || end < begin) return yield* fail("Invalid patch format: missing Begin/End markers")
 
@@ -28,7 +28,7 @@ export const parsePatchHunks = (patch: string): Parsed<readonly PatchHunk[]> =>
     return hunks
   })
 
-/** Takes the lines of the first hunk away from the rest, as the others do with theirs. */
+/** Parses the first hunk. Like the functions below, removes its lines from `rest`. */
 function takeHunk(rest: string[]): Parsed<PatchHunk> {
   const header = rest.shift()!
   const [, action, written = ""] = /^\*\*\* (Add|Delete|Update) File:(.*)$/.exec(header) ?? []

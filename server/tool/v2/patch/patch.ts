@@ -1,4 +1,4 @@
-// Changes several files by one patch: all of them or none.
+// The tool that applies a patch to several files: to all of them or none.
 
 import { Effect, Schema } from "effect"
 import { VcsFileDiff } from "#common/vcs.ts"
@@ -60,7 +60,7 @@ function* make() {
         for (const { canonical } of targets.values()) {
           if (yield* rules.isDenied("edit", canonical)) return yield* Effect.fail(new Error(`No edits of ${canonical}`))
         }
-        // Whether a quotation is found in a file spells it out, and a move would give it a name that may be read.
+        // Updates need read access too: a patch could reveal the content of a file, or move it where it may be read.
         for (const { type, path } of hunks) {
           const { name } = yield* rules.disclosureIn(targets.get(path)!.canonical)
           if (type === "update" && !name("")) return yield* Effect.fail(new Error(`${path} may not be read`))
@@ -92,7 +92,7 @@ function* make() {
   })
 }
 
-/** How a change is told to clients. */
+/** The description of a change for clients. */
 function patchFile(change: FileChange, nameOf: (path: string) => string) {
   const { patch, additions, deletions } = diffOf({ ...change, path: nameOf(change.path) })
   const status = change.before === undefined ? "added" : change.after === undefined ? "deleted" : "modified"

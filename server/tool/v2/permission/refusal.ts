@@ -1,4 +1,4 @@
-// What the model reads of a refusal, in the words of the first runtime.
+// Explains refused permissions to the model with the same messages as the first runtime.
 
 import { Effect } from "effect"
 import {
@@ -14,14 +14,14 @@ import {
   PermissionDeclinedError
 } from "#server/tool/v2/permission/error.ts"
 
-/** A model that runs a command or changes files has to know that the user said no, and what she wants instead. */
+/** Used by tools whose refusal the model has to understand, with the user's feedback. */
 export const explainingRefusal = <A, E, R>(call: Effect.Effect<A, E, R>) =>
   Effect.mapError(call, (error) => {
-    const told = inFirstWords(error)
+    const told = firstRuntimeError(error)
     return told === undefined ? error : new ToolFailure({ message: told.message, error })
   })
 
-function inFirstWords(error: unknown) {
+function firstRuntimeError(error: unknown) {
   if (error instanceof PermissionDeclinedError) return new PermissionRejectedError()
   if (error instanceof PermissionCorrectedError) return new Corrected({ feedback: error.feedback })
   if (error instanceof PermissionBlockedError) return new PermissionDeniedError({ ruleset: firstForm(error.rules) })

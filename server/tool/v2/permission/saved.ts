@@ -1,4 +1,4 @@
-// What the user has approved for good, by project.
+// The permissions that the user has granted with "always", by project.
 
 import { Context, Effect, Layer } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -11,9 +11,9 @@ import type { Location } from "#server/runtime/location.ts"
 export class PermissionSaved extends Context.Service<
   PermissionSaved,
   {
-    /** Without a project, those of all projects. */
+    /** Lists those of all projects if no project is given. */
     readonly list: (input?: { readonly projectID?: string }) => Effect.Effect<readonly SavedPermission[]>
-    /** What is approved already stays as it is. */
+    /** Ignores permissions that are saved already. */
     readonly add: (input: {
       readonly projectID: string
       readonly action: string
@@ -31,8 +31,8 @@ export class PermissionSaved extends Context.Service<
 }
 
 /**
- * The project under which a location's approvals are kept. All folders outside of repositories share one project, and
- * what was approved in one of them must not hold in the others.
+ * The key under which a location's approvals are saved. All folders outside of repositories share one project, so their
+ * keys include the folder: an approval must not apply to the others.
  */
 export const approvalScope = ({ directory, project }: Location["Service"]) =>
   project.id === globalID ? `${globalID}:${directory}` : project.id

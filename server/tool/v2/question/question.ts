@@ -1,4 +1,4 @@
-// Questions that a tool of the second runtime asks the user, and waits for.
+// Lets tools of the second runtime ask the user questions and wait for the answers.
 
 import { Context, Effect, Exit, Layer, Schema } from "effect"
 import type { QuestionRequest } from "#common/question.ts"
@@ -53,7 +53,7 @@ function* make() {
       asked: (request) => events.publish(AskEvent.QuestionAsked, request, { location }),
       replied: (reply) => events.publish(AskEvent.QuestionReplied, reply, { location }),
       rejected: (rejected) => events.publish(AskEvent.QuestionRejected, rejected, { location }),
-      // Clients hear that the whole run was interrupted.
+      // No event, because clients are told that the whole run was interrupted.
       withdrawn: () => Effect.void
     },
     rejection,

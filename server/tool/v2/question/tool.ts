@@ -30,7 +30,7 @@ function* make() {
         failingAs("Permission denied: question")
       )
       const { sessionID, assistantMessageID: messageID, toolCallID: callID } = context
-      // Dismissed questions end the step: the model must not go on by guessing.
+      // A dismissed question ends the step, so that the model doesn't go on by guessing.
       return { answers: yield* desk.ask({ sessionID, questions, tool: { messageID, callID } }) }
     })
   })

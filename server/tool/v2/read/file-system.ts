@@ -1,4 +1,4 @@
-// Pages of files and folders, for the read tool of the second runtime.
+// Reads files and folders in pages, for the read tool of the second runtime.
 
 import { basename, extname, join, sep } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
@@ -9,17 +9,10 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
 import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
 import { DEFAULT_READ_LIMIT, maxMediaBytes } from "#server/tool/read/read.ts"
-import {
-  BinaryFileError,
-  MediaIngestLimitError,
-  OffsetOutOfRangeError,
-  PathKindError,
-  type ReadRefusal
-} from "#server/tool/v2/read/error.ts"
 
 const Positive = Schema.Int.check(Schema.isGreaterThan(0))
 
-/** The largest page, in lines or entries, and the one that comes without a wish. */
+/** The maximum and default size of a page, in lines or entries. */
 export const MAX_READ_LINES = DEFAULT_READ_LIMIT
 
 const pageFields = { truncated: Schema.Boolean, next: Schema.optionalKey(Positive) }
@@ -45,7 +38,7 @@ interface PageInput {
   readonly limit?: number
 }
 
-/** A picture or a PDF, which models can look at. */
+/** An image or a PDF, which models can view. */
 interface Media {
   readonly type: "media"
   readonly mime: string
@@ -53,25 +46,61 @@ interface Media {
   readonly bytes: Uint8Array
 }
 
-/** An office file. No provider takes it, so there are no bytes to it. */
+/** An office document. It has no data, because no provider accepts such files. */
 interface OfficeDocument {
   readonly type: "document"
   readonly mime: string
 }
 
+// The messages of these errors are for the model.
+const resource = Schema.String
+
+class BinaryFileError extends Schema.TaggedError<BinaryFileError>()("ReadTool.BinaryFileError", { resource }) {
+  override get message() {
+    return `Cannot read binary file: ${this.resource}`
+  }
+}
+
+class MediaIngestLimitError extends Schema.TaggedError<MediaIngestLimitError>()("ReadTool.MediaIngestLimitError", {
+  resource,
+  maximumBytes: Schema.Int
+}) {
+  override get message() {
+    return `Media exceeds ${this.maximumBytes} byte ingestion limit: ${this.resource}`
+  }
+}
+
+class OffsetOutOfRangeError extends Schema.TaggedError<OffsetOutOfRangeError>()("ReadTool.OffsetOutOfRangeError", {
+  offset: Schema.Int
+}) {
+  override get message() {
+    return `Offset ${this.offset} is out of range`
+  }
+}
+
+class PathKindError extends Schema.TaggedError<PathKindError>()("ReadTool.PathKindError", {
+  resource,
+  expected: Schema.Literals(["a file", "a file or directory"])
+}) {
+  override get message() {
+    return `Path is not ${this.expected}: ${this.resource}`
+  }
+}
+
+type ReadRefusal = BinaryFileError | MediaIngestLimitError | OffsetOutOfRangeError | PathKindError
 type Reading<A> = Effect.Effect<A, ReadRefusal | PlatformError.PlatformError>
 
 export class ReadToolFileSystem extends Context.Service<
   ReadToolFileSystem,
   {
     readonly inspect: (path: string) => Reading<"file" | "directory">
-    /** `resource` is the name by which the model knows the file. */
+    /** `resource` is the file's name in error messages for the model. */
     readonly read: (
       path: string,
       resource: string,
       page?: PageInput & { readonly maxBytes?: number }
     ) => Reading<TextPage | Media | OfficeDocument>
-    /** Directories first. Links that lead out of the directory are left out. */
+    /** Lists directories first, and leaves out links that lead out of the directory. */
     readonly list: (
       path: string,
       page?: PageInput & { readonly accept?: (name: string) => boolean }
@@ -90,7 +119,7 @@ function* make() {
   const fs = yield* FSUtil
   const withFiles = Effect.provideService(FSUtil, fs)
 
-  /** Nothing for what is no file and no directory, or lies elsewhere. */
+  /** Returns undefined for devices and for links that lead out of the folder. */
   const entryOf = Effect.fnUntraced(
     function* (folder: string, name: string) {
       const real = yield* fs.realPath(join(folder, name))

@@ -1,12 +1,12 @@
 interface ShellRun {
-  /** Absent when the command did not end by itself. */
+  /** Absent if the command was stopped. */
   readonly exit?: number
-  /** It was stopped by its time limit. */
+  /** Whether the time limit stopped the command. */
   readonly timeout: boolean
   readonly warnings?: readonly string[]
 }
 
-/** What closes the output of a command. */
+/** The summary for the model after the output of a command. */
 export const modelOutput = ({ exit, timeout, warnings = [] }: ShellRun) =>
   [
     ...(warnings.length > 0 ? ["Warnings:", ...warnings.map((warning) => `- ${warning}`), ""] : []),

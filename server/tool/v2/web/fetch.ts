@@ -1,4 +1,4 @@
-// Reads one page of text from the web.
+// The tool that fetches a web page or text file.
 
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -67,7 +67,7 @@ function* make() {
   })
 }
 
-/** Headers are often wrong, or missing; so the first bytes have a say too. */
+/** Returns why a file is refused, or undefined for text. Checks the first bytes too: headers are often wrong. */
 export function refusalOf(body: Uint8Array, contentType: string) {
   const mime = contentType.replace(/;.*/s, "").trim().toLowerCase()
   const kind = fileKind("", body.subarray(0, SAMPLE_BYTES))

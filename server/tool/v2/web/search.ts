@@ -1,4 +1,4 @@
-// Searches the web.
+// The tool that searches the web.
 
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -17,7 +17,7 @@ export const webSearchTool = LayerNode.makeLocationNode({
   dependencies: [PermissionV2.node, RuntimeFlags.node, ToolsV2.node]
 })
 
-/** There is no tool where there is no service to ask. */
+/** Returns undefined, so that the tool isn't offered, if no search service is set up. */
 function* make() {
   const { enableExa: exa, enableParallel: parallel } = yield* RuntimeFlags
   const permission = yield* PermissionV2

@@ -2,7 +2,7 @@ import { For } from "solid-js"
 import { Exhibit, Row } from "#renderer/gallery/exhibit.tsx"
 import { AppIcon, openInAppIcons } from "#renderer/kit/icon/app-icon.tsx"
 import { editorIcons } from "#renderer/kit/icon/editor-icons.ts"
-import { FileIcon, FileVisual } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon, FileVisual } from "#renderer/kit/icon/file-icon.tsx"
 import { Glyph, Icon } from "#renderer/kit/icon/icon.tsx"
 import { icons } from "#renderer/kit/icon/icons.ts"
 

@@ -1,7 +1,7 @@
 import { createSignal, For } from "solid-js"
 import { Exhibit } from "#renderer/gallery/exhibit.tsx"
 import { RadioGroup } from "#renderer/kit/control/radio-group.tsx"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { Collapsible, Disclosure } from "#renderer/kit/panel/collapsible.tsx"

@@ -2,7 +2,6 @@ import { createEffect, createSignal, type JSX, onCleanup, onMount, Show, splitPr
 import { Portal } from "solid-js/web"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { canScrollKey, ownScrollKey, type ScrollKey } from "#renderer/kit/scroll/keys.ts"
-import { scrollTopFromThumbPointer, thumbGeometry } from "#renderer/kit/scroll/thumb.ts"
 import "./scroll-view.css"
 
 type ElementSource = HTMLElement | (() => HTMLElement | undefined) | undefined
@@ -199,3 +198,36 @@ function createThumb(
 }
 
 const resolve = (source: ElementSource) => (typeof source === "function" ? source() : source)
+
+const trackPadding = 8
+const minimumThumbHeight = 32
+
+type Viewport = Pick<Element, "scrollTop" | "scrollHeight" | "clientHeight">
+
+/** Returns the height and the position of the thumb in pixels, or undefined if the content fits. */
+function thumbGeometry({ scrollTop, scrollHeight, clientHeight }: Viewport, containerHeight = 0) {
+  if (scrollHeight <= clientHeight) return
+  const track = (containerHeight || clientHeight) - 2 * trackPadding
+  const height = Math.max((clientHeight / scrollHeight) * track, minimumThumbHeight)
+  const travel = track - height
+  return { height, top: trackPadding + within((scrollTop / (scrollHeight - clientHeight)) * travel, travel) }
+}
+
+function scrollTopFromThumbPointer(drag: {
+  pointer: number
+  viewportTop: number
+  grabOffset: number
+  /** The height of the track's element. */
+  clientHeight: number
+  /** The height of the viewport, if that is another element. */
+  scrollClientHeight?: number
+  scrollHeight: number
+  thumbHeight: number
+}) {
+  const travel = drag.clientHeight - 2 * trackPadding - drag.thumbHeight
+  if (travel <= 0) return 0
+  const offset = within(drag.pointer - drag.viewportTop - trackPadding - drag.grabOffset, travel)
+  return (offset / travel) * Math.max(0, drag.scrollHeight - (drag.scrollClientHeight ?? drag.clientHeight))
+}
+
+const within = (offset: number, travel: number) => Math.max(0, Math.min(offset, travel))

@@ -1,5 +1,7 @@
 // A font setting is the name that the user typed; the empty text stands for the font that we ship.
 
+import { onCleanup, onMount } from "solid-js"
+
 export const sansDefault = "Inter"
 export const monoDefault = "JetBrains Mono"
 export const terminalDefault = monoDefault
@@ -19,3 +21,29 @@ function family(stored: string | undefined, fallback: string) {
 
 // In quotes, a generic family would mean a font of that name.
 const quote = (name: string) => (/^(serif|sans-serif|monospace|system-ui)$/i.test(name) ? name : `"${name}"`)
+
+/**
+ * Loads the fonts of the first page and the first answer while the page is idle, so that text doesn't change its layout
+ * when they arrive.
+ */
+export function Font() {
+  onMount(() => {
+    const idle = requestIdleCallback(() => {
+      for (const [family, text] of Object.entries(samples))
+        document.fonts.load(`1em "${family}"`, text).catch((error) => console.warn(`Could not load ${family}`, error))
+    })
+    onCleanup(() => cancelIdleCallback(idle))
+  })
+  return null
+}
+
+/**
+ * Chinese fonts are split into ranges by frequency. These words contain characters of the ranges that academic texts
+ * need most.
+ */
+const samples = {
+  "Inter Variable": "a",
+  "JetBrains Mono Variable": "a",
+  "Noto Sans SC Variable": "的研究方法与数据分析，文献综述、摘要及结论。假设检验显著；审稿编译引用（逻辑阐释）梳理",
+  "Noto Serif SC Variable": "今天，从哪一段写起？我的文档知识库"
+}

@@ -1,5 +1,6 @@
 // Applies a theme to the page, and caches it for public/theme-preload.js, which colours the page at the next start.
 
+import { writePreference } from "#renderer/kit/preference.ts"
 import { DEFAULT_THEME } from "#renderer/kit/theme/catalogue/ids.ts"
 import { type Mode, type ThemeFile, themeToCss } from "#renderer/kit/theme/theme.ts"
 import { resolveThemeVariant } from "#renderer/kit/theme/tokens/classic.ts"
@@ -42,26 +43,7 @@ export const themeRule = (selector: string, theme: ThemeFile, mode: Mode) => `${
 /** The default theme is in the style sheet, so it needs no cache. */
 export function cacheThemeVariants(theme: ThemeFile) {
   for (const mode of ["light", "dark"] as const)
-    write(STORAGE_KEYS[mode], theme.id === DEFAULT_THEME ? undefined : declarations(theme, mode))
-}
-
-export function read(key: string) {
-  try {
-    return localStorage.getItem(key)
-  } catch (error) {
-    console.warn(`Could not read ${key}`, error)
-    return null
-  }
-}
-
-/** If storage is full or denied, the choice lasts until the window closes. */
-export function write(key: string, value: string | undefined) {
-  try {
-    if (value === undefined) localStorage.removeItem(key)
-    else localStorage.setItem(key, value)
-  } catch (error) {
-    console.warn(`Could not store ${key}`, error)
-  }
+    writePreference(STORAGE_KEYS[mode], theme.id === DEFAULT_THEME ? undefined : declarations(theme, mode))
 }
 
 function declarations(theme: ThemeFile, mode: Mode) {

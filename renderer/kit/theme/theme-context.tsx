@@ -1,10 +1,11 @@
 import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { readPreference, writePreference } from "#renderer/kit/preference.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
 import { DEFAULT_THEME, isKnownTheme, normalize, themeIDs } from "#renderer/kit/theme/catalogue/ids.ts"
-import { applyThemeCss, cacheThemeVariants, read, STORAGE_KEYS, write } from "#renderer/kit/theme/page-theme.ts"
+import { applyThemeCss, cacheThemeVariants, STORAGE_KEYS } from "#renderer/kit/theme/page-theme.ts"
 import type { ColorScheme, Mode, ThemeFile } from "#renderer/kit/theme/theme.ts"
 
 interface ThemeProps {
@@ -25,16 +26,16 @@ export function useTheme() {
 }
 
 function createTheme(props: ThemeProps) {
-  const stored = read(STORAGE_KEYS.theme)
+  const stored = readPreference(STORAGE_KEYS.theme)
   const initial = normalize(stored) ?? normalize(untrack(() => props.defaultTheme)) ?? DEFAULT_THEME
-  if (stored && stored !== initial) write(STORAGE_KEYS.theme, initial)
+  if (stored && stored !== initial) writePreference(STORAGE_KEYS.theme, initial)
 
   const [themes, setThemes] = createSignal<Readonly<Record<string, ThemeFile>>>({ [DEFAULT_THEME]: defaultTheme })
   const [state, update] = createState<{
     themeId: string
     scheme: ColorScheme
     preview: { themeId?: string; scheme?: ColorScheme }
-  }>({ themeId: initial, scheme: toScheme(read(STORAGE_KEYS.scheme)), preview: {} })
+  }>({ themeId: initial, scheme: toScheme(readPreference(STORAGE_KEYS.scheme)), preview: {} })
   const systemMode = createSystemMode()
   const modeOf = (scheme: ColorScheme) => (scheme === "system" ? systemMode() : scheme)
   const available = (id: string) => isKnownTheme(id) || Object.hasOwn(themes(), id)
@@ -78,7 +79,7 @@ function createTheme(props: ThemeProps) {
       if (state.themeId !== id) return
       if (!theme) return giveUp(id)
       cacheThemeVariants(theme)
-      if (options.store) write(STORAGE_KEYS.theme, id)
+      if (options.store) writePreference(STORAGE_KEYS.theme, id)
     })
   }
 
@@ -96,7 +97,7 @@ function createTheme(props: ThemeProps) {
 
   function setColorScheme(scheme: ColorScheme) {
     update((draft) => (draft.scheme = scheme))
-    write(STORAGE_KEYS.scheme, scheme)
+    writePreference(STORAGE_KEYS.scheme, scheme)
   }
 
   function previewTheme(requested: string) {

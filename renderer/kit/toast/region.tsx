@@ -1,11 +1,22 @@
-import { createEffect, createMemo, For, Index, on, onMount, Show } from "solid-js"
+import {
+  createComputed,
+  createEffect,
+  createMemo,
+  createSignal,
+  For,
+  Index,
+  on,
+  onCleanup,
+  onMount,
+  Show
+} from "solid-js"
 import { Portal } from "solid-js/web"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { createSwipe, createLifetime } from "#renderer/kit/toast/leaving.ts"
-import { createToastPile, type ToastPile } from "#renderer/kit/toast/pile.ts"
-import { dismissToast, type Toast, type ToastAction, toasts } from "#renderer/kit/toast/toast.ts"
+import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { dismissToast, type Toast, type ToastAction, type ToastOptions, toasts } from "#renderer/kit/toast/toast.ts"
 import "./region.css"
 
 const variantIcons = { default: undefined, success: "circle-check", error: "circle-alert" } as const
@@ -113,4 +124,112 @@ const isSecondary = ({ variant, onClick }: ToastAction) => (variant ? variant ==
 function pulse(card: Element) {
   if (matchMedia("(prefers-reduced-motion: reduce)").matches) return
   card.animate({ scale: [1, 1.025, 1] }, { duration: 160, easing: "ease-out" })
+}
+
+const defaultDurationMs = 5000
+const swipeThreshold = 45
+
+/** Counts only time in which the toast can be read, and starts again when the toast is repeated. */
+function createLifetime(options: () => ToastOptions, onOver: () => void, held: () => boolean) {
+  const isVisible = createPageVisibility()
+
+  const stopped = createMemo(() => held() || !isVisible())
+  createEffect(
+    on(options, ({ persistent, duration = defaultDurationMs }) => {
+      if (persistent || duration === Infinity) return
+      let remainingMs = duration
+      createEffect(() => {
+        if (stopped()) return
+        const since = performance.now()
+        const timer = setTimeout(onOver, remainingMs)
+        onCleanup(() => {
+          clearTimeout(timer)
+          remainingMs -= performance.now() - since
+        })
+      })
+    })
+  )
+}
+
+/** Swipes go downwards only. A drag that selects text is no swipe. */
+function createSwipe(onSwiped: () => void) {
+  const [distance, setDistance] = createSignal(0)
+  const [active, setActive] = createSignal(false)
+
+  function start(press: PointerEvent & { currentTarget: HTMLElement; target: Element }) {
+    if (press.button !== 0 || press.target.closest("button")) return
+    const card = press.currentTarget
+    const listeners = new AbortController()
+    const selecting = () => Boolean(getSelection()?.toString()) && card.contains(getSelection()?.anchorNode ?? null)
+    const move = ({ clientY }: PointerEvent) => setDistance(selecting() ? 0 : Math.max(0, clientY - press.clientY))
+    const end = ({ type }: PointerEvent) => {
+      listeners.abort()
+      setActive(false)
+      if (type === "pointerup" && distance() >= swipeThreshold) onSwiped()
+      else setDistance(0)
+    }
+    setActive(true)
+    window.addEventListener("pointermove", move, listeners)
+    window.addEventListener("pointerup", end, listeners)
+    window.addEventListener("pointercancel", end, listeners)
+  }
+
+  return { distance, active, start }
+}
+
+type ToastPile = ReturnType<typeof createToastPile>
+
+const gap = 12
+const leavingMs = 200
+
+/** Tracks the position of each toast in the pile, and whether the pile is spread. */
+function createToastPile() {
+  const [drawn, setDrawn] = createSignal<readonly Toast[]>([])
+  const [heights, updateHeights] = createState<Record<number, number>>({})
+  const [expanded, setExpanded] = createSignal(false)
+  let list: HTMLElement | undefined
+
+  const review = () => setExpanded(toasts().length > 0 && Boolean(list?.matches(":hover, :has(:focus-visible)")))
+
+  createComputed(
+    on(toasts, (open, before = []) => {
+      setDrawn((shown) => [...open.filter((toast) => !shown.includes(toast)), ...shown])
+      for (const gone of before.filter((toast) => !open.includes(toast))) setTimeout(remove, leavingMs, gone)
+    })
+  )
+
+  function remove(gone: Toast) {
+    setDrawn((shown) => shown.filter((toast) => toast !== gone))
+    // Removing an element under the pointer, or with the focus, fires no event.
+    review()
+  }
+
+  const heightOf = (toast: Toast | undefined) => (toast && heights[toast.id]) ?? 0
+
+  return {
+    drawn,
+    expanded,
+    frontHeight: () => heightOf(toasts()[0]),
+    attach(element: HTMLElement) {
+      list = element
+      for (const type of ["pointerenter", "pointerleave", "focusin", "focusout"]) element.addEventListener(type, review)
+    },
+    /** Measures the toast until the calling component is disposed. */
+    measure(toast: Toast, element: HTMLElement) {
+      const observer = new ResizeObserver(() => note())
+      const note = () => updateHeights((draft) => (draft[toast.id] = element.offsetHeight))
+      note()
+      observer.observe(element)
+      onCleanup(() => {
+        observer.disconnect()
+        updateHeights((draft) => delete draft[toast.id])
+      })
+    },
+    /** Returns how many toasts are in front of this one, and their total height when the pile is spread. */
+    place(toast: Toast) {
+      const index = toasts().indexOf(toast)
+      const inFront = toasts().slice(0, index)
+      return index < 0 ? undefined : { index, offset: inFront.reduce((sum, each) => sum + heightOf(each) + gap, 0) }
+    }
+  }
 }

@@ -2,7 +2,7 @@
 
 import { type Accessor, createComputed, createMemo, createSignal, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+import { readPreference, writePreference } from "#renderer/kit/preference.ts"
 import { createJumps } from "#renderer/latex/canvas/jumps.ts"
 import type { LatexEditorCommands, LatexSourceSelection } from "#renderer/latex/editor/props.ts"
 import type { PdfZoom } from "#renderer/latex/pdf/pdf-controller.ts"

@@ -1,7 +1,7 @@
 import { For, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 

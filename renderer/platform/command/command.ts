@@ -1,13 +1,15 @@
 // The page's commands: what menus, the palette, slash words and shortcut keys can run.
 
-import { type Accessor, createMemo, onCleanup, untrack } from "solid-js"
+import { type Accessor, createEffect, createMemo, onCleanup, untrack } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { createRegistry } from "#renderer/kit/registry.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
-import { useRememberedCommands } from "#renderer/platform/command/remembered.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 
 type CommandSource = "slash" | "palette" | "keybind"
 
@@ -75,7 +77,7 @@ function createCommands() {
   }
 
   function runShortcut(event: KeyboardEvent) {
-    if (!handlingKeys || isSpokenFor(event)) return
+    if (!handlingKeys || belongsElsewhere(event)) return
     for (const option of registered().toReversed()) {
       if (option.disabled || !matchKeybind(parseKeybind(effectiveKeybind(option.id, option)), event)) continue
       event.preventDefault()
@@ -123,7 +125,7 @@ const OPEN_DIALOG = '[data-dialog-layer] [role="dialog"][data-expanded]'
 /**
  * Whether a key belongs to an input method, a control that has handled it, an open dialog, or text that is being typed.
  */
-function isSpokenFor(event: KeyboardEvent) {
+function belongsElsewhere(event: KeyboardEvent) {
   if (event.defaultPrevented || isComposing(event)) return true
   // Windows reports AltGr, which types characters, as Ctrl and Alt.
   if (event.ctrlKey && event.getModifierState?.("AltGraph")) return true
@@ -134,4 +136,36 @@ function isSpokenFor(event: KeyboardEvent) {
   if (target.closest("[data-dialog-layer]") || document.querySelector(OPEN_DIALOG)) return true
   const typing = target.isContentEditable || target.matches("input, textarea, select")
   return typing && !event.ctrlKey && !event.metaKey && !event.altKey && !/^F\d+$/.test(event.key)
+}
+
+interface Remembered {
+  version: string
+  commands: Record<string, { title: string; keybind: string }>
+}
+
+/**
+ * Returns the commands that earlier runs of this version have listed. Those of a conversation are registered only when
+ * one is opened, and until then the shortcut settings would offer their keys as free.
+ */
+function useRememberedCommands(registered: Accessor<readonly CommandDescription[]>) {
+  const { version } = usePlatform()
+  const [stored, update, ready] = persisted<Remembered>(Persist.global("command.catalog.v1"), { version, commands: {} })
+  const commands = () => (stored.version === version ? stored.commands : {})
+
+  function isNews({ id, title, keybind = "", hidden }: CommandDescription) {
+    const known = commands()[id]
+    return !hidden && (known?.title !== title || known.keybind !== keybind)
+  }
+
+  createEffect(() => {
+    const listed = ready() ? registered() : []
+    const news = untrack(() => listed.filter(isNews))
+    if (news.length === 0) return
+    update((draft) => {
+      if (draft.version !== version) Object.assign(draft, { version, commands: {} })
+      for (const { id, title, keybind = "" } of news) draft.commands[id] = { title, keybind }
+    })
+  })
+
+  return (): CommandDescription[] => Object.entries(commands()).map(([id, command]) => ({ id, ...command }))
 }

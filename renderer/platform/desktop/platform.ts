@@ -2,15 +2,15 @@
 
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
-import { createFileAbilities } from "#renderer/platform/desktop/desktop-files.ts"
-import { createBridgeDraftStore, createBridgeStore } from "#renderer/platform/desktop/storage.ts"
+import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { showSystemNotification } from "#renderer/platform/notification.ts"
 import { detectOS } from "#renderer/platform/os.ts"
-import type { Platform } from "#renderer/platform/platform.ts"
-import { storesByName } from "#renderer/platform/storage/named-store.ts"
+import type { DesktopAbilities, Platform } from "#renderer/platform/platform.ts"
+import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
+import { type NamedStore, storesByName } from "#renderer/platform/storage/named-store.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { version } from "../../../package.json"
 
@@ -106,3 +106,83 @@ function followFullscreen(api: DesktopApi, signal: AbortSignal) {
   api.getWindowFullscreen().then(setFullscreen, failed("ask whether the window fills the screen"))
   return fullscreen
 }
+
+// prettier-ignore
+const ATTACHMENT_EXTENSIONS = [
+  "png", "jpg", "jpeg", "gif", "webp", "pdf",
+  "txt", "md", "markdown", "rst", "tex", "bib", "sty", "cls", "bst", "typ", "ris", "enw", "log",
+  "csv", "tsv", "json", "jsonl", "xml", "yaml", "yml", "toml", "ini", "html", "css", "ipynb",
+  "py", "r", "rmd", "qmd", "m", "jl", "do", "sas", "sps", "sql", "sh", "js", "jsx", "ts", "tsx",
+  "c", "h", "cc", "cpp", "hpp", "cs", "f90", "go", "java", "rs"
+]
+
+/** Picks, opens and pastes files of this computer. */
+function createFileAbilities(api: DesktopApi) {
+  const pickedPaths = new WeakMap<File, string>()
+
+  return {
+    openDirectoryPickerDialog: (options) =>
+      api.openDirectoryPicker({ multiple: options?.multiple ?? false, title: options?.title }),
+
+    async openAttachmentPickerDialog({ multiple = false, title, defaultPath, extensions }, onFiles) {
+      const filter = extensions ?? ATTACHMENT_EXTENSIONS
+      const picked = await api.openFilePicker({ multiple, title, defaultPath, extensions: filter })
+      if (!picked) return
+      const readable = picked.files.map(({ path, name, size }) => ({
+        name,
+        size,
+        async read() {
+          const file = new File([await api.readPickedFile(picked.token, path)], name)
+          pickedPaths.set(file, path)
+          return file
+        }
+      }))
+      try {
+        await onFiles(readable)
+      } finally {
+        await api.releasePickedFiles(picked.token).catch(failed("release the picked files"))
+      }
+    },
+
+    getPathForFile: (file) => pickedPaths.get(file) ?? api.getPathForFile(file),
+    saveFilePickerDialog: (options) => api.saveFilePicker({ title: options?.title, defaultPath: options?.defaultPath }),
+    openLocalFile: (url) => void api.openLocalFile(url).catch(failed("open the file")),
+    revealPath: api.revealPath,
+    checkAppExists: api.checkAppExists,
+
+    async openPath(path, application) {
+      if (!application || detectOS() !== "windows") return api.openPath(path, application)
+      const program = await api.resolveAppPath(application).catch(failed(`find ${application}`))
+      return api.openPath(path, program ?? undefined)
+    },
+
+    async readClipboardImage() {
+      const image = await api.readClipboardImage().catch(failed("read the clipboard"))
+      return image ? new File([image.buffer], `pasted-image-${Date.now()}.png`, { type: "image/png" }) : null
+    }
+  } satisfies Partial<DesktopAbilities>
+}
+
+/** The page's access to a store of the main process. */
+const createBridgeStore = (api: DesktopApi, name: string): NamedStore => ({
+  getItem: (key) => api.storeGet(name, key),
+  setItem: (key, text) => api.storeSet(name, key, text),
+  changeItem: (key, change) => api.storeChange(name, key, change),
+  removeItem: (key) => api.storeDelete(name, key),
+  clear: () => api.storeClear(name),
+  subscribe: subscribeTo(api, name)
+})
+
+const createBridgeDraftStore = (api: DesktopApi) =>
+  createDraftStore({
+    get: api.draftGet,
+    set: api.draftSet,
+    change: api.draftChange,
+    subscribe: subscribeTo(api, DRAFT_STORAGE),
+    remove: api.draftDelete,
+    putBlob: async (blob) => api.draftBlobPut(await blob.arrayBuffer()),
+    getBlob: (id) => api.draftBlobGet(id).then((bytes) => bytes && new Blob([bytes]))
+  })
+
+const subscribeTo = (api: DesktopApi, store: string) => (key: string, listener: (text: string | null) => void) =>
+  api.onStoreChanged((change) => change.store === store && change.key === key && listener(change.value))

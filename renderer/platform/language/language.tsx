@@ -13,7 +13,7 @@ import {
   LOCALES,
   normalizeLocale
 } from "#renderer/platform/language/locale.ts"
-import { showStorageFailures } from "#renderer/platform/storage/notice.ts"
+import { showStorageFailures } from "#renderer/platform/storage/failure.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 
 declare module "#renderer/kit/language/texts.ts" {

@@ -2,7 +2,6 @@ import { type Accessor, createMemo, createRenderEffect, createSignal, onCleanup 
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { monoFontFamily, sansFontFamily } from "#renderer/kit/style/fonts.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { DEFAULT_SETTINGS, type SettingsRecord } from "#renderer/platform/settings/record.ts"
 import { shouldEnableNewLayout } from "#renderer/platform/settings/version.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
@@ -101,4 +100,42 @@ function applyFont(property: string, family: Accessor<string>) {
   const { style } = document.documentElement
   createRenderEffect(() => style.setProperty(property, family()))
   onCleanup(() => style.removeProperty(property))
+}
+
+type SettingsRecord = typeof DEFAULT_SETTINGS
+
+const DEFAULT_SETTINGS = {
+  general: {
+    newLayoutDesigns: true,
+    releaseNotes: true,
+    showReasoningSummaries: true,
+    shellToolPartsExpanded: false,
+    editToolPartsExpanded: false,
+    showCustomAgents: false,
+    showFileTree: true,
+    showGit: true,
+    showNavigation: true,
+    showSearch: true,
+    showStatus: true,
+    showTerminal: true,
+    mobileTitlebarPosition: "top" as "top" | "bottom",
+    agentVisibilityInitialized: false,
+    /** Set if the installation is older than the workbench layout. */
+    oldLayoutEligible: false,
+    newInterfaceNoticeDismissed: false,
+    tabsToastPending: false
+  },
+  /** An empty string means the font that we ship. */
+  appearance: { font: "", uiFont: "", terminalFont: "" },
+  /** By command id. "none" means that the user has removed the shortcut. */
+  keybinds: {} as Record<string, string>,
+  notifications: { agent: true, permissions: true, errors: true },
+  sounds: {
+    agent: "staplebops-01",
+    agentEnabled: true,
+    permissions: "staplebops-02",
+    permissionsEnabled: true,
+    errors: "nope-03",
+    errorsEnabled: true
+  }
 }

@@ -1,7 +1,7 @@
 // The cards of an attached file and of a comment, in the message box and in a sent message.
 
 import { createSignal, onCleanup, onMount, type ParentProps } from "solid-js"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import "./card.css"

@@ -1,19 +1,23 @@
 // The message box of the classic design. It uses the same editor.
 
-import { Show } from "solid-js"
+import { Match, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { Tag } from "#renderer/kit/display/chip.tsx"
+import type { Translator } from "#renderer/kit/language/texts.ts"
 import { DockShellForm, DockTray } from "#renderer/kit/panel/dock-shell.tsx"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { PromptContextItems, PromptInputV2Attachments } from "#renderer/prompt/attachment/strip.tsx"
-import { examples, promptPlaceholder } from "#renderer/prompt/classic/placeholder.ts"
-import { PromptPopoverRow } from "#renderer/prompt/classic/popover.tsx"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
+import type { PromptInputV2Suggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import { AgentControl, PromptInputV2ModelControl, VariantControl } from "#renderer/prompt/editor/view/choices.tsx"
 import { PromptInputV2AddMenu, PromptInputV2SubmitButton, ShellMode } from "#renderer/prompt/editor/view/controls.tsx"
 import { PromptField } from "#renderer/prompt/editor/view/field.tsx"
+import { PromptInputV2SuggestionIcon } from "#renderer/prompt/editor/view/popover.tsx"
 import { PromptDragOverlay, PromptFrame } from "#renderer/prompt/editor/view/prompt-frame.tsx"
+import type { PromptMode } from "#renderer/prompt/state/parts.ts"
 import "./input.css"
 
 export function PromptInput(props: PromptInputV2Options & { class?: string }) {
@@ -83,5 +87,46 @@ export function PromptInput(props: PromptInputV2Options & { class?: string }) {
         </div>
       </DockTray>
     </PromptFrame>
+  )
+}
+
+/** Short example prompts. One is chosen for each editor. */
+const examples = ["polish", "outline", "check"] as const
+
+function promptPlaceholder(
+  { t }: Pick<Translator, "t">,
+  written: {
+    mode: PromptMode
+    /** The number of comments that are sent with the prompt. */
+    comments: number
+    /** Undefined once the conversation has begun. */
+    example: (typeof examples)[number] | undefined
+  }
+) {
+  if (written.mode === "shell") return t("prompt.placeholder.shell", { example: "git status" })
+  if (written.comments > 0) return t(`prompt.placeholder.summarizeComment${written.comments > 1 ? "s" : ""}`)
+  if (!written.example) return t("prompt.placeholder.simple")
+  return t("prompt.placeholder.normal", { example: t(`prompt.example.${written.example}`) })
+}
+
+/** A row of the "@" and "/" lists. Files are shown as paths, and commands with their origin. */
+function PromptPopoverRow(props: { item: PromptInputV2Suggestion }) {
+  const { t } = useLanguage()
+  return (
+    <>
+      <PromptInputV2SuggestionIcon item={props.item} />
+      <Switch fallback={<span data-slot="label">{props.item.label}</span>}>
+        <Match when={props.item.kind === "file" && /[/\\]$/.test(props.item.label)}>
+          <span data-slot="folder">{props.item.label}</span>
+        </Match>
+        <Match when={props.item.kind === "file"}>
+          <span data-slot="folder">{getDirectory(props.item.label)}</span>
+          <span data-slot="label">{getFilename(props.item.label)}</span>
+        </Match>
+      </Switch>
+      <span data-slot="description">{props.item.description}</span>
+      <Show when={props.item.origin}>{(origin) => <Tag>{t(`prompt.slash.badge.${origin()}`)}</Tag>}</Show>
+      <span data-slot="keybind">{props.item.keybind?.join("+")}</span>
+    </>
   )
 }

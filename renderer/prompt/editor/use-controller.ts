@@ -1,12 +1,11 @@
 // Connects the editor of a session or draft with the page's prompt, choices, history and sending.
 
-import { createMemo, createUniqueId, mergeProps } from "solid-js"
+import { type Accessor, createEffect, createMemo, createUniqueId, mergeProps, untrack } from "solid-js"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptInputControls } from "#renderer/prompt/composer/controls.ts"
 import { usePromptComments } from "#renderer/prompt/editor/comments.ts"
-import { useStoredModel } from "#renderer/prompt/editor/model-link.ts"
 import { createPromptInputV2Controller } from "#renderer/prompt/editor/prompt-editor-controller.ts"
 import { useSuggestionSources } from "#renderer/prompt/editor/suggestion/sources.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
@@ -14,9 +13,13 @@ import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prom
 import { type ComposerOptions, createPromptSubmit, isBlank } from "#renderer/prompt/send/submit.ts"
 import { isCommentItem } from "#renderer/prompt/state/items.ts"
 import { type Prompt, promptLength, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
+import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
+import type { PromptSession } from "#renderer/prompt/state/stored.ts"
+import { keyOfModel, sameModel } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
+import type { ModelSelection } from "#renderer/state/model/selection.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
@@ -172,4 +175,38 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     isContextActive: comments.isActive,
     removeContext
   })
+}
+
+/**
+ * Stores a model choice in the prompt, because it would otherwise be lost with the page, and restores it from there.
+ */
+function useStoredModel(unsaved: Accessor<ModelSelection | undefined>) {
+  const prompt = usePrompt()
+  let restored: PromptSession | undefined
+  createEffect(() => {
+    const [state, selection] = [prompt.capture(), unsaved()]
+    if (!selection || !state.ready()) return
+    if (restored !== state) untrack(() => restorePromptModel(state, selection))
+    restored = state
+    syncPromptModel(state, selection)
+  })
+}
+
+function restorePromptModel(prompt: PromptState, selection: ModelSelection) {
+  const stored = prompt.model.current()
+  if (!stored || isChosen(prompt, selection)) return
+  selection.set(stored)
+  selection.variant.set(stored.variant ?? undefined)
+}
+
+function syncPromptModel(prompt: PromptState, selection: ModelSelection) {
+  const model = selection.current()
+  if (model && !isChosen(prompt, selection))
+    prompt.model.set({ ...keyOfModel(model), variant: selection.variant.current() })
+}
+
+function isChosen(prompt: PromptState, selection: ModelSelection) {
+  const [stored, model] = [prompt.model.current(), selection.current()]
+  if (!stored || !model) return false
+  return sameModel(stored, keyOfModel(model)) && (stored.variant ?? undefined) === selection.variant.current()
 }

@@ -1,5 +1,5 @@
 import { createMemo } from "solid-js"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { type ChangeKind, normalizePath } from "#renderer/review/panel/review-files.ts"

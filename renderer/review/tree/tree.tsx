@@ -1,5 +1,5 @@
 import { createEffect, createMemo, createSelector, createSignal, createUniqueId, on, Show } from "solid-js"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"

@@ -1,5 +1,5 @@
 import { Folder } from "#renderer/kit/display/folder.tsx"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { Subtitle } from "#renderer/timeline/tool/basic.tsx"

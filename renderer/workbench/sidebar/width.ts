@@ -1,5 +1,5 @@
 import { createSignal, onCleanup } from "solid-js"
-import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+import { readPreference, writePreference } from "#renderer/kit/preference.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
 
 export const SHELL_MOBILE_WIDTH = 760

@@ -2,7 +2,7 @@
 
 import { createComputed, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
-import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+import { readPreference, writePreference } from "#renderer/kit/preference.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 

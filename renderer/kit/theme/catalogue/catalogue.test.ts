@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest"
 import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
 import { isKnownTheme, themeIDs } from "#renderer/kit/theme/catalogue/ids.ts"
 import { paletteTheme } from "#renderer/kit/theme/catalogue/palettes.ts"
-import { contrastRatio } from "#renderer/kit/theme/color/oklch.ts"
+import { contrastRatio } from "#renderer/kit/theme/oklch.ts"
 import { themeRule } from "#renderer/kit/theme/page-theme.ts"
 
 const themes = themeIDs.filter(isKnownTheme).map((id) => (id === "mq-2" ? defaultTheme : paletteTheme(id)))

@@ -3,7 +3,7 @@
 import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
 import type { ThemeID } from "#renderer/kit/theme/catalogue/ids.ts"
 import names from "#renderer/kit/theme/catalogue/texts/en.ts"
-import { oklchToHex } from "#renderer/kit/theme/color/oklch.ts"
+import { oklchToHex } from "#renderer/kit/theme/oklch.ts"
 import type { ThemeFile } from "#renderer/kit/theme/theme.ts"
 
 export function paletteTheme(id: keyof typeof recipes): ThemeFile {

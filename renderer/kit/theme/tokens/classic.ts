@@ -1,8 +1,8 @@
 // The tokens without a prefix. Most are aliases of a "v2-" token, so that related things look the same everywhere.
 
-import { hexToOklch, hue } from "#renderer/kit/theme/color/oklch.ts"
-import { generateNeutralAlphaScale, generateNeutralScale, generateScale } from "#renderer/kit/theme/color/scales.ts"
+import { hexToOklch, hue } from "#renderer/kit/theme/oklch.ts"
 import { getColors, ref, type ThemeColors, type ThemeVariant, type Tokens } from "#renderer/kit/theme/theme.ts"
+import { generateNeutralAlphaScale, generateNeutralScale, generateScale } from "#renderer/kit/theme/tokens/scales.ts"
 
 export function resolveThemeVariant(variant: ThemeVariant, isDark: boolean): Tokens {
   const colors = getColors(variant)

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { defaultTheme } from "#renderer/kit/theme/catalogue/default.ts"
-import { hexToOklch, oklchToHex } from "#renderer/kit/theme/color/oklch.ts"
+import { hexToOklch, oklchToHex } from "#renderer/kit/theme/oklch.ts"
 import { resolveThemeVariant } from "#renderer/kit/theme/tokens/classic.ts"
 import { pickGrey, resolveThemeVariantV2 } from "#renderer/kit/theme/tokens/v2.ts"
 

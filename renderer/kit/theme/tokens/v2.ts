@@ -1,8 +1,8 @@
 // The "v2-" tokens: colour ramps, the roles that refer to them, and readable colours for text and icons.
 
-import { blend, contrastRatio, hexToOklch, shift } from "#renderer/kit/theme/color/oklch.ts"
-import { generateV2HueScale, generateV2NeutralScale, type Scale } from "#renderer/kit/theme/color/scales.ts"
+import { blend, contrastRatio, hexToOklch, shift } from "#renderer/kit/theme/oklch.ts"
 import { getColors, getHex, ref, type ThemeVariant, type Tokens } from "#renderer/kit/theme/theme.ts"
+import { generateV2HueScale, generateV2NeutralScale, type Scale } from "#renderer/kit/theme/tokens/scales.ts"
 import { mapV2Semantics } from "#renderer/kit/theme/tokens/semantics.ts"
 
 export function resolveThemeVariantV2(variant: ThemeVariant, isDark: boolean): Tokens {

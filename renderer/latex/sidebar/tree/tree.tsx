@@ -1,5 +1,5 @@
 import { createMemo, createSignal, type JSX, Show } from "solid-js"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import type { TreeNode } from "#renderer/kit/tree/tree-rows.ts"
 import { TreeV2 } from "#renderer/kit/tree/tree.tsx"
 import {

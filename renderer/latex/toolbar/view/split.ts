@@ -2,7 +2,7 @@
 
 import { createSignal, onCleanup } from "solid-js"
 import type { Direction } from "#renderer/kit/panel/resize/drag.ts"
-import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+import { readPreference, writePreference } from "#renderer/kit/preference.ts"
 
 const RATIO_KEY = "quorvel.latex.split.ratio"
 const LAYOUT_KEY = "quorvel.latex.split.layout"

@@ -7,7 +7,7 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import { ChoiceButton, Hint, PromptInputV2Select } from "#renderer/prompt/editor/view/controls.tsx"
-import { ModelSelectorPopoverV2 } from "#renderer/prompt/model/popover/popover.tsx"
+import { ModelSelectorPopoverV2 } from "#renderer/prompt/model/model-popover.tsx"
 import { agentName, agentNote } from "#renderer/state/model/agent-name.ts"
 
 interface Controlled {

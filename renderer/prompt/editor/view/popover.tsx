@@ -2,7 +2,7 @@
 
 import { type Component, createEffect, For, Match, onMount, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"

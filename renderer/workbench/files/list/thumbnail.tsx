@@ -1,6 +1,6 @@
 import { createEffect, createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
-import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { contrastRatio, fitOklch, hexToOklch, hexToRgb, oklchToHex } from "#renderer/kit/theme/color/oklch.ts"
+import { contrastRatio, fitOklch, hexToOklch, hexToRgb, oklchToHex } from "#renderer/kit/theme/oklch.ts"
 
 test.for([
   ["#f80", "#ff8800"],

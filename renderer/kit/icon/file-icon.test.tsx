@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { render } from "solid-js/web"
 import { expect, onTestFinished, test } from "vitest"
-import { FileIcon, fileType } from "#renderer/kit/icon/file/file-icon.tsx"
+import { FileIcon, fileType } from "#renderer/kit/icon/file-icon.tsx"
 
 test.for([
   ["D:\\论文\\正文.终稿.TEX", "Tex"],

@@ -3,6 +3,7 @@
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { PriceRow } from "#common/cloud/price.ts"
 import { isRecord } from "#common/json.ts"
+import type { ProviderModel } from "#common/provider.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
@@ -83,4 +84,24 @@ function isPriceRow(row: unknown): row is PriceRow {
   if (!isRecord(row)) return false
   const { id, multiplier, list = "", validForMs = 0 } = row
   return [id, multiplier, list].every((text) => typeof text === "string") && Number.isFinite(validForMs)
+}
+
+export interface ModelPlan {
+  mode: string
+  multiplier: string
+  list: string | undefined
+}
+
+export function modelPlan({ providerID, options }: ProviderModel): ModelPlan | undefined {
+  const plan = options["quorvelPlan"]
+  if (providerID !== "quorvel" || !isRecord(plan)) return undefined
+  const { mode, multiplier, list } = plan
+  if (typeof mode !== "string" || typeof multiplier !== "string") return undefined
+  return { mode, multiplier, list: typeof list === "string" ? list : undefined }
+}
+
+/** Without a live quote, returns the regular price, because a promotion may have ended. */
+export function planPrice(plan: ModelPlan, prices: readonly PriceRow[] | undefined) {
+  const quote = prices?.find((row) => row.id === plan.mode)
+  return { multiplier: quote?.multiplier ?? plan.list ?? plan.multiplier, list: quote?.list }
 }

@@ -4,11 +4,11 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createModelSelectorController, manageKey } from "#renderer/prompt/model/model-popover-controller.ts"
 import { ModelRow } from "#renderer/prompt/model/model-row.tsx"
 import { modelKey, type ModelPickerProps } from "#renderer/prompt/model/offered.ts"
-import { createModelSelectorController, manageKey } from "#renderer/prompt/model/popover/model-popover-controller.ts"
 import "#renderer/kit/menu/menu.css"
-import "./popover.css"
+import "./model-popover.css"
 
 interface ModelSelectorProps extends ModelPickerProps {
   /** Renders the button. It must spread the given properties on it. */

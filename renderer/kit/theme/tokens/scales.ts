@@ -1,7 +1,7 @@
 // Derives twelve colours from one. A scale runs from the background to the ink, a hue ramp from light to dark in both
 // schemes.
 
-import { blend, clamp, hexToOklch, mixColors, oklchToHex } from "#renderer/kit/theme/color/oklch.ts"
+import { blend, clamp, hexToOklch, mixColors, oklchToHex } from "#renderer/kit/theme/oklch.ts"
 
 type Twelve<T> = readonly [T, T, T, T, T, T, T, T, T, T, T, T]
 type Index = 0 | 1 | 2 | 3 | 4 | 5 | 6 | 7 | 8 | 9 | 10 | 11

@@ -1,7 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { PriceRow } from "#common/cloud/price.ts"
-import { priceRows, watch } from "#renderer/prompt/model/price/feed.ts"
-import { planPrice } from "#renderer/prompt/model/price/plan.ts"
+import { planPrice, priceRows, watch } from "#renderer/prompt/model/price.ts"
 
 const quote = { id: "pro", multiplier: "0.5", list: "1" }
 

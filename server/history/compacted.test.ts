@@ -4,7 +4,10 @@ import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { latest } from "#server/history/latest.ts"
 import { answer, question, stored } from "#test/sample.ts"
 
-/** "A" asks, "a" answers it, "C" asks for a summary and "S" is that; a tail and the summary's end are given. */
+/**
+ * Builds a conversation from letters: "A" is a prompt, "a" its answer, "C" asks for a summary and "S" is the summary.
+ * `tail` names the first message that the summary doesn't cover.
+ */
 const conversation = (letters: string, { tail, failed = false }: { tail?: string; failed?: boolean } = {}) =>
   [...letters].map((letter, created): StoredMessage => {
     if (letter === "S") {
@@ -20,15 +23,26 @@ const conversation = (letters: string, { tail, failed = false }: { tail?: string
 
 const names = (messages: readonly StoredMessage[]) => messages.map(({ info }) => info.id).join("")
 
-describe("what a model still reads of a conversation", () => {
+describe("the messages that a model needs of a conversation", () => {
   const cases = [
-    { name: "without a summary, all", letters: "AaBb", read: "AaBb" },
-    { name: "the summary and what followed", letters: "AaCSD", read: "CSD" },
-    { name: "the summary, the tail, and what followed", letters: "AaBbCSD", tail: "B", read: "CSBbD" },
-    { name: "a tail that starts inside a turn", letters: "AaBbCSD", tail: "b", read: "CSbD" },
-    { name: "all, when the summary failed", letters: "AaCSD", failed: true, read: "AaCSD" },
-    { name: "all, when the summary with a tail failed", letters: "AaBbCSD", tail: "B", failed: true, read: "CSAaBbD" },
-    { name: "all, while the summary is missing", letters: "AaBbC", tail: "B", read: "AaBbC" }
+    { name: "are all of them if there is no summary", letters: "AaBb", read: "AaBb" },
+    { name: "are the summary and what followed", letters: "AaCSD", read: "CSD" },
+    {
+      name: "are the summary, the recent messages that it doesn't cover, and what followed",
+      letters: "AaBbCSD",
+      tail: "B",
+      read: "CSBbD"
+    },
+    { name: "may begin with an answer that the summary doesn't cover", letters: "AaBbCSD", tail: "b", read: "CSbD" },
+    { name: "are all of them if the summary failed", letters: "AaCSD", failed: true, read: "AaCSD" },
+    {
+      name: "are all of them if a summary that leaves recent messages uncovered failed",
+      letters: "AaBbCSD",
+      tail: "B",
+      failed: true,
+      read: "CSAaBbD"
+    },
+    { name: "are all of them while the summary isn't written yet", letters: "AaBbC", tail: "B", read: "AaBbC" }
   ]
   for (const { name, letters, read, ...summary } of cases) {
     it(name, () => {
@@ -39,15 +53,15 @@ describe("what a model still reads of a conversation", () => {
   }
 })
 
-it("keeps a summary before its tail when the one after it has failed", () => {
+it("an earlier summary stays in place if the next one failed", () => {
   const earlier = conversation("BbCSDd", { tail: "B" })
   const request = stored(question("K", "s", 7), { type: "compaction", auto: true, tail_start_id: "D" })
   const failed = stored(answer("F", "K", { created: 8, summary: true }))
   assert.strictEqual(names(summaryFirst([...earlier, request, failed])), "KFCSBbDd")
 })
 
-describe("the newest messages", () => {
-  it("are told by their time, not by their place", () => {
+describe("latest", () => {
+  it("finds the newest messages by their time, not by their position", () => {
     const [a, b, c, s] = conversation("AaCS", { tail: "A" }) as [
       StoredMessage,
       StoredMessage,
@@ -59,7 +73,7 @@ describe("the newest messages", () => {
     assert.deepStrictEqual(latest([a, b, c]).tasks, c.parts)
   })
 
-  it("count no remark that nobody answers", () => {
+  it("ignores notes that need no answer", () => {
     const remark = { type: "text", text: "", ignored: true, metadata: { quorvel_scholar_interjection: true } } as const
     const asked = stored(question("a", "s", 1), "a")
     const withFile = stored(question("c", "s", 3), remark, { type: "file", mime: "image/png", url: "" })

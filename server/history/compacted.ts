@@ -1,12 +1,15 @@
-// Where the part of a conversation begins that a model still has to read, and in which order it reads it.
+// Finds the messages that a model still needs after the conversation was summarised, and puts them in reading order.
 
 import type { AssistantMessage, Message, Part, StoredMessage } from "#common/message.ts"
 
-/** An answer that stands for everything before the message that asked for it. */
+/** Whether the message is a completed summary. It replaces everything before the message that asked for it. */
 export const isSummary = (info: Message): info is AssistantMessage =>
   info.role === "assistant" && info.summary === true && info.finish !== undefined && info.error === undefined
 
-/** How many messages of a conversation that runs newest first are still needed; nothing when no summary ends it yet. */
+/**
+ * Returns how many of the newest messages the model needs, or undefined if the list doesn't reach back far enough to
+ * tell.
+ */
 export function countNeeded(newestFirst: readonly StoredMessage[]): number | undefined {
   const summarised = new Set<string>()
   let oldest: string | undefined
@@ -19,7 +22,7 @@ export function countNeeded(newestFirst: readonly StoredMessage[]): number | und
   return undefined
 }
 
-/** Puts the newest summary before the messages that were left as they were. */
+/** Moves the newest summary in front of the recent messages that it doesn't cover. */
 export function summaryFirst(messages: readonly StoredMessage[]): readonly StoredMessage[] {
   const request = messages.findLast(({ parts }) => requestIn(parts)?.tail_start_id !== undefined)
   const tail = messages.find(({ info }) => request && info.id === requestIn(request.parts)?.tail_start_id)
@@ -29,9 +32,10 @@ export function summaryFirst(messages: readonly StoredMessage[]): readonly Store
   if (request === undefined || tail === undefined || summary === undefined) return messages
   const [from, at] = [messages.indexOf(tail), messages.indexOf(request)] as const
   if (from >= at || messages.indexOf(summary) < at) return messages
-  // A summary that failed speaks for nothing, so all that was before it stays.
+  // A failed summary replaces nothing, so everything before it stays.
   const kept = isSummary(summary.info) ? messages.slice(from, at) : summaryFirst(messages.slice(0, at))
-  // Questions may have come before a second attempt at the summary: they are newer than what was kept.
+  // The user may have written more before a second attempt at the summary succeeded. Those messages are newer than the
+  // kept ones.
   return [request, summary, ...kept, ...messages.slice(at + 1).filter((message) => message !== summary)]
 }
 

@@ -1,9 +1,9 @@
-// A place in a list, as clients hand it back to go on from there.
+// Cursors for paging: a client sends one back to get the next page.
 
 import { Option, Schema } from "effect"
 import { MessageID } from "#common/identifier-schema.ts"
 
-/** `decode` gives nothing when the text is no such cursor. */
+/** `decode` returns undefined for a malformed cursor. */
 export function cursorOf<Place>(place: Schema.Codec<Place, unknown>) {
   const Cursor = Schema.StringFromBase64Url.pipe(Schema.decodeTo(Schema.fromJsonString(place)))
   const decode = Schema.decodeOption(Cursor)
@@ -13,7 +13,7 @@ export function cursorOf<Place>(place: Schema.Codec<Place, unknown>) {
   }
 }
 
-/** A place in a conversation; the page before it comes next. */
+/** Points at a message. The next page ends before it, as pages go from new to old. */
 export const { encode: encodeCursor, decode: decodeCursor } = cursorOf(
   Schema.Struct({ id: MessageID, time: Schema.Finite.check(Schema.isGreaterThanOrEqualTo(0)) })
 )

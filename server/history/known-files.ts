@@ -1,37 +1,38 @@
-// Which state of a file each conversation has last read or written. A tool that would replace the file by what the model
-// has in mind learns here whether somebody has changed it since.
+// Remembers which version of a file each conversation last read or wrote, so that a tool can refuse to overwrite
+// changes that the model hasn't seen.
 
 import { Clock, Context, Effect, Layer } from "effect"
 import type { SqlClient } from "effect/sql"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** A tool's call, by the message that holds it. */
+/** Identifies a tool call by the message that contains it. */
 export interface FileCall {
   readonly sessionID: string
   readonly messageID: string
 }
 
-/** The lines that a call has read. */
+/** The range of lines that a call has read. */
 interface PageOfLines {
   readonly first: number
-  /** The line behind the last one; absent at the end of the file. */
+  /** The first line that was not read; undefined if the read reached the end of the file. */
   readonly next?: number | undefined
 }
 
-/** Paths are real ones. A version is a text that changes with the content. */
+/** Expects real paths, without symbolic links. A version is any string that changes with the content. */
 export class KnownFiles extends Context.Service<
   KnownFiles,
   {
     /**
-     * A page says nothing of what has changed before and behind it. Of a file that was known already, a new version counts
-     * once all of its pages have been read.
+     * Records that some lines were read. The first read of a file always counts. After that, a new version counts only
+     * when all of it was read, because one page doesn't show changes elsewhere in the file.
      */
     readonly read: (call: FileCall, path: string, version: string, page: PageOfLines) => Effect.Effect<void>
     readonly written: (call: FileCall, path: string, version: string) => Effect.Effect<void>
     /**
-     * What the model had in mind when it made the call; nothing for a file that it has never seen. What the same answer
-     * reads comes too late for that, and a subagent that has not looked itself goes by what it was told.
+     * Returns the version that the model knew when it made the call, or undefined if it has never seen the file. Reads
+     * in the same answer don't count: their results came after the call was written. A subagent that hasn't seen the
+     * file itself inherits the version from its parent session.
      */
     readonly version: (call: FileCall, path: string) => Effect.Effect<string | undefined>
   }
@@ -46,7 +47,10 @@ export class KnownFiles extends Context.Service<
 
 function* make() {
   const { db } = yield* Database
-  /** Of files that were read in part. After a restart they have to be read from the beginning. */
+  /**
+   * The pages read so far of files that were read in part. Lost on a restart, so such a file has to be read from the
+   * beginning again.
+   */
   const begun = new Map<string, { readonly version: string; readonly pages: readonly PageOfLines[] }>()
 
   const isWhole = (file: string, version: string, page: PageOfLines) => {
@@ -96,16 +100,16 @@ function* make() {
   })
 }
 
-/** Without the note, the model has to read the file once more than needed. That is no reason to fail a call. */
+/** A failure here only makes the model read the file once more, so the tool call must not fail. */
 const ignored = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   Effect.ignore(work, { log: "Warn", message: "a file was not noted as known" })
 
-/** The messages have been taken back, and the files are as they were before. */
+/** For messages that were deleted or reverted: the model no longer knows what they read or wrote. */
 export const forgetKnownFiles = (db: SqlClient.SqlClient, sessionID: string, messages: readonly string[]) => db`
   DELETE FROM known_file WHERE session_id = ${sessionID}
     AND message_id IN (SELECT value FROM json_each(${JSON.stringify(messages)}))`
 
-/** A copied conversation knows what the copied messages have read and written. */
+/** Lets a forked conversation keep the file versions that its copied messages read or wrote. */
 export const copyKnownFiles = (
   db: SqlClient.SqlClient,
   { from, to, messages }: { readonly from: string; readonly to: string; readonly messages: readonly string[] }

@@ -1,4 +1,4 @@
-// What the turn loop acts on: the newest question, the newest answers, and the tasks that wait after them.
+// Finds what the agent loop acts on: the newest prompt, the newest answers, and the tasks that wait after them.
 
 import type {
   AssistantMessage,
@@ -17,7 +17,7 @@ interface Latest {
   readonly tasks: readonly (CompactionPart | SubtaskPart)[]
 }
 
-/** The messages may be in any order: a summary stands before the messages that it left as they were. */
+/** Accepts messages in any order, because a summary is placed before the recent messages that it doesn't cover. */
 export function latest(messages: readonly StoredMessage[]): Latest {
   let user: UserMessage | undefined
   let assistant: AssistantMessage | undefined
@@ -34,7 +34,10 @@ export function latest(messages: readonly StoredMessage[]): Latest {
   return { user, assistant, finished, tasks }
 }
 
-/** Identifiers alone don't tell: clients make them by their own clocks, and their time starts anew every two years. */
+/**
+ * Compares times first. Identifiers alone don't tell: clients create them by their own clocks, and their timestamp
+ * wraps around every two years.
+ */
 export const isNewer = (message: Message, other: Message | undefined) =>
   other === undefined ||
   message.time.created > other.time.created ||
@@ -43,7 +46,7 @@ export const isNewer = (message: Message, other: Message | undefined) =>
 const isTask = (part: Part): part is CompactionPart | SubtaskPart =>
   part.type === "compaction" || part.type === "subtask"
 
-/** A remark that the user reads in the conversation, but that nobody answers. */
+/** Whether the message is a note for the user that needs no answer. */
 const isInterjection = (parts: readonly Part[]) =>
   parts.length > 0 &&
   parts.every(

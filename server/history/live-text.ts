@@ -1,18 +1,18 @@
-// Texts in the making. The database is a little behind them; readers are not.
+// Holds texts that a model is still writing. The database gets them with a delay, so readers combine both.
 
 const growing = new Map<string, string>()
 
-/** `key` is the identifier of a part, or what else names the text in all conversations. */
+/** `key` identifies the text across all conversations, such as the identifier of its part. */
 export const grow = (key: string, text: string) => void growing.set(key, text)
 
-/** To be called when all of the text has been stored. */
+/** Call this once the complete text is in the database. */
 export const stored = (key: string) => void growing.delete(key)
 
 /**
- * Makes what was read of a text what it is. To be called before the reading: a text that grows meanwhile may be stored
- * by then, and is longer there.
+ * Returns a function that brings a text from the database up to date. Call this before the database is read: a text
+ * that is completed meanwhile is gone from memory, but then the stored one is longer and is kept.
  */
-export function asTheyAre() {
+export function liveTexts() {
   const texts = new Map(growing)
   return <Item extends object>(key: string, item: Item): Item => {
     const text = texts.get(key)

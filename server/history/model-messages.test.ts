@@ -28,7 +28,7 @@ const call = (callID: string, state: ToolState, tool = "read") => ({ type: "tool
 const picture = { type: "file", mime: "image/png", url: "data:image/png;base64,AAAA" } as const
 const attached = [{ ...picture, id: "f", sessionID: "s", messageID: "m" }]
 
-/** One line a message: "user: text + file", "assistant: text + read#1", "tool: 1=text". */
+/** Writes one line for each message: "user: text + file", "assistant: text + read#1", "tool: 1=text". */
 const lines = (messages: readonly ModelMessage[]) =>
   messages.map(({ role, content }) => {
     if (typeof content === "string") return `${role}: ${content}`
@@ -54,7 +54,7 @@ const cases: readonly {
   told: readonly string[]
 }[] = [
   {
-    name: "texts, pictures and pages of the user, but nothing that is only for her",
+    name: "contain the user's texts, pictures and PDFs, but no notes that are only for the user",
     history: [
       stored(
         question("q"),
@@ -69,7 +69,7 @@ const cases: readonly {
     told: ["user: look + file"]
   },
   {
-    name: "each call with one result, whatever became of it",
+    name: "contain exactly one result for each call, also if it failed or was cut off",
     history: [
       stored(question("q"), "go"),
       stored(
@@ -92,7 +92,7 @@ const cases: readonly {
     ]
   },
   {
-    name: "a conversation that takes turns, although answers are missing or broke off",
+    name: "alternate between user and assistant, although answers are missing or were cut off",
     history: [
       stored(question("q1"), "one"),
       stored(answer("a1", "q1")),
@@ -103,7 +103,7 @@ const cases: readonly {
     told: ["user: one + two", "assistant: Hel", "user: Continue.", "assistant: Hello", "user: Continue."]
   },
   {
-    name: "an answer before the question that it had not seen",
+    name: "have an answer before the prompt that it hadn't seen",
     history: [
       stored(question("q1", "s", 1), "one"),
       stored(question("q2", "s", 2), "two"),
@@ -112,7 +112,7 @@ const cases: readonly {
     told: ["user: one", "assistant: first", "user: two"]
   },
   {
-    name: "a summary as an answer, and nothing of one that failed",
+    name: "contain a summary as an answer, but not one that failed",
     history: [
       stored(question("c", "s", 3), { type: "compaction", auto: true, tail_start_id: "q" }),
       stored(answer("s", "c", { created: 4, summary: true, finish: "stop" }), "You read."),
@@ -124,7 +124,7 @@ const cases: readonly {
     told: ["user: What did we do so far?", "assistant: You read.", "user: go on", "assistant: read#1", "tool: 1=text"]
   },
   {
-    name: "pictures from a tool by way of the user",
+    name: "contain a tool's pictures in a user message",
     history: [
       stored(question("q"), "go"),
       stored(answer("a", "q"), call("1", done("seen", { attachments: attached })))
@@ -132,7 +132,7 @@ const cases: readonly {
     told: ["user: go", "assistant: read#1", "tool: 1=seen", "user: Attached by the tool read: + file"]
   },
   {
-    name: "pictures from a tool as they are, where the model takes them",
+    name: "contain a tool's pictures in its result if the model accepts them there",
     api: { npm: "@ai-sdk/anthropic" },
     history: [
       stored(question("q"), "go"),
@@ -142,7 +142,7 @@ const cases: readonly {
   }
 ]
 
-describe("a model is told", () => {
+describe("the messages of a model request", () => {
   for (const { name, history, api, told } of cases) {
     it(name, () => {
       const messages = toModelMessages(history, model(api))
@@ -151,7 +151,7 @@ describe("a model is told", () => {
     })
   }
 
-  it("the thinking and the marks that it gave itself, and none of another model", () => {
+  it("contain reasoning and provider metadata only for the model that wrote them", () => {
     const marks = { anthropic: { signature: "x" } }
     const history = [
       stored(question("q"), "go"),

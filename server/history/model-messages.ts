@@ -1,5 +1,5 @@
-// The stored conversation as a model is told it. Providers refuse whole requests over details of their shape, and a
-// conversation that holds such a detail could never go on.
+// Converts a stored conversation into the messages of a model request. Providers reject whole requests over details of
+// their shape, and a conversation with such a detail could never continue.
 
 import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
@@ -12,7 +12,7 @@ import { mediaIn, resultOf } from "#server/history/tool-result.ts"
 type Asked = Exclude<UserContent, string>
 type Answered = Exclude<AssistantContent, string>
 
-/** Stands before the pictures of a tool that this model takes only from the user. */
+/** Introduces a tool's pictures when the model accepts pictures only from the user. */
 export const attachedBy = "Attached by the tool "
 
 const say = (text: string) => ({ type: "text" as const, text })
@@ -22,7 +22,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
   const knownCalls = new Set<string>()
   const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
 
-  /** Two messages of the user in a row are one: many models only know conversations that take turns. */
+  /** Merges consecutive user messages, because many models require user and assistant to alternate. */
   const ask = (content: Asked) => {
     const last = told.at(-1)
     if (content.length === 0) return
@@ -33,12 +33,12 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
 
   for (const { info, parts } of answersInPlace(history)) {
     if (info.role === "user") {
-      // A request for a summary has no words of its own.
+      // A request for a summary has no text of its own.
       if (summarised.has(info.id)) ask([say("What did we do so far?")])
       ask(parts.flatMap(askedIn))
       continue
     }
-    // A summary that failed, or is being written, is no part of the conversation.
+    // Skip summaries that failed or are still being written.
     if (info.summary === true && !isSummary(info)) continue
 
     const { content, results, media } = answered(info, parts, model, knownCalls)
@@ -47,7 +47,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
     told.push({ role: "assistant", content })
     if (results.length > 0) told.push({ role: "tool", content: results })
     ask(media)
-    // Models that sign their thinking refuse to go on straight from a call that they have not made.
+    // Models with signed reasoning refuse to continue directly after a tool call that they didn't make.
     if (parts.some(isSubtaskResult)) ask([say("Tell me what came of that task, and go on from it.")])
   }
 
@@ -55,7 +55,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
   return told
 }
 
-/** A question can arrive just before the answer to an earlier one begins. That answer has not seen it, and comes first. */
+/** Moves each answer before the prompts that it hasn't seen. They arrived just before the answer began. */
 function answersInPlace(history: readonly StoredMessage[]) {
   const ordered: StoredMessage[] = []
   for (const message of history) {
@@ -88,15 +88,15 @@ function answered(info: AssistantMessage, parts: readonly Part[], model: Provide
   const isOwn = info.providerID === model.providerID && info.modelID === model.id
   for (const part of parts) {
     if (part.type === "text" && isTold(part)) content.push({ ...say(part.text), ...(isOwn && marksOf(part)) })
-    // Thinking means nothing to another model. Some of it has no text, but has to go back all the same.
+    // Reasoning is sent back only to the model that wrote it, even without text, because its metadata may be required.
     if (part.type === "reasoning" && isOwn && (part.text !== "" || part.metadata !== undefined)) {
       content.push({ type: "reasoning", text: part.text, ...marksOf(part) })
     }
     if (part.type !== "tool") continue
-    // Some servers count their calls anew in every answer.
+    // Some servers restart the numbering of call IDs with every answer.
     const toolCallId = knownCalls.has(part.callID) ? part.id : part.callID
     knownCalls.add(toolCallId)
-    // After a crash, the name may still be what the model wrote.
+    // After a crash, the stored name may still be the unchecked one that the model wrote.
     const call = { toolCallId, toolName: part.tool.replace(/[^\w-]/g, "_") || "invalid" }
     const result = resultOf(part, model)
     content.push({ type: "tool-call", ...call, input: part.state.input, ...(isOwn && marksOf(part)) })
@@ -106,10 +106,12 @@ function answered(info: AssistantMessage, parts: readonly Part[], model: Provide
   return { content, results, media }
 }
 
-/** Providers refuse texts that say nothing. */
+/** Providers reject empty texts. */
 const isTold = (part: TextPart) => part.ignored !== true && part.text.trim() !== ""
 
-/** What the provider wants to see again; it stands under the provider's own name. */
+/**
+ * Returns the metadata that the provider expects back, such as signatures. They are stored under the provider's name.
+ */
 function marksOf({ metadata = {} }: { readonly metadata?: JsonRecord }) {
   const marks = Object.entries(metadata).filter(([, value]) => isRecord(value))
   return marks.length > 0 && { providerOptions: Object.fromEntries(marks) as ToolResultPart["providerOptions"] & {} }

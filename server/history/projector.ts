@@ -1,4 +1,4 @@
-// The tables of conversations follow from the events about them, here and wherever a session is copied to.
+// Updates the tables of conversations from their events, for sessions of this server and for copies from another one.
 
 import { Clock, Effect } from "effect"
 import type { Statement } from "effect/sql"

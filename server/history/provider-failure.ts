@@ -1,4 +1,4 @@
-// What a provider's refusal means, in words for the user and with what the retry policy needs.
+// Turns a provider's error into one with a message for the user and the details that the retry policy needs.
 
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "@ai-sdk/provider"
@@ -7,7 +7,7 @@ import { APIError, ContextOverflowError } from "#common/message.ts"
 import { redact } from "#server/history/redact.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
 
-/** A request that failed. */
+/** Converts the error of a failed request. */
 export function parseAPICallError(error: APICallError) {
   const { statusCode, url, responseHeaders = {} } = error
   const text = textOf(error).trim()
@@ -30,7 +30,7 @@ export function parseAPICallError(error: APICallError) {
   })
 }
 
-/** An error that was sent in place of an answer; nothing when the value is no such thing. */
+/** Converts an error event that was sent instead of an answer. Returns undefined if the value isn't one. */
 export function parseStreamError(value: unknown) {
   const outer = recordOf(value)
   const event = recordOf(outer?.["message"]) ?? outer
@@ -56,10 +56,10 @@ export function parseStreamError(value: unknown) {
   return new APIError({ message: said ?? "Server error.", isRetryable: true, responseBody })
 }
 
-/** What the retry policy reads, and what a provider's support asks for. */
+/** Headers that the retry policy reads, and the request ID that a provider's support asks for. */
 const keptHeaders = /^retry-after|ratelimit|request-id$/i
 
-/** The toolkit often knows no more than the status; then the body tells. */
+/** Takes the message from the response body if the toolkit's error has none, or only repeats the HTTP status. */
 function textOf({ message, statusCode = 0, responseBody }: APICallError) {
   const reason = STATUS_CODES[statusCode]
   if (message.trim() === "") return responseBody || reason || "Unknown error"

@@ -1,17 +1,18 @@
-// Providers repeat what they were sent, keys and all. None of it may reach the history, a client or the log.
+// Removes secrets from the errors of providers, which may quote the request with its API key. No key may reach the
+// history, a client or the log.
 
 import { withoutSecrets } from "#server/llm/secrets.ts"
 
-/** An error page can be as long as a book. */
+/** Some gateways answer with a whole HTML page. */
 const maxLength = 4000
 
-/** What may be kept of a text that a provider sent with an error. */
+/** Masks secrets in the text of an error, and shortens it. */
 export function redact(text: string) {
   let kept = text
   try {
     kept = JSON.stringify(withoutSecrets(JSON.parse(text)))
   } catch {
-    // Not every error is told in JSON.
+    // The text isn't JSON.
   }
   return secrets
     .reduce((rest, secret) => rest.replace(secret, "$1***"), kept)

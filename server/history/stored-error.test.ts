@@ -15,17 +15,17 @@ const reset = Object.assign(new Error("read ECONNRESET"), { code: "ECONNRESET", 
 
 const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
   {
-    name: "a stop by the user",
+    name: "for a stop by the user",
     thrown: new DOMException("Stopped", "AbortError"),
     kept: { name: "MessageAbortedError", data: { message: "Stopped" } }
   },
   {
-    name: "a missing key, also when the provider could not even start",
+    name: "for a missing key, also if the provider couldn't be loaded without it",
     thrown: new InitError({ providerID: "p", cause: new LoadAPIKeyError({ message: "no key" }) }),
     kept: { name: "ProviderAuthError", data: { providerID: "p", message: "no key" } }
   },
   {
-    name: "a lost connection, however deeply it is wrapped",
+    name: "for a lost connection, however deeply its error is wrapped",
     thrown: new TypeError("terminated", { cause: reset }),
     kept: {
       name: "APIError",
@@ -37,7 +37,7 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
     }
   },
   {
-    name: "a provider that does not answer",
+    name: "for a provider that doesn't answer",
     thrown: new HeaderTimeoutError(400),
     kept: {
       name: "APIError",
@@ -49,7 +49,7 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
     }
   },
   {
-    name: "a refusal, in the words of its body and with what a retry needs",
+    name: "for a rejected request, with the message of its body and the headers for a retry",
     thrown: refused({
       message: "Bad Request",
       statusCode: 400,
@@ -69,12 +69,12 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
     }
   },
   {
-    name: "a conversation that is too long",
+    name: "for a conversation that is too long",
     thrown: refused({ message: "prompt is too long: 9 tokens > 8 maximum", statusCode: 400 }),
     kept: { name: "ContextOverflowError", data: { message: "prompt is too long: 9 tokens > 8 maximum" } }
   },
   {
-    name: "an error in place of an answer",
+    name: "for an error that was sent instead of an answer",
     thrown: '{"message":"{\\"type\\":\\"error\\",\\"error\\":{\\"code\\":\\"insufficient_quota\\"}}"}',
     kept: {
       name: "APIError",
@@ -85,29 +85,33 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
       }
     }
   },
-  { name: "anything else", thrown: new Error("odd"), kept: { name: "UnknownError", data: { message: "odd" } } },
-  { name: "a mere value", thrown: { odd: 1 }, kept: { name: "UnknownError", data: { message: '{"odd":1}' } } },
-  { name: "a value without JSON", thrown: 1n, kept: { name: "UnknownError", data: { message: "1" } } }
+  { name: "for any other error", thrown: new Error("odd"), kept: { name: "UnknownError", data: { message: "odd" } } },
+  {
+    name: "for a thrown value that is no error",
+    thrown: { odd: 1 },
+    kept: { name: "UnknownError", data: { message: '{"odd":1}' } }
+  },
+  { name: "for a thrown value that has no JSON", thrown: 1n, kept: { name: "UnknownError", data: { message: "1" } } }
 ]
 
-describe("what is kept of a failure", () => {
+describe("the stored error", () => {
   for (const { name, thrown, kept } of cases) {
     it(name, () => assert.deepStrictEqual(fromError(thrown, { providerID: "p" }), kept))
   }
 
-  it("tells no retry of a used-up quota, though it comes as a rate limit", () => {
+  it("forbids a retry if the quota is used up, although the status is that of a rate limit", () => {
     const thrown = refused({ statusCode: 429, responseBody: '{"error":{"code":"insufficient_quota"}}' })
     assert.propertyVal(fromError(thrown, { providerID: "p" }).data, "isRetryable", false)
   })
 
-  it("explains a gateway's page instead of showing it", () => {
+  it("explains a gateway's HTML page instead of showing it", () => {
     const page = (statusCode: number, message: string) =>
       fromError(refused({ statusCode, message, responseBody: " <!DOCTYPE html><p>no" }), { providerID: "p" }).data
     assert.propertyVal(page(502, "Bad Gateway"), "message", "Bad Gateway")
     assert.match((page(401, "Unauthorized") as { message: string }).message, /blocked by a gateway or proxy/)
   })
 
-  it("holds no key that the provider repeats", () => {
+  it("contains no API key that the provider quotes", () => {
     const texts = [
       "Incorrect API key provided: k-123456. See the docs.",
       "header Authorization: Bearer k-123456 is not valid",

@@ -1,4 +1,4 @@
-// What is kept of a failure: for the user, for the retry policy, and for whoever reads the conversation later.
+// Converts whatever was thrown into the error that is stored with a message, for the user and for the retry policy.
 
 import type { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { Predicate } from "effect"
@@ -49,12 +49,12 @@ export function fromError(thrown: unknown, context: Context): StoredError {
   try {
     return (parseStreamError(thrown) ?? new NamedError.Unknown({ message: redact(JSON.stringify(thrown)) })).toObject()
   } catch {
-    // Not every value has a JSON text.
+    // The value can't be written as JSON, for example because it is circular.
     return new NamedError.Unknown({ message }).toObject()
   }
 }
 
-/** The provider's own words, where it has said any, and then the setting to look at. */
+/** Combines the provider's message, if there is one, with the setting to check. */
 function withAdvice({ _tag: code, message: advice, cause }: SettingError, context: Context) {
   const refusal = cause === undefined ? undefined : fromError(cause, context)
   const told = APIError.isInstance(refusal) ? refusal.data : undefined
@@ -62,17 +62,17 @@ function withAdvice({ _tag: code, message: advice, cause }: SettingError, contex
   return new APIError({ ...told, message, isRetryable: false, metadata: { ...told?.metadata, code } }).toObject()
 }
 
-/** A failure that may be over at the next attempt. */
+/** A temporary failure, which a retry may fix. */
 const passing = (message: string, metadata: Readonly<Record<string, string>>) =>
   new APIError({ message, isRetryable: true, metadata }).toObject()
 
-/** What the operating system or a library below the toolkit has reported, however deeply it is wrapped. */
+/** Finds the error of the operating system or of a library below the toolkit, however deeply it is wrapped. */
 function systemFailure(thrown: unknown): { code: string; syscall: string; message: string } | undefined {
   if (!isRecord(thrown)) return undefined
   const { code, syscall = "", message = "", cause } = thrown
   return typeof code === "string" ? { code, syscall: `${syscall}`, message: `${message}` } : systemFailure(cause)
 }
 
-/** The toolkit marks its errors, so that they can be told without loading it. */
+/** Recognises an error of the AI toolkit by its marker symbol, without loading the toolkit. */
 const isToolkitError = <E extends Error>(thrown: unknown, name: E["name"]): thrown is E =>
   Predicate.hasProperty(thrown, Symbol.for(`vercel.ai.error.${name}`))

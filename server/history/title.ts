@@ -1,4 +1,4 @@
-// Titles that the server gives before anybody has thought of a better one.
+// Default titles of new and forked sessions.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -11,7 +11,10 @@ export const isDefaultTitle = (title: string) =>
 
 const FORK = / \(fork #(\d+)\)$/
 
-/** "Herons" is copied as "Herons (fork #1)", then as "Herons (fork #2)", and so are its copies. */
+/**
+ * A fork of "Herons" is titled "Herons (fork #1)". The next one is "Herons (fork #2)", also if it is a fork of the
+ * first fork.
+ */
 export const forkedTitle = Effect.fnUntraced(function* (db: SqlClient.SqlClient, title: string) {
   const name = `${title.replace(FORK, "")} (fork #`
   const copies = yield* db<{ title: string }>`SELECT title FROM session WHERE instr(title, ${name}) = 1`

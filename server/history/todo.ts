@@ -33,7 +33,7 @@ function* make() {
   return SessionTodo.of(todoTable(db, (list) => events.publish(Event.TodoUpdated, list)))
 }
 
-/** The lists as the database has them. `announce` tells of a new one. */
+/** Reads and writes todo lists in the database. `announce` is called after each change. */
 export function todoTable(
   db: Database["Service"]["db"],
   announce: (list: TodoList) => Effect.Effect<unknown>

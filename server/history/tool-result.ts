@@ -1,4 +1,5 @@
-// What a model is told of a tool's end. Each call has exactly one result, or providers refuse the conversation.
+// Converts tool calls into the results that a model reads. Providers reject a conversation in which a call hasn't
+// exactly one result.
 
 import type { ToolResultPart } from "ai"
 import { isRecord } from "#common/json.ts"
@@ -7,19 +8,19 @@ import type { ProviderModel } from "#common/provider.ts"
 import { packageOf } from "#server/provider/package.ts"
 import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 
-/** A picture or pages, as the toolkit takes them. */
+/** A picture or PDF in the toolkit's format. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>
 
 interface ToldResult {
   readonly output: ToolResultPart["output"]
-  /** What this model does not take from a tool; it gets it from the user. */
+  /** Files that this model doesn't accept in a tool result. They are sent in a user message instead. */
   readonly media: readonly Media[]
 }
 
 export const clearedOutput = "[Old tool result content cleared]"
 
 export function resultOf({ state }: ToolPart, model: ProviderModel): ToldResult {
-  // After a crash, a call may look as if it still ran.
+  // After a crash, a stored call may still be marked as running.
   if (state.status === "pending" || state.status === "running") return failed("Tool execution aborted")
   if (state.status === "error") return failed(state.error)
   if (state.time.compacted !== undefined) return { output: toModelOutput(clearedOutput), media: [] }
@@ -44,17 +45,17 @@ function toModelOutput(text: string, media: readonly Media[] = []): ToldResult["
   return { type: "content", value: [...words, ...media] }
 }
 
-/** Many commands fail without a word. */
+/** Adds the exit code, because many commands fail without any output. */
 const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\n\n(exit code ${code})` : "")
 
 const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
 
-/** Nothing for a type that providers refuse. The text of other files was read when they were attached. */
+/** Returns undefined for types that providers reject. The text of other files was added when they were attached. */
 export function mediaIn({ mime, url, filename }: Pick<FilePart, "mime" | "url" | "filename">) {
   const [head, data] = url.split(";base64,", 2)
   if (data === undefined || !head?.startsWith("data:")) return undefined
   if (!mime.startsWith("image/") && mime !== PDF_MIME) return undefined
-  // Providers refuse a picture that is not what its name says.
+  // Providers reject a picture whose media type doesn't match its content.
   const mediaType = sniffAttachmentMime(Buffer.from(data.slice(0, 2 * SIGNATURE_BYTES), "base64"), mime)
   if (!ATTACHMENT_MIMES.includes(mediaType)) return undefined
   const content = { type: "data" as const, data }

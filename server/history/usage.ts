@@ -1,4 +1,4 @@
-// What an answer has used and cost. Sums are made in decimals: they are money.
+// Computes the tokens and the cost of an answer, with decimal arithmetic to avoid rounding errors.
 
 import { BigDecimal } from "effect"
 import { isRecord } from "#common/json.ts"
@@ -34,7 +34,7 @@ export function getUsage({
     reasoning,
     cache
   }
-  // This provider says itself what it charges.
+  // This provider reports the price itself.
   const charged = metadata["copilot"]?.["totalNanoAiu"]
   if (typeof charged === "number" && Number.isFinite(charged) && charged >= 0) return { cost: charged / 1e11, tokens }
 
@@ -48,7 +48,7 @@ export function getUsage({
   return { cost: BigDecimal.toNumberUnsafe(cost), tokens }
 }
 
-/** The sums of a session after one more step. */
+/** Adds the usage of a step to the totals of its session. */
 export const addUsage = ({ cost = 0, tokens = EmptyTokens }: Partial<StepUsage>, step: StepUsage): StepUsage => ({
   cost: BigDecimal.toNumberUnsafe(
     BigDecimal.sum(BigDecimal.fromNumberUnsafe(cost), BigDecimal.fromNumberUnsafe(step.cost))
@@ -64,7 +64,7 @@ export const addUsage = ({ cost = 0, tokens = EmptyTokens }: Partial<StepUsage>,
   }
 })
 
-/** Some providers tell apart from the other counts how much they have put into their cache. */
+/** Some providers report the tokens written to their cache only in their own metadata. */
 const cacheWritesIn = ({ anthropic, vertex, bedrock, venice }: ProviderMetadata) =>
   anthropic?.["cacheCreationInputTokens"] ??
   vertex?.["cacheCreationInputTokens"] ??
@@ -73,13 +73,13 @@ const cacheWritesIn = ({ anthropic, vertex, bedrock, venice }: ProviderMetadata)
 
 const memberOf = (value: unknown, name: string) => (isRecord(value) ? value[name] : undefined)
 
-/** Providers leave counts out, or send nonsense. */
+/** Providers omit counts or send invalid ones. */
 function count(value: unknown) {
   const number = Number(value ?? 0)
   return Number.isFinite(number) ? Math.max(number, 0) : 0
 }
 
-/** Some models cost more once a request is long. */
+/** Some models charge more for long requests. */
 function priceFor({ tiers = [], experimentalOver200K, ...base }: ProviderModel["cost"], inputTokens: number) {
   const reached = tiers.filter(({ tier }) => tier.size < inputTokens).toSorted((a, b) => b.tier.size - a.tier.size)
   return reached[0] ?? (inputTokens > 200_000 ? experimentalOver200K : undefined) ?? base

@@ -1,4 +1,5 @@
-// Answers whose server has died while it wrote them. They are ended once, by stored events, as an abort ends them.
+// Ends answers that were left unfinished because their server died. The end is stored once, as events, and looks like
+// an abort.
 
 import { Effect } from "effect"
 import { Event } from "#common/event.ts"
@@ -7,7 +8,7 @@ import { MessageAbortedError, type Part, type StoredMessage, type ToolState } fr
 import type { EventBus, PublishOptions } from "#server/runtime/event/event.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
-/** Whether the server that serves the session's workspace writes the message, and this one has a copy. */
+/** Whether the server of the session's workspace writes the message, and this server only holds a copy. */
 export const isWrittenElsewhere = ({
   server,
   workspace_id
@@ -22,7 +23,10 @@ export const isWrittenElsewhere = ({
 export const isUnfinished = ({ info, parts }: StoredMessage) =>
   info.role === "assistant" && (info.time.completed === undefined || parts.some(isOpenCall))
 
-/** The message as it is when nobody goes on with it. What needs no change keeps its identity. */
+/**
+ * Returns the message with everything unfinished in it marked as aborted. Unchanged objects keep their identity, so
+ * that callers can compare them.
+ */
 export function cutOff(message: StoredMessage, now: number): StoredMessage {
   const { info, parts } = message
   if (info.role !== "assistant" || !isUnfinished(message)) return message
@@ -35,7 +39,7 @@ export function cutOff(message: StoredMessage, now: number): StoredMessage {
   }
 }
 
-/** Stores what `cutOff` changes, and returns its result. */
+/** Stores the changes that `cutOff` makes, and returns its result. */
 export const settle = Effect.fnUntraced(function* (
   events: EventBus,
   message: StoredMessage,
@@ -51,7 +55,7 @@ export const settle = Effect.fnUntraced(function* (
   return { info, parts }
 })
 
-/** The state of a call whose tool has not told its end. */
+/** The state of a tool call that never reported its result. */
 export function aborted(state: ToolState, now: number): ToolState {
   const start = "time" in state ? state.time.start : now
   return {

@@ -1,10 +1,10 @@
-// Stored conversations, read back: single messages, pages, and the part that a model still has to know.
+// Reads stored conversations: single messages, pages, and the messages that a model still needs.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
-import { asTheyAre } from "#server/history/live-text.ts"
+import { liveTexts } from "#server/history/live-text.ts"
 import { cutOff, isUnfinished, isWrittenElsewhere, settle } from "#server/history/message/cut-off.ts"
 import { makePartReader } from "#server/history/message/part-reader.ts"
 import { type MessageRow, messageFromRow } from "#server/history/message/row.ts"
@@ -17,7 +17,7 @@ interface MessagePage {
   /** Oldest first. */
   readonly items: readonly StoredMessage[]
   readonly more: boolean
-  /** Names the oldest message of the page; present while there is more. */
+  /** Points at the oldest message of the page; undefined if there are no older ones. */
   readonly cursor?: string
 }
 
@@ -38,7 +38,9 @@ export class IdentifierTakenError extends Schema.TaggedError<IdentifierTakenErro
 export class MessageV2 extends Context.Service<
   MessageV2,
   {
-    /** `before` is the cursor of the page read last; a malformed one gives a defect, so check it with `decodeCursor`. */
+    /**
+     * `before` is the cursor of the previous page. A malformed one is a defect, so check it with `decodeCursor` first.
+     */
     readonly page: (input: PageInput) => Effect.Effect<MessagePage, NotFoundError>
     /** The whole conversation, oldest first. */
     readonly all: (sessionID: string) => Effect.Effect<readonly StoredMessage[], NotFoundError>
@@ -46,12 +48,12 @@ export class MessageV2 extends Context.Service<
       readonly sessionID: string
       readonly messageID: string
     }) => Effect.Effect<StoredMessage, NotFoundError>
-    /** For the identifiers that a client has chosen for a new message and its parts. */
+    /** Fails if an identifier that a client chose for a new message or one of its parts is taken. */
     readonly assertUnused: (input: {
       readonly messageID: string | undefined
       readonly partIDs: readonly string[]
     }) => Effect.Effect<void, IdentifierTakenError>
-    /** The conversation since its last completed compaction, oldest first. */
+    /** The conversation since its last completed compaction, beginning with the summary. */
     readonly filterCompacted: (sessionID: string) => Effect.Effect<readonly StoredMessage[]>
   }
 >()("@kestrune/MessageV2") {
@@ -72,15 +74,15 @@ function* make() {
   const readParts = yield* makePartReader(db, events)
 
   const hydrate = Effect.fnUntraced(function* (rows: readonly MessageRow[]) {
-    const asItIs = asTheyAre()
+    const withLiveText = liveTexts()
     const parts = yield* readParts(rows.map(({ id }) => id))
     return rows.map((row) => ({
       info: messageFromRow(row),
-      parts: (parts.get(row.id) ?? []).map((part) => asItIs(part.id, part))
+      parts: (parts.get(row.id) ?? []).map((part) => withLiveText(part.id, part))
     }))
   })
 
-  /** Nobody gets to see an answer as growing when its server is gone. */
+  /** Ends answers whose server is gone, so that readers don't see them as still growing. */
   const withParts = Effect.fnUntraced(function* (rows: readonly Row[]) {
     const messages: StoredMessage[] = yield* hydrate(rows)
     for (const [index, { server }] of rows.entries()) {
@@ -91,7 +93,10 @@ function* make() {
     return messages
   })
 
-  /** Read again in the transaction: the answer may have ended in good order, or by another reader, meanwhile. */
+  /**
+   * Reads the message again in the transaction, because it may have been completed meanwhile, or ended by another
+   * reader.
+   */
   const settled = Effect.fnUntraced(
     function* (seen: StoredMessage) {
       const rows = yield* db<Row & Home & { readonly directory: string; readonly ended: number }>`
@@ -103,7 +108,7 @@ function* make() {
       return yield* settle(events, message, row.ended, { location: { directory: row.directory } })
     },
     db.withTransaction,
-    // A conversation must be readable on a full disk too.
+    // A conversation must be readable even if the disk is full.
     (work, seen) =>
       Effect.catchCause(work, (cause) =>
         Effect.as(Effect.logWarning("a cut-off answer could not be ended", { cause }), cutOff(seen, Date.now()))
@@ -134,7 +139,7 @@ function* make() {
     if (found.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
   })
 
-  /** Reads from the newest message back, until `enough` says how many are needed; they run newest first. */
+  /** Reads page by page from the newest message back, until `enough` returns how many of them are needed. */
   const readBack = Effect.fnUntraced(function* (
     sessionID: string,
     enough: (newestFirst: readonly StoredMessage[]) => number | undefined
@@ -147,7 +152,7 @@ function* make() {
       const count = enough(newestFirst)
       if (count !== undefined || cursor === undefined) return newestFirst.slice(0, count).toReversed()
       before = cursor
-      // Thousands of messages at a stretch would hold up every other request.
+      // Reading thousands of messages at once would block every other request.
       yield* Effect.yieldNow
     }
   })

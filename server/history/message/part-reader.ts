@@ -1,28 +1,29 @@
-// Reads parts. Pictures and the changes to a long paper are as large as they are, and every step of a turn reads them
-// again: they are kept in memory for as long as their rows stay the same, whoever else writes into the database.
+// Reads the parts of messages. Every step of a turn reads the whole conversation again, so two caches keep what was read
+// last: one the parts of whole messages, the other single large parts, such as pictures and the changes to a long paper.
 
-import { Effect } from "effect"
+import { Context, Effect } from "effect"
 import type { SqlClient } from "effect/sql"
+import { Event } from "#common/event.ts"
 import type { Part } from "#common/message.ts"
-import { makeKnownParts } from "#server/history/message/known-parts.ts"
 import { partFromRow, type PartRow } from "#server/history/message/row.ts"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
 
-/** In bytes, as stored. */
+/** Sizes are in bytes, as stored. */
 const largeSize = 64 * 1024
-const maxKept = 64 * 1024 * 1024
+const maxKeptSize = 64 * 1024 * 1024
+const maxKnownSize = 16 * 1024 * 1024
 
 interface Row extends Omit<PartRow, "data"> {
   readonly size: number
   readonly time_updated: number
-  /** Left out when it is large. */
+  /** Null if it is large: then it is read separately, unless cached. */
   readonly data: string | null
 }
 
 export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
   const openKnown = yield* makeKnownParts(db, events)
-  const kept = makeSizeLimitedMap<{ readonly state: string; readonly part: Part }>(maxKept)
+  const kept = makeSizeLimitedMap<{ readonly state: string; readonly part: Part }>(maxKeptSize)
 
   const readLarge = Effect.fnUntraced(function* (row: Row) {
     const known = kept.get(row.id)
@@ -34,7 +35,7 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     return part
   })
 
-  /** The parts of each of these messages, in the order of their identifiers. One query does, unless there are large ones. */
+  /** Returns the parts of each message, ordered by identifier. Uses a single query unless some parts are large. */
   return Effect.fnUntraced(function* (messageIDs: readonly string[]) {
     const known = yield* openKnown()
     const found = new Map(messageIDs.map((id) => [id, known.get(id)]))
@@ -61,3 +62,41 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
 })
 
 const stateOf = ({ time_updated, size }: Row) => `${time_updated} ${size}`
+
+export const makeKnownParts = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
+  const known = makeSizeLimitedMap<readonly Part[]>(maxKnownSize)
+  /** SQLite's counter for commits by other connections, such as those of other servers. */
+  let version: number | undefined
+  let changes = 0
+
+  const forget = (messageID: string) => {
+    changes++
+    known.remove(messageID)
+  }
+  // Growing text is stored without an event. Readers get its latest state from memory anyway.
+  yield* events.project(Event.MessageUpdated, ({ data }) => Effect.sync(() => forget(data.info.id)))
+  yield* events.project(Event.MessageRemoved, ({ data }) => Effect.sync(() => forget(data.messageID)))
+  yield* events.project(Event.PartUpdated, ({ data }) => Effect.sync(() => forget(data.part.messageID)))
+  yield* events.project(Event.PartRemoved, ({ data }) => Effect.sync(() => forget(data.messageID)))
+
+  /** Call this before reading the missing parts. */
+  return Effect.fnUntraced(function* () {
+    const [row] = yield* db<{ data_version: number }>`PRAGMA data_version`
+    if (row?.data_version !== version) {
+      changes++
+      known.clear()
+      version = row?.data_version
+    }
+    const before = changes
+    // A read inside a transaction may see changes that are rolled back later.
+    const isOpen = Context.getOrUndefined(yield* Effect.context(), db.transactionService) !== undefined
+
+    return {
+      get: known.get,
+      /** Caches the parts, unless something has changed since the cache was opened. */
+      keep: (messageID: string, parts: readonly Part[], size: number) => {
+        if (!isOpen && changes === before) known.set(messageID, parts, size)
+      }
+    }
+  })
+})

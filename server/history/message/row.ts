@@ -1,4 +1,4 @@
-// Messages and parts in their tables: what identifies them is in columns, the rest is one JSON text.
+// Maps messages and parts to table rows: identifiers have columns, the rest is one JSON text.
 
 import type { Message, Part } from "#common/message.ts"
 

@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
 
-test("what was set first makes room for what is new", () => {
+test("the oldest entries are dropped when a new one exceeds the size limit", () => {
   const map = makeSizeLimitedMap<string>(10)
   const kept = () => ["a", "b", "c"].filter((key) => map.get(key) !== undefined).join("")
   map.set("a", "一", 4)

@@ -1,4 +1,4 @@
-/** Keeps what was set last, for as long as it all is no larger than `maxSize`. */
+/** A cache that drops its oldest entries when their total size exceeds `maxSize`. */
 export function makeSizeLimitedMap<Value>(maxSize: number) {
   const entries = new Map<string, { readonly value: Value; readonly size: number }>()
   let total = 0

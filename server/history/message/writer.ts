@@ -1,4 +1,4 @@
-// The only way in which messages and parts are written.
+// Writes the messages and parts of a conversation as events, and keeps the session's time and cost up to date.
 
 import { Effect } from "effect"
 import { Event, type EventData } from "#common/event.ts"
@@ -26,7 +26,7 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
         return yield* Effect.die(new Error(`message ${id} belongs to another session`))
       }
 
-      // A message comes after all that were there before it, also when a clock was set back or two prompts raced.
+      // A new message sorts after all existing ones, even if the clock was set back or two prompts raced.
       const created = place.created ?? Math.max(message.time.created, (place.newest ?? -1) + 1)
       const info: A = created === message.time.created ? message : { ...message, time: { ...message.time, created } }
       yield* events.publish(Event.MessageUpdated, { sessionID, info })
@@ -91,6 +91,6 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
   }
 })
 
-/** What still works for a removed conversation must not bring it back. */
+/** A late write must not bring a removed conversation back. */
 const gone = (what: string, { id, sessionID }: Message | Part) =>
   Effect.logDebug(`a late ${what} was not stored`, { id, "session.id": sessionID })

@@ -1,21 +1,24 @@
-// Writes the copy of a conversation. Nobody sees the new session before it is whole.
+// Copies a conversation into a new session. No client sees the new session before the copy is complete.
 
 import { Array, Clock, Effect } from "effect"
 import type { SqlError } from "effect/sql"
 import { Event } from "#common/event.ts"
-import type { Session } from "#common/session.ts"
+import { generateID } from "#common/identifier.ts"
+import type { StoredMessage } from "#common/message.ts"
+import type { Session, SessionRevert } from "#common/session.ts"
+import { cutOff } from "#server/history/message/cut-off.ts"
 import { timeOfUse } from "#server/history/session/record.ts"
 import type { Database } from "#server/runtime/database/database.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
 
-/** More in one transaction would hold up every other request for too long. */
+/** Larger transactions would block other requests for too long. */
 const stepsAtOnce = 20
 
 interface Fork {
-  /** Publishes the creation of the new session quietly. */
+  /** Creates the new session without notifying listeners. */
   readonly create: Effect.Effect<PublishedEvent<{ readonly info: Session }>, SqlError.SqlError>
-  /** The messages, which are published quietly too. */
+  /** Write the messages, also without notifying listeners. */
   readonly steps: (sessionID: string) => readonly Effect.Effect<unknown, SqlError.SqlError>[]
 }
 
@@ -50,7 +53,7 @@ export const writeFork = Effect.fnUntraced(function* (
     const info = { ...data.info, time: { ...time, updated } }
     yield* db`UPDATE session SET copied_by = NULL WHERE id = ${sessionID}`
     yield* events.announce(created)
-    // Its number tells servers that follow this one how much they have to fetch.
+    // The event's sequence number tells servers that follow this one how much they have to fetch.
     yield* events.publish(Event.SessionUpdated, { sessionID, info }, location && { location })
     return info
   }, db.withTransaction)
@@ -62,3 +65,43 @@ export const writeFork = Effect.fnUntraced(function* (
     })
   )
 }, Effect.orDie)
+
+/**
+ * Returns the writes that copy messages into another session under new identifiers. Listeners aren't notified, and the
+ * cost isn't counted again.
+ */
+export function copyConversation(events: EventBus, history: readonly StoredMessage[], sessionID: string) {
+  const copies = new Map<string, string>()
+  const copyOf = (id: string) => copies.get(id) ?? id
+  return history.map((message) =>
+    Effect.gen(function* () {
+      // A tool call that still runs reports its result to the original only, so the copy records it as aborted.
+      const { info, parts } = cutOff(message, message.info.time.created)
+      const messageID = generateID("message")
+      copies.set(info.id, messageID)
+      const answered = info.role === "assistant" && { parentID: copyOf(info.parentID) }
+      const copied = { ...info, id: messageID, sessionID, ...answered }
+      yield* events.publish(Event.MessageUpdated, { sessionID, info: copied }, { isQuiet: true })
+      for (const part of parts) {
+        const tail = part.type === "compaction" && part.tail_start_id
+        const moved = {
+          ...part,
+          id: generateID("part"),
+          sessionID,
+          messageID,
+          ...(tail && { tail_start_id: copyOf(tail) })
+        }
+        yield* events.publish(Event.PartUpdated, { sessionID, part: moved }, { isQuiet: true })
+      }
+    })
+  )
+}
+
+/** Leaves out what a pending revert has undone, since the files no longer match it. */
+export function withoutReverted(history: readonly StoredMessage[], revert: SessionRevert | undefined) {
+  const at = history.findIndex(({ info }) => info.id === revert?.messageID)
+  const point = history[at]
+  if (point === undefined) return history
+  const cut = point.parts.findIndex(({ id }) => id === revert?.partID)
+  return [...history.slice(0, at), ...(cut < 0 ? [] : [{ ...point, parts: point.parts.slice(0, cut) }])]
+}

@@ -1,4 +1,4 @@
-// The record of a new conversation.
+// Creates the record of a new session.
 
 import { relative } from "node:path"
 import { generateID } from "#common/identifier.ts"
@@ -15,7 +15,7 @@ interface Place {
   readonly projectID: string
 }
 
-/** `given` goes before what is usual. */
+/** `given` overrides the defaults. */
 export const newSession = (
   { directory, worktree, projectID }: Place,
   now: number,
@@ -34,6 +34,6 @@ export const newSession = (
   title: given.title || defaultTitle(now, given.parentID !== undefined)
 })
 
-/** Outside of any repository the worktree is "/", below which all drives of a Windows computer lie. */
+/** Outside of any repository the worktree is "/". On Windows no path is relative to that, so the whole one is used. */
 const pathIn = (worktree: string, directory: string) =>
   slashed(worktree === "/" ? directory : relative(worktree, directory)).replace(/^\//, "")

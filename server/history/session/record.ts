@@ -1,4 +1,4 @@
-// One session's record: read as a whole, changed as a whole, and told as a whole to everybody who shows it.
+// Reads and changes the record of a session. Each change publishes the complete record.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -9,7 +9,10 @@ import { Database, joiningTransaction } from "#server/runtime/database/database.
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
-/** When something is used now: after all that was used before, even if a clock ran ahead at that time. */
+/**
+ * Returns the time for a session that is used now. It is later than those of all other sessions, even if the clock once
+ * ran ahead.
+ */
 export const timeOfUse = Effect.fnUntraced(function* (db: SqlClient.SqlClient, now: number) {
   const [last] = yield* db<{ time: number | null }>`SELECT max(time_updated) AS time FROM session`
   return Math.max(now, (last?.time ?? 0) + 1)
@@ -30,7 +33,7 @@ export const makeSessionRecords = Effect.gen(function* () {
     Effect.catchTag("SqlError", Effect.die)
   )
 
-  /** Nobody hears of a change that gives back the same record. */
+  /** Publishes nothing if `next` returns the same object. */
   const change = (sessionID: string, next: (session: Session) => Session) =>
     Effect.gen(function* () {
       const session = yield* get(sessionID)

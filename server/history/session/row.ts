@@ -1,4 +1,4 @@
-// A session's record and its row in the table "session".
+// Maps a session's record to its row in the table "session".
 
 import { Schema } from "effect"
 import { JsonRecord } from "#common/json-schema.ts"
@@ -8,7 +8,7 @@ import { EmptyTokens, FileDiff, type Session, SessionModel, SessionRevert } from
 
 type Nullable<Value> = Value | null
 
-/** Objects and lists are JSON texts here. */
+/** Objects and arrays are stored as JSON. */
 export interface SessionRow {
   readonly id: string
   readonly project_id: string
@@ -117,7 +117,7 @@ function summaryOf(row: SessionRow) {
 
 const toText = (value: unknown) => (value === undefined ? null : JSON.stringify(value))
 
-/** A column that is damaged must not cost the conversation, nor the list that it stands in. */
+/** Replaces a damaged column, so that the conversation and the list that contains it can still be read. */
 const fromText =
   <Value>(schema: Schema.Schema<Value>, ifDamaged: Value | null = null) =>
   (text: string | null) => {
@@ -130,9 +130,11 @@ const modelFrom = fromText(SessionModel)
 const metadataFrom = fromText(JsonRecord)
 const revertFrom = fromText(SessionRevert)
 const diffsFrom = fromText(Schema.Array(FileDiff))
-/** Rules that can't be read may have been prohibitions. A fork of the conversation is free of them. */
+/**
+ * Unreadable rules may have denied something, so everything is denied. A fork of the conversation starts without them.
+ */
 const rulesFrom = fromText(PermissionRuleset, [{ permission: "*", pattern: "*", action: "deny" }])
 
-/** A member of a record, or none at all. */
+/** Returns an object with this member, or an empty one if the value is null. */
 const present = <const Name extends string, Value>(name: Name, value: Value | null) =>
   (value === null ? {} : { [name]: value }) as { readonly [_ in Name]?: Value }

@@ -20,7 +20,7 @@ const services = LayerNode.compile(
   [[Database.node, Database.at(":memory:")]]
 )
 
-/** Runs inside an open folder of a project, with all that a listener has heard. */
+/** Runs the work inside an open folder of a project, and gives it the events that a listener receives. */
 const inFolder = <A, E, R>(work: (heard: PublishedEvent<any>[]) => Effect.Effect<A, E, R>) =>
   Effect.gen(function* () {
     const { db } = yield* Database
@@ -42,7 +42,7 @@ const text = (id: string, { id: messageID, sessionID }: UserMessage | AssistantM
 })
 
 describe("a conversation", () => {
-  it.effect("never holds a new message without its parts", () =>
+  it.effect("doesn't store a new message if one of its parts can't be stored", () =>
     inFolder((heard) =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -60,13 +60,13 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("keeps the order in which its messages came, whatever clocks and identifiers say", () =>
+  it.effect("keeps its messages in the order of their arrival, whatever clocks and identifiers say", () =>
     inFolder(() =>
       Effect.gen(function* () {
         const sessions = yield* Session
         const messages = yield* MessageV2
         const { id } = yield* sessions.create()
-        // A clock that stands still, one that was set back, and identifiers that clients made.
+        // The clock stands still and is set back; the identifiers are in another order.
         const came = [
           ["d", 5],
           ["b", 5],
@@ -93,7 +93,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("adds up what its steps cost, once", () =>
+  it.effect("adds up the cost of its steps, counting each step once", () =>
     inFolder((heard) =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -118,7 +118,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("can be copied up to a message, and the copy refers to itself", () =>
+  it.effect("can be forked up to a message, and the copied messages refer to each other", () =>
     inFolder(() =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -151,7 +151,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("lets others go on while it is copied, and nobody sees half a copy", () =>
+  it.effect("doesn't block other requests while it is forked, and an unfinished fork is never listed", () =>
     inFolder((heard) =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -184,7 +184,7 @@ describe("a conversation", () => {
         assert.lengthOf(yield* sessions.messages({ sessionID: fork.id }), 60)
         assert.sameMembers(yield* listed, [id, fork.id])
 
-        // Its server died over it.
+        // As if the server had died while it wrote the copy.
         yield* db`UPDATE session SET copied_by = 'another' WHERE id = ${fork.id}`
         const next = yield* sessions.fork({ sessionID: id })
         const left = yield* db<{ id: string }>`SELECT id FROM session`
@@ -196,7 +196,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("is read as far as it was told, though the database is behind", () =>
+  it.effect("is read with the text that was appended last, although the database doesn't have it yet", () =>
     inFolder(() =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -219,7 +219,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("shows no call as running that nobody goes on with", () =>
+  it.effect("shows a call as failed if the server that ran it is gone", () =>
     inFolder((heard) =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -239,7 +239,7 @@ describe("a conversation", () => {
         const copied = yield* db`SELECT data ->> '$.state.status' AS status FROM part WHERE session_id = ${fork.id}`
         assert.deepStrictEqual(copied, [{ status: "error" }])
 
-        // Earlier versions did not write down who began a message.
+        // Earlier versions didn't store which server wrote a message.
         yield* db`UPDATE message SET server = NULL`
         assert.deepStrictEqual(yield* states(id), ["error"])
         const told = heard.length
@@ -249,7 +249,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("leaves nothing behind when it is removed, and nothing brings it back", () =>
+  it.effect("leaves nothing behind when it is deleted, and late writes don't bring it back", () =>
     inFolder((heard) =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -282,7 +282,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("never takes a message or part from another one", () =>
+  it.effect("can't overwrite a message or part of another conversation", () =>
     inFolder(() =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -298,7 +298,7 @@ describe("a conversation", () => {
     )
   )
 
-  it.effect("keeps the name that its user gave it", () =>
+  it.effect("keeps the title that the user chose when another one is generated", () =>
     inFolder(() =>
       Effect.gen(function* () {
         const sessions = yield* Session
@@ -313,7 +313,7 @@ describe("a conversation", () => {
   )
 })
 
-it.effect("lists the sessions of the folder, those in use first", () =>
+it.effect("the sessions of a folder are listed by their last use", () =>
   inFolder(() =>
     Effect.gen(function* () {
       const sessions = yield* Session
@@ -333,7 +333,7 @@ it.effect("lists the sessions of the folder, those in use first", () =>
       assert.deepStrictEqual(yield* titles({ search: "n%w" }), [])
       assert.deepStrictEqual(yield* titles({ start: 10 }), ["older"])
 
-      // The folder was moved, and a link left in its place.
+      // The folder was moved, and a symbolic link was left at its old place.
       const found = Effect.provideService(titles({ alias: older.directory }), InstanceRef, {
         ...instance!,
         directory: "/大盘/论文"
@@ -343,7 +343,7 @@ it.effect("lists the sessions of the folder, those in use first", () =>
   )
 )
 
-it.effect("lists first what was used last, also when a clock that ran ahead is right again", () =>
+it.effect("the session that was used last is listed first, even if the clock ran ahead before", () =>
   inFolder(() =>
     Effect.gen(function* () {
       const sessions = yield* Session
@@ -363,7 +363,7 @@ it.effect("lists first what was used last, also when a clock that ran ahead is r
   )
 )
 
-it.effect("lists the sessions below a folder, and not those of one with a similar name", () =>
+it.effect("the sessions below a folder are listed without those of a folder with a similar name", () =>
   inFolder(() =>
     Effect.gen(function* () {
       const sessions = yield* Session
@@ -384,7 +384,7 @@ it.effect("lists the sessions below a folder, and not those of one with a simila
   )
 )
 
-it.effect("keeps a session whose row is damaged, and lifts no prohibition for it", () =>
+it.effect("a session with a damaged row can be listed and deleted, and is denied everything", () =>
   inFolder(() =>
     Effect.gen(function* () {
       const sessions = yield* Session

@@ -1,4 +1,4 @@
-// Conversations: their records, and the only way in which messages and parts are written.
+// The service for conversations: their records, messages and parts.
 
 import { Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
@@ -6,12 +6,11 @@ import type { JsonRecord } from "#common/json.ts"
 import type { Message, Part, ReasoningPart, StoredMessage, TextPart } from "#common/message.ts"
 import type { PermissionRuleset } from "#common/permission.ts"
 import type { GlobalSession, Session as SessionRecord, SessionModel } from "#common/session.ts"
-import { copyConversation, withoutReverted } from "#server/history/copy-conversation.ts"
 import { copyKnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
-import { writeFork } from "#server/history/session/fork.ts"
+import { copyConversation, withoutReverted, writeFork } from "#server/history/session/fork.ts"
 import { type GlobalFilter, listByProject, listGlobal, type ProjectFilter } from "#server/history/session/list.ts"
 import { newSession } from "#server/history/session/new.ts"
 import { makeSessionRecords, timeOfUse } from "#server/history/session/record.ts"
@@ -41,7 +40,7 @@ export class Session extends Context.Service<
   Session,
   {
     readonly create: (input?: CreateInput) => Effect.Effect<SessionRecord>
-    /** Copies the conversation up to, and without, the given message. What is taken back stays behind. */
+    /** Copies the conversation up to, but not including, the given message. Reverted messages aren't copied. */
     readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionRecord>
     readonly get: (sessionID: string) => Found<SessionRecord>
     /** The sessions of the current instance's directory, newest first. */
@@ -49,7 +48,7 @@ export class Session extends Context.Service<
     /** The sessions of all projects, newest first. */
     readonly listGlobal: (filter: GlobalFilter) => Effect.Effect<readonly GlobalSession[]>
     readonly children: (sessionID: string) => Effect.Effect<readonly SessionRecord[]>
-    /** Removes the session with its messages and all sessions below it. */
+    /** Deletes the session, its messages and its child sessions. */
     readonly remove: (sessionID: string) => Found<void>
 
     /** The whole conversation, or its newest `limit` messages, oldest first. */
@@ -58,8 +57,8 @@ export class Session extends Context.Service<
       readonly limit?: number
     }) => Found<readonly StoredMessage[]>
     /**
-     * Inserts or replaces by identifier, and returns what was stored: a new message is given a time after all others of
-     * its session.
+     * Inserts or replaces by identifier, and returns what was stored: a new message gets a later time than all others
+     * of its session.
      */
     readonly updateMessage: <A extends Message>(message: A) => Effect.Effect<A>
     /**
@@ -67,11 +66,14 @@ export class Session extends Context.Service<
      * transaction. A part whose message is gone is not stored.
      */
     readonly updatePart: <A extends Part>(part: A) => Effect.Effect<A>
-    /** Stores a new message with its parts. Nobody, and no crash, finds the one without the others. */
+    /** Stores a new message and its parts in one transaction. */
     readonly addMessage: <A extends Message>(message: StoredMessage<A>) => Effect.Effect<StoredMessage<A>>
-    /** Announces text that was appended to a part, which is given with it. Readers get it at once; nothing is stored. */
+    /**
+     * Publishes text that was appended to a part. `part` contains it already. Readers see it at once, but it isn't
+     * stored.
+     */
     readonly appendText: (part: TextPart | ReasoningPart, delta: string) => Effect.Effect<void>
-    /** Keeps a part that still grows over a crash, as it stands. Nobody is told, and no event is stored. */
+    /** Saves the current state of a growing part, so that it survives a crash. Publishes no event. */
     readonly keepPart: (part: Part) => Effect.Effect<void>
     readonly removeMessage: (input: { readonly sessionID: string; readonly messageID: string }) => Effect.Effect<void>
     readonly removePart: (input: {
@@ -81,11 +83,11 @@ export class Session extends Context.Service<
     }) => Effect.Effect<void>
 
     readonly setTitle: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
-    /** Stores a made title unless the user has named the session meanwhile. */
+    /** Sets a generated title, unless the user has named the session meanwhile. */
     readonly setGeneratedTitle: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
-    /** Without a time the session comes back out of the archive. */
+    /** Without `time`, the session is taken out of the archive. */
     readonly setArchived: (input: { readonly sessionID: string; readonly time?: number }) => Found<void>
-    /** Without a workspace the session works in its directory, which is the present one by default. */
+    /** Without `workspaceID`, the session works in `directory`, by default its current one. */
     readonly setWorkspace: (input: {
       readonly sessionID: string
       readonly workspaceID?: string
@@ -96,12 +98,12 @@ export class Session extends Context.Service<
       readonly sessionID: string
       readonly permission: PermissionRuleset
     }) => Found<void>
-    /** Stores both in one step; a member that is left out is cleared. */
+    /** Sets both at once. A member that is left out is cleared. */
     readonly setRevert: (
       input: Pick<SessionRecord, "revert" | "summary"> & { readonly sessionID: string }
     ) => Found<void>
     readonly clearRevert: (sessionID: string) => Found<void>
-    /** Without a share the session is private again. */
+    /** Without `share`, the session is private again. */
     readonly setShare: (input: Pick<SessionRecord, "share"> & { readonly sessionID: string }) => Found<void>
     readonly setSummary: (input: Pick<SessionRecord, "summary"> & { readonly sessionID: string }) => Found<void>
     readonly setAgentModel: (input: {
@@ -137,7 +139,7 @@ function* make() {
     return yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, options)
   })
 
-  /** A change that the user made or sees; it says when the session was touched last. */
+  /** Changes the record and its time of last use. For changes that the user makes or sees. */
   const edit = (sessionID: string, next: (session: SessionRecord) => SessionRecord) =>
     Effect.gen(function* () {
       const updated = yield* timeOfUse(db, yield* Clock.currentTimeMillis)
@@ -200,7 +202,7 @@ function* make() {
     }, Effect.orDie),
     remove: Effect.fn("Session.remove")(function* (sessionID) {
       const removed = yield* removeTree(sessionID)
-      // What a revert has noted holds texts of the user's files.
+      // The stored diff of a revert contains text of the user's files.
       const forget = ({ id }: SessionRecord) => Effect.ignore(storage.remove(["session_diff", id]), { log: "Warn" })
       yield* Effect.forEach(removed, forget, { discard: true })
     }),

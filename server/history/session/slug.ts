@@ -1,4 +1,4 @@
-// Short names that a person can read out and remember.
+// Generates short names that are easy to read out and remember.
 
 const adjectives =
   "brave calm clever cosmic crisp curious eager gentle glowing happy hidden jolly kind lucky mighty misty neon nimble playful proud quick quiet shiny silent stellar sunny swift tidy witty"
@@ -10,7 +10,10 @@ function draw(words: string) {
   return all[Math.floor(Math.random() * all.length)]
 }
 
-/** Fit for a folder and a branch. Chinese stays Chinese; a text without letters or digits gives the empty slug. */
+/**
+ * Turns a text into a name for a folder or a git branch. Keeps the letters of all scripts. Returns an empty string if
+ * the text has no letters or digits.
+ */
 const from = (text: string) =>
   [...text.toLowerCase().replaceAll(/[^\p{L}\p{N}]+/gu, "-")].slice(0, 40).join("").replaceAll(/^-|-$/g, "")
 

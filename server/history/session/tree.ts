@@ -1,7 +1,7 @@
 import { Effect } from "effect"
 import type { Session } from "#server/history/session/session.ts"
 
-/** Stops a session, and then all that it has begun below it. */
+/** Stops a session, and then its child sessions, recursively. */
 export const stopTree = Effect.fnUntraced(function* (
   sessions: Session["Service"],
   sessionID: string,

@@ -1,4 +1,4 @@
-// Publishes what happens in a conversation, with its time and its place.
+// Publishes the events of a session, and adds its identifier, its location and the time to each.
 
 import { Clock, Effect } from "effect"
 import type { EventData, EventDefinition } from "#common/event.ts"

@@ -1,4 +1,4 @@
-// What the events of a step make of the answer that they write. An event that doesn't fit its state changes nothing.
+// Applies the events of a step to the answer that it writes. Ignores an event that doesn't fit the answer's state.
 
 import type { SessionEventItem } from "#common/v2/event.ts"
 import type { AssistantItem, AssistantMessage, ToolItem } from "#common/v2/message.ts"
@@ -8,7 +8,7 @@ type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly 
   ? Item
   : never
 
-/** The events that go on with an answer; "step.started" begins one. */
+/** Events that update an existing answer. "step.started" creates one. */
 export type AnswerEvent = Exclude<InStep, { readonly type: `${string}.delta` | "session.next.step.started" }>
 
 export function continueAnswer(answer: AssistantMessage, { type, data }: AnswerEvent): AssistantMessage {
@@ -97,7 +97,7 @@ function continueCall(call: ToolItem, { type, data }: CallEvent): ToolItem {
 
 type Settled = Extract<CallEvent, { readonly data: { readonly provider: unknown; readonly result?: unknown } }>["data"]
 
-/** Keeps what the provider gave with the call beside what it gave with the result. */
+/** Keeps the provider's metadata of the call beside those of its result. */
 function settled(call: ToolItem, { provider, timestamp }: Settled): ToolItem {
   const { executed = false, metadata } = call.provider ?? {}
   return {
@@ -111,7 +111,7 @@ function settled(call: ToolItem, { provider, timestamp }: Settled): ToolItem {
   }
 }
 
-/** Identifiers come from the provider, and may come again within an answer: the last item is meant. */
+/** Changes the last item with this identifier. Identifiers come from the provider and may repeat within an answer. */
 function changeLast<const Type extends AssistantItem["type"]>(
   answer: AssistantMessage,
   type: Type,
@@ -129,7 +129,7 @@ export const completed = <Message extends { readonly time: { readonly created: n
   time: number
 ) => ({ ...message, time: { ...message.time, completed: time } })
 
-/** The end of a text may overtake its last words. */
+/** Ignores text that arrives after the item's end, which already contains it. */
 const longer = <Item extends Exclude<AssistantItem, ToolItem>>(item: Item, text: string): Item =>
   item.time.completed === undefined ? { ...item, text: item.text + text } : item
 

@@ -1,10 +1,10 @@
-// The message that an event begins, if it is one that does.
+// Creates the message for an event that starts one.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { SessionEventItem } from "#common/v2/event.ts"
 import type { SessionMessage } from "#common/v2/message.ts"
 
-/** `note` is what the event's publisher has noted on it. */
+/** Returns undefined for all other events. `note` is the metadata that the publisher attached to the event. */
 export function beginMessage({ type, data }: SessionEventItem, note?: JsonRecord): SessionMessage | undefined {
   const time = { created: data.timestamp }
   const metadata = note === undefined ? {} : { metadata: note }

@@ -1,4 +1,4 @@
-// An answer as it is when nobody goes on with it.
+// Marks everything unfinished in an answer as interrupted, for answers that won't continue.
 
 import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
 

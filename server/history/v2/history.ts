@@ -1,4 +1,4 @@
-// What is still said of a conversation: a summary stands for all that came before it.
+// Reads the part of a conversation that the model gets: the latest summary replaces everything before it.
 
 import { Effect, Option } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -11,8 +11,9 @@ interface Entry {
 }
 
 /**
- * From the latest summary on, oldest first. The baseline is the event at which the model was last told the whole context:
- * the changes of the context up to there are left out, those after it stay even when a summary came later.
+ * Returns the messages from the latest summary on, oldest first. The baseline is the sequence number of the event with
+ * which the model last got the complete context. Context changes up to it are left out. Later ones stay, even if a
+ * summary came after them.
  */
 const entriesForRunner = Effect.fn("SessionHistory.entriesForRunner")(function* (
   db: SqlClient.SqlClient,
@@ -31,7 +32,7 @@ const entriesForRunner = Effect.fn("SessionHistory.entriesForRunner")(function* 
   return yield* readable(rows)
 }, Effect.orDie)
 
-/** The conversation can go on without a damaged message, and not with it. */
+/** Leaves out damaged messages, so that the conversation can continue. */
 const readable = Effect.fnUntraced(function* (rows: readonly MessageRow[]) {
   const entries: Entry[] = []
   for (const row of rows) {
@@ -53,13 +54,16 @@ const load = Effect.fn("SessionHistory.load")(function* (db: SqlClient.SqlClient
   return yield* loadForRunner(db, sessionID, epoch?.baseline_seq)
 }, Effect.orDie)
 
-/** Also what came before the latest summary. */
+/** Returns all messages, also those before the latest summary. */
 const whole = Effect.fn("SessionHistory.whole")(function* (db: SqlClient.SqlClient, sessionID: string) {
   const rows = yield* db<MessageRow>`SELECT * FROM session_message WHERE session_id = ${sessionID} ORDER BY seq`
   return (yield* readable(rows)).map(({ message }) => message)
 }, Effect.orDie)
 
-/** A summary that was written before the newest prompt is answered can't hold the pictures that came with it. */
+/**
+ * Adds the files of the newest prompt if the conversation was summarised before that prompt was answered, because a
+ * summary can't contain pictures.
+ */
 const withFilesOfPrompt = Effect.fn("SessionHistory.withFilesOfPrompt")(function* (
   db: SqlClient.SqlClient,
   sessionID: string,

@@ -1,4 +1,4 @@
-// A session's row, as the second runtime shows it.
+// Converts a session's row into the record of the second runtime.
 
 import { EmptyTokens, type Session } from "#common/session.ts"
 import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"

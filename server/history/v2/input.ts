@@ -1,4 +1,4 @@
-// Prompts that are stored and wait until the model can be told of them.
+// Reads the queue of stored prompts that the model hasn't seen yet.
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -30,7 +30,7 @@ export const SessionInput = {
     return row && fromRow(row)
   }, Effect.orDie),
 
-  /** Those that wait, in the order in which they came. */
+  /** Returns the waiting prompts in the order of their arrival. */
   pending: Effect.fn("SessionInput.pending")(function* (db: SqlClient.SqlClient, sessionID: string) {
     const rows = yield* db<Row>`
       SELECT * FROM session_input WHERE session_id = ${sessionID} AND promoted_seq IS NULL ORDER BY admitted_seq`

@@ -1,10 +1,10 @@
-// The answer of the second runtime that is being written: its readers see it as it is, whoever writes it.
+// Shows readers of the second runtime the latest state of an unfinished answer, and ends it if its server has died.
 
 import { Effect } from "effect"
 import { MessageAbortedError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { SessionMessage } from "#common/v2/message.ts"
-import { asTheyAre } from "#server/history/live-text.ts"
+import { liveTexts } from "#server/history/live-text.ts"
 import { isWrittenElsewhere } from "#server/history/message/cut-off.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import type { Database } from "#server/runtime/database/database.ts"
@@ -12,15 +12,15 @@ import type { EventBus } from "#server/runtime/event/event.ts"
 
 export const liveKey = (messageID: string, type: "text" | "reasoning", id: string) => `${messageID} ${type} ${id}`
 
-/** Adds the words that are not stored yet. To be called before the reading. */
-export function withLiveTexts() {
-  const asItIs = asTheyAre()
+/** Returns a function that adds text which isn't stored yet. Call this before the database is read. */
+export function liveMessages() {
+  const withLiveText = liveTexts()
   return (message: SessionMessage): SessionMessage => {
     if (message.type !== "assistant" || message.time.completed !== undefined) return message
     const content = message.content.map((item) =>
       item.type === "tool" || item.time.completed !== undefined
         ? item
-        : asItIs(liveKey(message.id, item.type, item.id), item)
+        : withLiveText(liveKey(message.id, item.type, item.id), item)
     )
     return { ...message, content }
   }
@@ -35,7 +35,7 @@ interface LastAnswer {
   readonly completed: number | null
 }
 
-/** Ends the last answer as an abort does, when its server has died while it wrote it. */
+/** Marks the last answer as aborted if its server died while writing it. */
 export function endCutOffAnswer({ db, servers }: Database["Service"], events: EventBus) {
   const find = Effect.fnUntraced(function* (sessionID: string) {
     const [last] = yield* db<LastAnswer>`
@@ -46,7 +46,7 @@ export function endCutOffAnswer({ db, servers }: Database["Service"], events: Ev
     return last.server !== null && servers.isRunning(last.server) ? undefined : last
   })
   const end = Effect.fnUntraced(function* (sessionID: string) {
-    // Another reader may have done it meanwhile.
+    // Another reader may have ended it meanwhile.
     const last = yield* find(sessionID)
     if (last === undefined) return
     const { name: type, data } = new MessageAbortedError({ message: "Aborted" }).toObject()
@@ -54,7 +54,8 @@ export function endCutOffAnswer({ db, servers }: Database["Service"], events: Ev
     const options = { location: { directory: last.directory } }
     const told = { sessionID, timestamp: last.time_updated, assistantMessageID: last.id, error }
     yield* events.publish(SessionEvent.StepFailed, told, options)
-    // What the user has said meanwhile is answered with the next prompt. Attachments are read only then.
+    // Waiting prompts become messages now, and are answered together with the next one. Those with attachments wait on,
+    // because only a run reads attachments.
     for (const { id: messageID, prompt, delivery, timeCreated } of yield* SessionInput.pending(db, sessionID)) {
       if (delivery === "compact" || prompt.files || prompt.agents) break
       yield* events.publish(SessionEvent.Prompted, { sessionID, timestamp: timeCreated, messageID, prompt }, options)
@@ -64,7 +65,7 @@ export function endCutOffAnswer({ db, servers }: Database["Service"], events: Ev
   return (sessionID: string) =>
     Effect.catchCause(
       Effect.flatMap(find(sessionID), (last) => (last === undefined ? Effect.void : end(sessionID))),
-      // A conversation must be readable on a full disk too.
+      // A conversation must be readable even if the disk is full.
       (cause) => Effect.logWarning("a cut-off answer could not be ended", { cause })
     )
 }

@@ -1,4 +1,4 @@
-// Nobody writes the messages of the second runtime: they follow from its events, in the transaction that stores these.
+// Derives the messages of the second runtime from its events, in the transaction that stores the events.
 
 import { Clock, Effect, Layer } from "effect"
 import type { SqlError, Statement } from "effect/sql"
@@ -23,12 +23,15 @@ type Rules = {
   readonly [Type in SessionEventItem["type"]]?: (
     data: Extract<SessionEventItem, { readonly type: Type }>["data"],
     seq: number,
-    /** It has happened on another server, and is told again here. */
+    /** The event happened on another server and is replayed here. */
     isCopied: boolean
   ) => Effect.Effect<unknown, SqlError.SqlError>
 }
 
-/** Belongs to whoever reads the messages. It is loaded with the second runtime, and so are the events. */
+/**
+ * Required by every service that reads these messages. The second runtime is loaded late, and its events are registered
+ * here.
+ */
 export const sessionProjector = LayerNode.makeGlobalNode({
   name: "session-projector",
   layer: Layer.effectDiscard(Effect.gen(make)),
@@ -40,7 +43,7 @@ function* make() {
   const events = yield* EventV2
   addDurableEvents(SessionEvent)
 
-  /** The newest message that fits. */
+  /** Returns the newest matching message. */
   const find = <Message extends SessionMessage>(sessionID: string, type: Message["type"], more: Statement.Fragment) =>
     Effect.map(
       db<MessageRow>`
@@ -60,7 +63,7 @@ function* make() {
     yield* db`UPDATE session_message SET ${db.update(row)} WHERE id = ${message.id} AND session_id = ${sessionID}`
   })
 
-  /** When the answer has been taken back meanwhile, nothing is left to be written. */
+  /** Does nothing if the answer was reverted meanwhile. */
   const answer = Effect.fnUntraced(function* (event: AnswerEvent) {
     const { sessionID, assistantMessageID } = event.data
     const message = yield* find<AssistantMessage>(sessionID, "assistant", db`id = ${assistantMessageID}`)
@@ -73,7 +76,7 @@ function* make() {
   const promote = (inputID: string, seq: number) =>
     db`UPDATE session_input SET promoted_seq = ${seq} WHERE id = ${inputID} AND promoted_seq IS NULL`
 
-  /** What an event changes besides the message that it begins or continues. */
+  /** Changes that an event makes besides creating or updating its message. */
   const rules: Rules = {
     "session.next.input.admitted": ({ inputID: id, sessionID, prompt, delivery, timestamp: time_created }, seq) => {
       const row = {
@@ -105,10 +108,10 @@ function* make() {
     }),
     "session.next.step.started": Effect.fnUntraced(function* ({ sessionID, timestamp }) {
       const last = yield* find<AssistantMessage>(sessionID, "assistant", db`1`)
-      // Whoever wrote it was cut off.
+      // The previous answer has no end, so its step was cut off, for example by a crash.
       if (last?.time.completed === undefined && last) yield* rewrite(sessionID, cutOffAnswer(last, timestamp))
     }),
-    // Added up by the database, so that no step is lost. The session does not count as changed.
+    // The database adds the numbers up, so that no concurrent step is lost. The session's time of last use stays.
     "session.next.step.ended": Effect.fnUntraced(function* ({ sessionID, timestamp, ...step }) {
       const { input, output, reasoning, cache } = step.tokens
       const [row] = yield* db<SessionRow>`
@@ -136,7 +139,7 @@ function* make() {
         sessionID,
         removed.map(({ id }) => id)
       )
-      // Changes of the context that the model was told of may have gone too.
+      // The deleted messages may include changes of the context, so the model has to get all of it again.
       yield* db`DELETE FROM session_context_epoch WHERE session_id = ${sessionID}`
       yield* updateSession(sessionID, { revert: null, time_updated })
     })

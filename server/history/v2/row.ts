@@ -1,4 +1,4 @@
-// Messages in the table "session_message": what they are found by is in columns, the rest is one JSON text.
+// Maps messages to rows of the table "session_message": what queries need has columns, the rest is one JSON text.
 
 import { Schema } from "effect"
 import { parseJson } from "#common/json.ts"
@@ -18,11 +18,11 @@ export const toColumns = ({ id: _, type, ...data }: SessionMessage) => ({
   data: JSON.stringify(data)
 })
 
-/** For the projector, which reads nothing but what it has written. */
+/** Skips validation. For the projector, which reads only rows that it wrote itself. */
 export const fromOwnRow = ({ id, type, data }: Pick<MessageRow, "id" | "type" | "data">) =>
   ({ id, type, ...JSON.parse(data) }) as SessionMessage
 
 const decode = Schema.decodeUnknownOption(SessionMessage)
 
-/** Nothing when the row is damaged. */
+/** Returns none if the row is damaged. */
 export const fromRow = ({ id, type, data }: MessageRow) => decode({ ...(parseJson(data) as object), id, type })

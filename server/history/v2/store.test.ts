@@ -32,7 +32,7 @@ const record = (fields: Partial<Session> = {}): Session => ({
   ...fields
 })
 
-/** Events happen at 10, 20, 30 … */
+/** The events of the conversation happen at the times 10, 20, 30 and so on. */
 const conversation = Effect.gen(function* () {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
@@ -53,7 +53,7 @@ const call = { assistantMessageID: "msg_a", callID: "c" }
 const provider = { executed: false }
 
 describe("an answer", () => {
-  it.effect("grows with its events, in their order", () =>
+  it.effect("is built from its events, and ignores those that come after a call's end", () =>
     Effect.gen(function* () {
       const { say, answer, store } = yield* conversation
       yield* say(SessionEvent.StepStarted, { ...step, snapshot: "s1" })
@@ -107,7 +107,7 @@ describe("an answer", () => {
     }).pipe(Effect.provide(storage))
   )
 
-  it.effect("that was cut off is closed by the next step, and a call may fail before it ran", () =>
+  it.effect("that was cut off is ended by the next step, and a call can fail before it runs", () =>
     Effect.gen(function* () {
       const { say, answer } = yield* conversation
       yield* say(SessionEvent.StepStarted, step)
@@ -145,7 +145,7 @@ it.effect("a prompt waits until it is promoted, and keeps its attachments", () =
   }).pipe(Effect.provide(storage))
 )
 
-it.effect("the model is told what came since the last summary, and the changes of the context since the baseline", () =>
+it.effect("the model gets everything since the last summary, and the context changes since the baseline", () =>
   Effect.gen(function* () {
     const { db, say, store } = yield* conversation
     const prompted = (messageID: string) => say(SessionEvent.Prompted, { messageID, prompt: { text: "" } })
@@ -170,7 +170,7 @@ it.effect("the model is told what came since the last summary, and the changes o
 
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index)
 
-it.effect("pages hold every message once, in both orders and from either end", () =>
+it.effect("pages contain every message once, in both orders and directions", () =>
   Effect.gen(function* () {
     const { db, say, store } = yield* conversation
     yield* Effect.forEach(upTo(5), (index) =>
@@ -197,7 +197,7 @@ it.effect("pages hold every message once, in both orders and from either end", (
   }).pipe(Effect.provide(storage))
 )
 
-it.effect("a prompt brings its session before one that was used while a clock ran ahead", () =>
+it.effect("a prompt moves its session before one that was used while the clock ran ahead", () =>
   Effect.gen(function* () {
     const { db, events, say } = yield* conversation
     const info = record({ id: "ses_ahead", time: { created: 1, updated: 8_000_000 } })
@@ -207,7 +207,7 @@ it.effect("a prompt brings its session before one that was used while a clock ra
   }).pipe(Effect.provide(storage))
 )
 
-it.effect("lists of sessions go on after their anchor, also among sessions of one moment", () =>
+it.effect("a list of sessions continues after its cursor, also among sessions with the same time", () =>
   Effect.gen(function* () {
     const { events, store } = yield* conversation
     yield* Effect.forEach(upTo(4), (index) => {

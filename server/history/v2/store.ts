@@ -1,14 +1,14 @@
 // Reads the conversations of the second runtime.
 
 import { Context, Effect, Layer, Option, Schema } from "effect"
+import type { SqlClient } from "effect/sql"
 import type { SessionMessage } from "#common/v2/message.ts"
-import type { SessionInfoV2 } from "#common/v2/session.ts"
+import type { ListAnchor, SessionInfoV2 } from "#common/v2/session.ts"
+import { isInFolder, isTitled, isWhole } from "#server/history/session/list.ts"
 import type { SessionRow } from "#server/history/session/row.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
-import { listSessions, type SessionListFilter } from "#server/history/v2/list.ts"
-import { endCutOffAnswer, withLiveTexts } from "#server/history/v2/live-answer.ts"
-import { type Direction, type Order, reading } from "#server/history/v2/page.ts"
+import { endCutOffAnswer, liveMessages } from "#server/history/v2/live-answer.ts"
 import { sessionProjector } from "#server/history/v2/projector.ts"
 import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -24,6 +24,23 @@ export class MessageDecodeError extends Schema.TaggedError<MessageDecodeError>()
   messageID: Schema.String
 }) {}
 
+type Order = "asc" | "desc"
+type Direction = "previous" | "next"
+
+interface SessionListFilter {
+  readonly anchor?: ListAnchor
+  readonly order?: Order
+  readonly directory?: string
+  readonly workspaceID?: string
+  readonly project?: string
+  /** A folder of the project. Includes its subfolders. */
+  readonly subpath?: string
+  /** Null asks for sessions without a parent. */
+  readonly parentID?: string | null
+  readonly search?: string
+  readonly limit?: number
+}
+
 interface MessagePageFilter {
   readonly sessionID: string
   readonly cursor?: { readonly id: string; readonly direction: Direction }
@@ -36,13 +53,13 @@ export class SessionStore extends Context.Service<
   {
     readonly get: (sessionID: string) => Effect.Effect<SessionInfoV2 | undefined>
     readonly list: (filter: SessionListFilter) => Effect.Effect<readonly SessionInfoV2[]>
-    /** What the model would be told of the conversation now. */
+    /** The messages that the model would get now. */
     readonly context: (sessionID: string) => Effect.Effect<readonly SessionMessage[]>
     readonly runnerContext: (sessionID: string, baseline?: number) => Effect.Effect<readonly SessionMessage[]>
     readonly message: (
       messageID: string
     ) => Effect.Effect<{ readonly sessionID: string; readonly message: SessionMessage } | undefined>
-    /** All messages, page by page. A cursor that names none of them gives an empty page. */
+    /** Returns a page of all messages. An unknown cursor gives an empty page. */
     readonly messages: (
       filter: MessagePageFilter
     ) => Effect.Effect<readonly SessionMessage[], SessionNotFoundError | MessageDecodeError>
@@ -83,19 +100,19 @@ function* make() {
     ),
 
     message: Effect.fn("SessionStore.message")(function* (messageID) {
-      const asItIs = withLiveTexts()
+      const withLiveText = liveMessages()
       const read = db<MessageRow>`SELECT * FROM session_message WHERE id = ${messageID}`
       const [found] = yield* read
       if (found === undefined) return undefined
       yield* endCutOff(found.session_id)
       const [row] = yield* read
-      return row && { sessionID: row.session_id, message: asItIs(yield* decode(row)) }
+      return row && { sessionID: row.session_id, message: withLiveText(yield* decode(row)) }
     }, Effect.orDie),
 
     messages: Effect.fn("SessionStore.messages")(function* ({ sessionID, cursor, order = "desc", limit = -1 }) {
       if ((yield* get(sessionID)) === undefined) return yield* new SessionNotFoundError({ sessionID })
       yield* endCutOff(sessionID)
-      const asItIs = withLiveTexts()
+      const withLiveText = liveMessages()
       const { isAscending, inOrder } = reading(order, cursor?.direction ?? "next")
       const where = [db`session_id = ${sessionID}`]
       if (cursor !== undefined) {
@@ -105,7 +122,39 @@ function* make() {
       const rows = yield* Effect.orDie(db<MessageRow>`
         SELECT * FROM session_message WHERE ${db.and(where)}
         ORDER BY seq ${db.literal(isAscending ? "ASC" : "DESC")} LIMIT ${limit}`)
-      return yield* Effect.forEach(inOrder(rows), (row) => Effect.map(decode(row), asItIs))
+      return yield* Effect.forEach(inOrder(rows), (row) => Effect.map(decode(row), withLiveText))
     })
   })
+}
+
+const listSessions = Effect.fnUntraced(function* (db: SqlClient.SqlClient, filter: SessionListFilter) {
+  const { anchor, order = "desc", directory, workspaceID, project, subpath, parentID, search, limit = -1 } = filter
+  const { isAscending, inOrder } = reading(order, anchor?.direction ?? "next")
+  const where = [isWhole(db)]
+  if (directory !== undefined) where.push(db`directory = ${directory}`)
+  if (workspaceID !== undefined) where.push(db`workspace_id = ${workspaceID}`)
+  if (project !== undefined) where.push(db`project_id = ${project}`)
+  if (subpath) where.push(isInFolder(db, subpath))
+  if (parentID !== undefined) where.push(parentID === null ? db`parent_id IS NULL` : db`parent_id = ${parentID}`)
+  if (search !== undefined) where.push(isTitled(db, search))
+  if (anchor !== undefined) {
+    const place = db`(${anchor.time}, ${anchor.id})`
+    where.push(isAscending ? db`(time_created, id) > ${place}` : db`(time_created, id) < ${place}`)
+  }
+  const way = db.literal(isAscending ? "ASC" : "DESC")
+  const rows = yield* db<SessionRow>`
+    SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_created ${way}, id ${way} LIMIT ${limit}`
+  return inOrder(rows).map(infoFromRow)
+}, Effect.orDie)
+
+/**
+ * Returns in which order to query the rows beyond a cursor, nearest first, and how to put them into the requested
+ * order.
+ */
+function reading(order: Order, direction: Direction) {
+  const isAscending = (order === "asc") === (direction === "next")
+  return {
+    isAscending,
+    inOrder: <Row>(rows: readonly Row[]) => (direction === "previous" ? rows.toReversed() : rows)
+  }
 }

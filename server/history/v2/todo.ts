@@ -6,7 +6,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
-/** The todo lists of the first runtime, which tells of a change with a location's place. */
+/** The todo lists of the first runtime, with events that carry the location. */
 export class SessionTodoV2 extends Context.Service<SessionTodoV2, SessionTodo["Service"]>()(
   "@kestrune/v2/SessionTodo"
 ) {

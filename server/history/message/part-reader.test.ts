@@ -2,13 +2,13 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { makeKnownParts } from "#server/history/message/known-parts.ts"
+import { makeKnownParts } from "#server/history/message/part-reader.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-it.live("what was read before another server's change is not kept after it", () => {
+it.live("parts that were read before another server's change are not cached after it", () => {
   const file = join(scratchFolder(), "苍鹭.db")
   return Effect.gen(function* () {
     const openKnown = yield* makeKnownParts((yield* Database).db, yield* EventV2)

@@ -7,7 +7,7 @@ import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
 import { isOfSecondRuntime } from "#server/history/session/second-runtime.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Vcs } from "#server/project/vcs.ts"
-import { askForText, type RemoteTarget } from "#server/project/workspace/remote.ts"
+import { type RemoteTarget, askForText } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -17,7 +17,7 @@ import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
-import { makeWhileStopped } from "#server/session/stopped.ts"
+import { makeWhileStopped } from "#server/session/while-stopped.ts"
 
 const text = Schema.String
 

@@ -2,7 +2,7 @@
 
 import { type AssistantMessage, ContentFilterError, ContextOverflowError, type StoredError } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
-import { isFinal } from "#server/session/loop/answered.ts"
+import { isFinal } from "#server/session/loop/final-answer.ts"
 import type { Outcome, StepProcessor } from "#server/session/processor.ts"
 
 /** What has happened how often in a row. */

@@ -12,7 +12,7 @@ import { Image } from "#server/project/image.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import { makePartResolver, withFittingPictures } from "#server/session/request/part.ts"
-import { SessionRevert } from "#server/session/revert/revert.ts"
+import { SessionRevert } from "#server/session/revert.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import type { PromptInput } from "#server/tool/task/prompt-ops.ts"
 

@@ -16,7 +16,7 @@ import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
-import { makeWhileStopped } from "#server/session/stopped.ts"
+import { makeWhileStopped } from "#server/session/while-stopped.ts"
 
 const text = Schema.String
 

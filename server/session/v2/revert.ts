@@ -16,8 +16,14 @@ import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { bringBack, incomplete, type RevertIncompleteError, takeBack } from "#server/session/revert/files.ts"
-import { troubleOf, unrecorded } from "#server/session/revert/report.ts"
+import {
+  bringBack,
+  incomplete,
+  type RevertIncompleteError,
+  takeBack,
+  troubleOf,
+  unrecorded
+} from "#server/session/reverted-files.ts"
 import type { SessionBusyError } from "#server/session/run-state.ts"
 import { canWrite } from "#server/session/step-record.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"

@@ -1,7 +1,8 @@
 // Tells the model what the user has written down for it: the "AGENTS.md" of the project's folders, and her own.
 
+import { platform } from "node:os"
 import { join } from "node:path"
-import { Effect, Layer, Schema } from "effect"
+import { DateTime, Effect, Layer, Schema } from "effect"
 import { SystemContext } from "#server/config/v2/context/context.ts"
 import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -11,6 +12,43 @@ import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { instructionText, isProjectText, readInstructions } from "#server/tool/instruction.ts"
+
+const environmentLayer = Layer.effectDiscard(
+  Effect.gen(function* () {
+    const registry = yield* SystemContextRegistry
+    const { directory, project, vcs } = yield* Location
+    const block = [
+      "<env>",
+      `  Working directory: ${directory}`,
+      `  Workspace root folder: ${project.directory}`,
+      `  Is directory a git repo: ${vcs === "git" ? "yes" : "no"}`,
+      `  Platform: ${platform()}`,
+      "</env>"
+    ].join("\n")
+
+    const environment = SystemContext.make({
+      key: "core/environment",
+      codec: Schema.String,
+      load: Effect.succeed(block),
+      baseline: (now) => `Here is some useful information about the environment you are running in:\n${now}`,
+      update: (_, now) => `The environment you are running in is now:\n${now}`
+    })
+    const date = SystemContext.make({
+      key: "core/date",
+      codec: Schema.String,
+      load: Effect.map(DateTime.now, (now) => DateTime.toDate(now).toDateString()),
+      baseline: (today) => `Today's date: ${today}`,
+      update: (_, today) => `Today's date is now: ${today}`
+    })
+    yield* registry.register({ key: "core/builtins", load: Effect.succeed([...environment, ...date]) })
+  })
+)
+
+export const environmentContext = LayerNode.makeLocationNode({
+  name: "system-context-builtins",
+  layer: environmentLayer,
+  dependencies: [Location.node, SystemContextRegistry.node]
+})
 
 const fileName = "AGENTS.md"
 
@@ -29,7 +67,7 @@ const source = (load: Effect.Effect<Files | typeof SystemContext.unavailable>) =
 
 const render = (files: Files) => files.map(instructionText).join("\n\n")
 
-const layer = Layer.effectDiscard(
+const instructionLayer = Layer.effectDiscard(
   Effect.gen(function* () {
     const fs = yield* FSUtil
     const registry = yield* SystemContextRegistry
@@ -68,6 +106,6 @@ const layer = Layer.effectDiscard(
 
 export const instructionContext = LayerNode.makeLocationNode({
   name: "instruction-context",
-  layer,
+  layer: instructionLayer,
   dependencies: [FSUtil.node, Location.node, SystemContextRegistry.node]
 })

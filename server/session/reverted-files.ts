@@ -1,9 +1,12 @@
 // The files of a revert: they go back to what they were before some steps, and can be brought back.
 
+import { basename } from "node:path"
 import { Effect, Schema } from "effect"
+import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import type { SessionRevert as RevertRecord } from "#common/session.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
-import { cutOff, troubleOf } from "#server/session/revert/report.ts"
+
+export const { cutOff, unrecorded } = REVERT_PHRASES
 
 /** Some files are not in the state that was asked for. None of them is damaged. */
 export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteError>()("RevertIncompleteError", {
@@ -48,3 +51,18 @@ const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }:
   kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message })),
   copies: []
 })
+
+/** One sentence for each kind of trouble; none when all went well. */
+export function troubleOf({ kept, copies }: Outcome) {
+  const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
+  const saved = copies.map((file) => basename(file))
+  return [...sentence(REVERT_PHRASES.kept, files), ...sentence(REVERT_PHRASES.copies, saved)]
+}
+
+/** Their editors can undo it. */
+export const papersLeft = (paths: readonly string[]) => sentence(REVERT_PHRASES.papers, paths)
+
+function sentence(start: string, items: readonly string[]) {
+  const more = items.length > 5 ? ` and ${items.length - 5} more` : ""
+  return items.length === 0 ? [] : [`${start}${items.slice(0, 5).join(", ")}${more}.`]
+}

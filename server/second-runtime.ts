@@ -1,8 +1,8 @@
 // The second runtime: every service that a location has for conversations under "/api/". Loaded when somebody first asks
 // for one. What these stand on comes along by itself; services that all locations share are the application's own.
 
-import { AgentV2 } from "#server/config/v2/agent/agent.ts"
-import { CommandV2 } from "#server/config/v2/command/command.ts"
+import { AgentV2 } from "#server/config/v2/agent.ts"
+import { CommandV2 } from "#server/config/v2/command.ts"
 import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
 import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 import { SkillGuidance } from "#server/config/v2/context/skills.ts"
@@ -11,7 +11,7 @@ import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
 import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
-import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { SkillV2 } from "#server/config/v2/skill.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { repositoryCache } from "#server/project/v2/repository-cache.ts"
 import { SnapshotV2 } from "#server/project/v2/snapshot.ts"

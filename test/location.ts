@@ -2,7 +2,7 @@
 
 import { Effect, Layer } from "effect"
 import type { PermissionRuleset } from "#common/permission.ts"
-import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { SkillV2 } from "#server/config/v2/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"

@@ -3,7 +3,7 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Session as SessionRecord } from "#common/session.ts"
 import type { Workspace } from "#common/workspace.ts"
-import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import type { WorkspaceTarget } from "#server/config/plugin/hooks.ts"
 import { isOfSecondRuntime } from "#server/history/session/second-runtime.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Vcs } from "#server/project/vcs.ts"

@@ -1,9 +1,14 @@
 // The slash commands of an open folder.
 
+import { dirname } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
 import type { CommandInfo } from "#common/command.ts"
-import { commandsOf, type McpPrompt, placeholdersOf } from "#server/config/command/table.ts"
+import type { CommandConfig } from "#common/config/config.ts"
+import { withoutAbsent } from "#common/json.ts"
+import { type SkillInfo, builtInLocation } from "#common/skill.ts"
+import { builtInCommands } from "#server/config/command/built-in.ts"
 import { Config } from "#server/config/config.ts"
+import { hints } from "#server/config/markdown/template.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -82,3 +87,57 @@ function* make() {
     })
   })
 }
+
+interface McpPrompt {
+  /** The name of the MCP server. */
+  readonly client: string
+  readonly name: string
+  readonly description?: string | undefined
+  readonly arguments?: readonly { readonly name: string }[] | undefined
+}
+
+interface CommandSources {
+  /** The project's root. */
+  readonly root: string
+  readonly configured: Readonly<Record<string, CommandConfig>>
+  readonly prompts: Readonly<Record<string, McpPrompt>>
+  readonly skills: readonly SkillInfo[]
+}
+
+/** Later commands replace earlier ones with the same name, but skills don't replace anything. */
+function commandsOf({ root, configured, prompts, skills }: CommandSources): ReadonlyMap<string, CommandInfo> {
+  const commands = new Map<string, CommandInfo>()
+  for (const [name, entry] of [...Object.entries(builtInCommands(root)), ...Object.entries(configured)]) {
+    commands.set(name, { ...entry, name, source: "command", hints: hints(entry.template) })
+  }
+  for (const [name, prompt] of Object.entries(prompts)) {
+    const described = withoutAbsent({ description: prompt.description })
+    commands.set(name, {
+      name,
+      ...described,
+      source: "mcp",
+      template: "",
+      hints: Object.values(placeholdersOf(prompt))
+    })
+  }
+  for (const skill of skills) {
+    const { name, description } = skill
+    if (commands.has(name)) continue
+    commands.set(name, { name, ...withoutAbsent({ description }), source: "skill", template: told(skill), hints: [] })
+  }
+  return commands
+}
+
+/** With "$1" and "$2" as its arguments, the server returns a template like that of any other command. */
+const placeholdersOf = (prompt: McpPrompt) =>
+  Object.fromEntries((prompt.arguments ?? []).map(({ name }, index) => [name, `$${index + 1}`]))
+
+const told = ({ content, location }: SkillInfo) =>
+  location === builtInLocation
+    ? content
+    : [
+        content,
+        "",
+        `Base directory for this skill: ${dirname(location)}`,
+        "Relative paths in this skill (e.g., scripts/, references/) are relative to this base directory."
+      ].join("\n")

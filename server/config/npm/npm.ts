@@ -6,8 +6,16 @@ import { join } from "node:path"
 import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
 import { move } from "#common/held.ts"
 import { registrySpecifier, reify } from "#server/config/npm/installer.ts"
-import { executableName, importEntry, type NpmError, npmError, readPackage } from "#server/config/npm/manifest.ts"
+import {
+  type NpmError,
+  dependenciesIn,
+  executableName,
+  importEntry,
+  npmError,
+  readPackage
+} from "#server/config/npm/manifest.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -115,3 +123,26 @@ const installIn = Effect.fnUntraced(function* (directory: string, specs: readonl
 const onDisk = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: npmError })
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 })
 const textOf = (path: string) => Effect.promise(() => readFile(path, "utf8").catch(() => undefined))
+
+/**
+ * Returns `installDependencies`. If an install fails, this is logged, and it is retried after a minute at the earliest.
+ */
+export const createConfigDependencyInstaller = Effect.gen(function* () {
+  const fs = yield* FSUtil
+  const npm = yield* Npm
+  const installs = new Map<string, { readonly manifest: string; readonly run: Effect.Effect<void> }>()
+
+  return Effect.fn("Config.installDependencies")(function* (dir: string) {
+    const manifest = yield* Effect.orDie(fs.readFileStringSafe(join(dir, "package.json")))
+    if (manifest === undefined || dependenciesIn(manifest).length === 0) return
+    const known = installs.get(dir)
+    if (known?.manifest === manifest) return yield* known.run
+
+    const run = yield* npm.install(dir).pipe(
+      Effect.catch(({ message }) => Effect.logWarning("background dependency install failed", { dir, error: message })),
+      Effect.cachedWithTTL("60 seconds")
+    )
+    installs.set(dir, { manifest, run })
+    yield* run
+  })
+})

@@ -1,12 +1,13 @@
 // The types of plugins: their input and their hooks.
 
+import type { AuthInfo } from "#common/auth.ts"
 import type { KestruneClient } from "#common/client/client.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { ModelRef, Part, RequestPart, StoredMessage, UserMessage } from "#common/message.ts"
+import type { ProviderAuthMethod, ProviderAuthPrompt, ProviderAuthorization } from "#common/provider-auth.ts"
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
-import type { AuthHook, ProviderHook } from "#server/config/plugin/provider-hook.ts"
-import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
+import type { Workspace } from "#common/workspace.ts"
 import type { Instance } from "#server/runtime/instance/instance.ts"
 
 /** All plugins of an instance share this record. */
@@ -78,3 +79,69 @@ export interface Hooks extends Handlers {
   /** Adapters for types of workspaces. */
   readonly workspace?: Readonly<Record<string, WorkspaceAdapter>>
 }
+
+/** The place of a workspace: a folder on this computer, or another agent server. */
+export type WorkspaceTarget =
+  | { readonly type: "local"; readonly directory: string }
+  /** `headers` are sent with every request, and contain the credentials for that server. */
+  | { readonly type: "remote"; readonly url: string; readonly headers: Readonly<Record<string, string>> }
+
+type WorkspaceCandidate = Omit<Workspace, "projectID" | "timeUsed">
+
+/** A workspace that the adapter has found. */
+type WorkspaceFound = Omit<Workspace, "id" | "timeUsed" | "extra"> & { readonly extra?: Workspace["extra"] }
+
+export interface WorkspaceAdapter {
+  readonly name: string
+  readonly description: string
+  /** Decides the name, the folder and other stored fields. */
+  readonly configure: (candidate: WorkspaceCandidate, instance: Instance) => Awaitable<WorkspaceCandidate>
+  /**
+   * `environment` is meant for an agent server that is started for the workspace. It contains the user's credentials.
+   */
+  readonly create: (
+    workspace: Workspace,
+    environment: Readonly<Record<string, string | undefined>>,
+    source: JsonRecord | undefined,
+    instance: Instance
+  ) => Awaitable<void>
+  readonly list: (instance: Instance) => Awaitable<readonly WorkspaceFound[]>
+  readonly remove: (workspace: Workspace, instance: Instance) => Awaitable<void>
+  readonly target: (workspace: Workspace) => Awaitable<WorkspaceTarget>
+}
+
+interface ProviderHook {
+  /** The id of a provider in the catalogue or the configuration. */
+  readonly id: string
+  /** Replaces the provider's models. */
+  readonly models?: (
+    provider: ProviderInfo,
+    context: { readonly auth: AuthInfo | undefined }
+  ) => Awaitable<Readonly<Record<string, ProviderModel>>>
+}
+
+interface AuthHook {
+  readonly provider: string
+  /**
+   * Converts a stored credential to options of the provider. `auth` reads the current credential, for a `fetch` that
+   * renews tokens.
+   */
+  readonly loader?: (auth: () => Promise<AuthInfo | undefined>, provider: ProviderInfo) => Awaitable<JsonRecord>
+  readonly methods: readonly SignInMethod[]
+}
+
+export interface SignInMethod extends Omit<ProviderAuthMethod, "prompts"> {
+  /** `validate` returns an error message for an invalid answer. */
+  readonly prompts?: readonly (ProviderAuthPrompt & { readonly validate?: (value: string) => string | undefined })[]
+  /** Only for the type "oauth". */
+  readonly authorize?: (inputs: Readonly<Record<string, string>>) => Awaitable<SignInFlow>
+}
+
+export interface SignInFlow extends ProviderAuthorization {
+  /** Resolves when the sign-in has succeeded or failed. */
+  readonly callback: (code?: string) => Awaitable<SignInResult>
+}
+
+type Fields<Type> = Omit<Extract<AuthInfo, { readonly type: Type }>, "type">
+
+type SignInResult = { readonly type: "failed" } | ({ readonly type: "success" } & (Fields<"api"> | Fields<"oauth">))

@@ -1,10 +1,11 @@
 // Loads all sources of a folder's configuration and merges them by precedence.
 
 import { basename, join, resolve } from "node:path"
-import { Effect } from "effect"
+import { Effect, Record, Struct } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
+import { parseModel } from "#server/config/model-ref.ts"
 import { directories, filesOf, isOwnFile, managedConfigDir, projectFiles, ranked } from "#server/config/paths.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
 import { loadConsole } from "#server/config/source/console.ts"
@@ -13,10 +14,9 @@ import { readManagedPreferences } from "#server/config/source/managed.ts"
 import { merge } from "#server/config/source/merge.ts"
 import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { loadRemote, organisationsOf } from "#server/config/source/remote.ts"
-import { loadFile, loadText, type Source } from "#server/config/source/source.ts"
+import { type Source, loadFile, loadText } from "#server/config/source/source.ts"
 import { inForce } from "#server/config/text/as-written.ts"
 import type { ConfigSource } from "#server/config/text/placeholder.ts"
-import { withoutModelsOf } from "#server/config/trust/models.ts"
 import { heldProviders, reviewFolder } from "#server/config/trust/review.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -165,3 +165,19 @@ const combine = Effect.fnUntraced(function* (sources: readonly Source[]) {
   const filled = sources.flatMap(({ filled = [] }) => filled)
   return { config, pluginOrigins, filled: inForce(config, filled) }
 })
+
+/** Removes models whose provider isn't available, so that the user's own choice applies. */
+function withoutModelsOf(providers: readonly string[], info: ConfigInfo): ConfigInfo {
+  const isMissing = (model?: string) => model !== undefined && providers.includes(parseModel(model).providerID)
+  const each = <Entry extends { readonly model?: string }>(entries: Readonly<Record<string, Entry>>) =>
+    Record.map(entries, (entry) => (isMissing(entry.model) ? (Struct.omit(entry, ["model"]) as Entry) : entry))
+  const { model, small_model: small, agent, mode, command, ...rest } = info
+  return {
+    ...rest,
+    ...(model !== undefined && !isMissing(model) && { model }),
+    ...(small !== undefined && !isMissing(small) && { small_model: small }),
+    ...(agent && { agent: each(agent) }),
+    ...(mode && { mode: each(mode) }),
+    ...(command && { command: each(command) })
+  }
+}

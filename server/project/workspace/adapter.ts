@@ -2,8 +2,8 @@
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { WorkspaceAdapterEntry } from "#common/workspace.ts"
+import type { WorkspaceAdapter } from "#server/config/plugin/hooks.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
-import type { WorkspaceAdapter } from "#server/config/plugin/workspace-hook.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { type Instance, InstanceRef, currentInstance } from "#server/runtime/instance/instance.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, FiberMap } from "effect"
 import type { Workspace } from "#common/workspace.ts"
-import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import type { WorkspaceTarget } from "#server/config/plugin/hooks.ts"
 import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { makeStatuses } from "#server/project/workspace/status.ts"
 import { syncWorkspaceLoop } from "#server/project/workspace/sync/loop.ts"

@@ -1,7 +1,7 @@
 // Sends requests to the agent server of a workspace.
 
 import { Effect, Schema } from "effect"
-import type { WorkspaceTarget } from "#server/config/plugin/workspace-hook.ts"
+import type { WorkspaceTarget } from "#server/config/plugin/hooks.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { send } from "#server/runtime/send.ts"
 

@@ -1,10 +1,10 @@
-// Loads a skill into the conversation.
+// The tool that loads a skill into the conversation.
 
 import { basename, dirname } from "node:path"
 import { Effect, Schema } from "effect"
 import type { SkillInfo } from "#common/skill.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
-import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { SkillV2 } from "#server/config/v2/skill.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { description, fileTag, formatSkillContent, sampleSize } from "#server/tool/skill.ts"
@@ -28,7 +28,7 @@ function* make() {
   const permission = yield* PermissionV2
   const skills = yield* SkillV2
 
-  /** A skill that has a folder of its own shows what else is in it. */
+  /** Lists the other files of a skill that has its own folder. */
   const filesOf = Effect.fnUntraced(function* ({ location }: SkillInfo) {
     if (basename(location) !== skillFile) return []
     const found = yield* fs.glob("**/*", { cwd: dirname(location), absolute: true, dot: true, include: "file" })

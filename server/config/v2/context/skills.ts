@@ -6,7 +6,7 @@ import { firstForm } from "#server/config/permission/form.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { described, skillText } from "#server/config/text/listing.ts"
 import { SystemContext } from "#server/config/v2/context/context.ts"
-import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { SkillV2 } from "#server/config/v2/skill.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const Summaries = Schema.Array(Schema.Struct({ name: Schema.String, description: Schema.String }))

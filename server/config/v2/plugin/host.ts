@@ -2,11 +2,11 @@
 
 import type { Effect, Scope } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import type { AgentDraft } from "#server/config/v2/agent/agent.ts"
-import type { CommandDraft } from "#server/config/v2/command/command.ts"
+import type { AgentDraft } from "#server/config/v2/agent.ts"
+import type { CommandDraft } from "#server/config/v2/command.ts"
 import type { ProviderHost } from "#server/config/v2/plugin/provider-host.ts"
 import type { ReferenceDraft } from "#server/config/v2/reference/reference.ts"
-import type { SkillDraft } from "#server/config/v2/skill/skill.ts"
+import type { SkillDraft } from "#server/config/v2/skill.ts"
 import type { Registry } from "#server/runtime/registry/state.ts"
 
 export interface PluginDefinition {

@@ -2,7 +2,7 @@ import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
-import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { AgentV2 } from "#server/config/v2/agent.ts"
 import { registerProjectors } from "#server/history/projector.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -36,7 +36,7 @@ const rules: PermissionRulesetV2 = [
   { action: "edit", resource: "secret/*", effect: "deny" }
 ]
 
-/** Two sessions, "a" and "b", whose agent has the rules. */
+/** Creates the sessions "a" and "b", whose agent has these rules. */
 const setUp = Effect.gen(function* () {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
@@ -61,7 +61,7 @@ const edit = (sessionID: string, ...resources: readonly string[]) => ({
   save: ["*.tex"]
 })
 
-/** Starts calls one after the other, and returns once they all wait. */
+/** Starts calls one after the other, and returns once all wait for an answer. */
 const waitingCalls = Effect.fnUntraced(function* (
   ...inputs: readonly Parameters<PermissionV2["Service"]["assert"]>[0][]
 ) {
@@ -75,8 +75,8 @@ const waitingCalls = Effect.fnUntraced(function* (
 const endOf = (fiber: Fiber.Fiber<void, { readonly _tag: string }>) =>
   Effect.match(Fiber.join(fiber), { onSuccess: () => "passed", onFailure: ({ _tag }) => _tag })
 
-describe("a call of the second runtime", () => {
-  it.effect("passes or fails without a word where the rules are clear", () =>
+describe("a permission request of the second runtime", () => {
+  it.effect("is decided without the user if the rules allow or deny it", () =>
     Effect.gen(function* () {
       const { permission, heard } = yield* setUp
       yield* permission.assert({ ...edit("a", "x"), action: "read" })
@@ -89,7 +89,7 @@ describe("a call of the second runtime", () => {
     }).pipe(Effect.scoped, Effect.provide(services))
   )
 
-  it.effect("that is approved for good lets others of its session pass, now and after a restart", () =>
+  it.effect("that is always allowed also allows other waiting requests of its session, and later ones", () =>
     Effect.gen(function* () {
       const { permission, saved, heard } = yield* setUp
       const { fibers, ids } = yield* waitingCalls(
@@ -122,7 +122,7 @@ describe("a call of the second runtime", () => {
     }).pipe(Effect.scoped, Effect.provide(services))
   )
 
-  it.effect("that is refused ends the others of its session, and only it gets the user's correction", () =>
+  it.effect("that is refused ends the others of its session, but only it gets the user's feedback", () =>
     Effect.gen(function* () {
       const { permission } = yield* setUp
       const { fibers, ids } = yield* waitingCalls(edit("a", "1"), edit("a", "2"), edit("b", "3"))
@@ -137,7 +137,7 @@ describe("a call of the second runtime", () => {
     }).pipe(Effect.scoped, Effect.provide(services))
   )
 
-  it.effect("that waits when its location closes is refused", () =>
+  it.effect("is refused if its location closes", () =>
     Effect.gen(function* () {
       const scope = yield* Scope.make()
       const context = yield* Layer.buildWithScope(services, scope)

@@ -1,4 +1,4 @@
-// Lets the tool calls of the second runtime through, refuses them, or lets them wait for the user's word.
+// Permissions in the second runtime: allows or refuses a tool call by the rules, or asks the user.
 
 import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -14,7 +14,7 @@ import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { answerAsk } from "#server/config/permission/answer.ts"
 import { firstForm } from "#server/config/permission/form.ts"
 import { about, isApproved, judge } from "#server/config/permission/rule.ts"
-import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { AgentV2 } from "#server/config/v2/agent.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -35,18 +35,18 @@ class PermissionV2NotFoundError extends Schema.TaggedError<PermissionV2NotFoundE
 type Refusal = PermissionDeclinedError | PermissionCorrectedError
 
 interface Input extends PermissionAssertInput {
-  /** The resources are names of files in this folder: rules may also know them by their absolute paths. */
+  /** Set if the resources are file names relative to this folder, so that rules with absolute paths match them too. */
   readonly root?: string
 }
 
 export class PermissionV2 extends Context.Service<
   PermissionV2,
   {
-    /** What `assert` judges by, without what was approved for good. Nothing is allowed to an unknown agent. */
+    /** The rules that `assert` applies, without saved approvals. They deny everything to an unknown agent. */
     readonly rules: (caller: Pick<Input, "sessionID" | "agent">) => Effect.Effect<PermissionRuleset>
-    /** Returns once the action is allowed. */
+    /** Asks the user if the rules say so. Fails if the action is refused. */
     readonly assert: (input: Input) => Effect.Effect<void, Refusal | PermissionBlockedError | SessionNotFoundError>
-    /** Says at once what the rules say; with "ask" the request waits for the user. */
+    /** Returns the decision of the rules at once. If it is "ask", the request is put before the user. */
     readonly ask: (input: Input) => Effect.Effect<PermissionAskResult, SessionNotFoundError>
     readonly reply: (input: {
       readonly requestID: string
@@ -96,7 +96,7 @@ function* make() {
     return { effect, rules }
   })
 
-  /** Puts the request before the user, unless she has it already under this identifier. */
+  /** Adds the request to the open ones and announces it, unless there is one with this id. */
   const putBeforeUser = ({ id = generateID("permission"), agent: _agent, root: _root, ...asked }: Input) =>
     Effect.suspend(() => {
       const known = waiting.get(id)
@@ -142,7 +142,7 @@ function* make() {
       const { action, save = [] } = ask.request
       if (reply === "always") yield* saved.add({ projectID, action, resources: save })
       const approved = yield* approvals
-      // Somebody else may have answered while the approval was stored.
+      // The request may have been answered while the approval was being stored.
       if (waiting.get(requestID) !== ask) return yield* new PermissionV2NotFoundError({ requestID })
       yield* answerAsk(waiting, ask, {
         reply,
@@ -163,5 +163,5 @@ function* make() {
   })
 }
 
-/** For an agent that does not exist. */
+/** The rules for an agent that doesn't exist. */
 const nothingAllowed: PermissionRulesetV2 = [{ action: "*", resource: "*", effect: "deny" }]

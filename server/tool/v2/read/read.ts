@@ -1,10 +1,10 @@
-// Shows the model a file, a part of it, or what is in a folder.
+// The tool that reads a file or lists a folder.
 
 import { basename, dirname } from "node:path"
 import { Effect, Schema, Struct } from "effect"
 import { skillFolderRule } from "#server/config/permission/rule.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
-import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { SkillV2 } from "#server/config/v2/skill.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { ImageV2 } from "#server/project/v2/image.ts"
@@ -95,7 +95,7 @@ function* make() {
     return isSkillFile(rules, externalDirectory.resource, canonical)
   })
 
-  /** The page has room in what the model gets, with the notice behind it. */
+  /** Limits the page so that it fits into the tool output together with the notice after it. */
   const pageWithin = Effect.fnUntraced(function* ({
     offset = 1,
     limit = MAX_READ_LINES
@@ -109,7 +109,7 @@ function* make() {
     page: Page,
     context: ToolContextV2
   ) {
-    // Taken first: what is written from now on may or may not be in what the model gets.
+    // The version is taken before reading, so that a concurrent write counts as a change that the model hasn't seen.
     const version = yield* Effect.provideService(versionOf(canonical), FSUtil, fs)
     const found = yield* files.read(canonical, resource, page)
     if (found.type === "text-page") {
@@ -118,7 +118,7 @@ function* make() {
     if (found.type !== "media") return found
     const { bytes, mime, name } = found
     const file = { mime, url: `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`, filename: name }
-    // A provider refuses a picture that is too large or damaged, and with it every later turn.
+    // An image that is too large or damaged would make the provider reject this and every later request.
     const fitted = mime.startsWith("image/")
       ? yield* Effect.catchTag(images.normalize(file), "Image.ResizerUnavailableError", () => Effect.succeed(file))
       : file

@@ -4,11 +4,13 @@
 import { relative } from "node:path"
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
+import type { SessionModel } from "#common/session.ts"
 import type { ConfigDirectory, ConfigEntry } from "#server/config/location/config.ts"
 import { decodeSettings } from "#server/config/location/document.ts"
 import { AgentEntry, type ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { findFiles, nameFromPath, skip } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { parseModel } from "#server/config/model-ref.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
@@ -74,3 +76,21 @@ function asAgent({ name, settings, body }: Definition) {
 }
 
 const asCommand = ({ name, settings, body }: Definition) => ({ commands: { [name]: { ...settings, template: body } } })
+
+interface ModelSettings {
+  readonly model?: string
+  readonly variant?: string
+}
+
+/**
+ * Merges a model setting into the known one. A new model keeps the earlier variant, and a variant without a model is
+ * ignored.
+ */
+export function chooseModel(
+  known: SessionModel | undefined,
+  { model, variant }: ModelSettings
+): { model?: SessionModel } {
+  const { providerID, modelID: id } = parseModel(model ?? "")
+  const chosen = model === undefined ? known : { ...known, providerID, id }
+  return chosen === undefined ? {} : { model: { ...chosen, ...(variant !== undefined && { variant }) } }
+}

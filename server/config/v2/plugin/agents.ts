@@ -1,13 +1,14 @@
+// Registers the built-in and the configured agents of a location.
+
 import { Effect, Struct } from "effect"
 import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { secondForm } from "#server/config/permission/form.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
-import type { AgentDraft } from "#server/config/v2/agent/agent.ts"
-import { agentDocuments } from "#server/config/v2/definition.ts"
-import { chooseModel } from "#server/config/v2/model.ts"
-import type { PluginHost } from "#server/config/v2/plugin/host.ts"
+import type { AgentDraft } from "#server/config/v2/agent.ts"
+import { agentDocuments, chooseModel } from "#server/config/v2/plugin/definition.ts"
+import type { PluginDefinition, PluginHost } from "#server/config/v2/plugin/host.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -63,3 +64,17 @@ const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
 
 /** Doesn't expand "~ann" or "$HOMEPAGE". */
 const expandHome = (resource: string) => resource.replace(/^(~(?=$|\/)|\$HOME(?=$|[/\\]))/, () => Path.home)
+
+/** Registers the built-in agents, which are the same as in the first runtime. */
+export const builtInAgentsPlugin: PluginDefinition = {
+  id: "agent",
+  effect: ({ agent }) =>
+    agent.transform((agents) => {
+      for (const [id, { prompt, rules = [], ...settings }] of Object.entries(builtInAgents)) {
+        agents.update(id, (agent) => {
+          Object.assign(agent, Struct.pick(settings, ["mode", "description", "hidden"]), prompt && { system: prompt })
+          agent.permissions.push(...secondForm([...defaultRules, ...rules]))
+        })
+      }
+    })
+}

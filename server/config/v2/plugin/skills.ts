@@ -4,7 +4,7 @@ import { type ConfigEntry, ConfigV2 } from "#server/config/location/config.ts"
 import { resolveWritten } from "#server/config/paths.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
 import type { PluginHost } from "#server/config/v2/plugin/host.ts"
-import type { SkillSource } from "#server/config/v2/skill/skill.ts"
+import type { SkillSource } from "#server/config/v2/skill.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Location } from "#server/runtime/location.ts"
 

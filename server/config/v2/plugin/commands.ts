@@ -1,11 +1,14 @@
+// Registers the built-in and the configured slash commands of a location.
+
 import { Effect, Struct } from "effect"
+import { builtInCommands } from "#server/config/command/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
-import type { CommandDraft } from "#server/config/v2/command/command.ts"
-import { commandDocuments } from "#server/config/v2/definition.ts"
-import { chooseModel } from "#server/config/v2/model.ts"
+import type { CommandDraft } from "#server/config/v2/command.ts"
+import { chooseModel, commandDocuments } from "#server/config/v2/plugin/definition.ts"
 import type { PluginHost } from "#server/config/v2/plugin/host.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Location } from "#server/runtime/location.ts"
 
 export const configuredCommandsPlugin = {
   id: "config-command",
@@ -30,4 +33,19 @@ function applyTo(commands: CommandDraft, documents: readonly ConfigInfoV2[]) {
       Object.assign(command, Struct.pick(entry, ["template", "description", "agent", "subtask"]))
     })
   }
+}
+
+export const builtInCommandsPlugin = {
+  id: "command",
+  effect: ({ command }: PluginHost) =>
+    Effect.flatMap(Location, ({ directory, project, vcs }) =>
+      command.transform((commands) => {
+        // Outside of a repository, the project's directory is "/", which must not get the instructions of a project.
+        const root = vcs === undefined ? directory : project.directory
+        for (const [name, { description, template, subtask }] of Object.entries(builtInCommands(root))) {
+          const fields = { template, ...(description !== undefined && { description }), ...(subtask && { subtask }) }
+          commands.update(name, (command) => void Object.assign(command, fields))
+        }
+      })
+    )
 }

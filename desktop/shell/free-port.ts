@@ -1,7 +1,7 @@
 import { once } from "node:events"
 import { createServer } from "node:net"
 
-/** A port of the loopback address that was free a moment ago. */
+/** Returns a free port of the loopback address. Another program may take it at any time. */
 export async function freePort(failure = "Failed to get port") {
   const server = createServer().listen(0, "127.0.0.1")
   await once(server, "listening")

@@ -1,4 +1,4 @@
-// The main process has no dictionaries: it speaks English until a page has sent the texts in the user's language.
+// The texts of the main process. They are in English until a page has sent them in the user's language.
 
 import { isRecord } from "#common/json.ts"
 import {

@@ -1,4 +1,4 @@
-/** Whether the promise was fulfilled in time. */
+/** Returns whether the promise was fulfilled in time. Rejects if the promise does. */
 export async function within(timeoutMs: number, promise: Promise<unknown>) {
   const late = Promise.withResolvers<boolean>()
   const timer = setTimeout(() => late.resolve(false), timeoutMs)

@@ -1,4 +1,4 @@
-// What is decided once, when the app first runs with a user data folder.
+// Settings that are decided once, when the app first runs with a user data folder.
 
 import { mkdirSync, readdirSync } from "node:fs"
 import { join } from "node:path"
@@ -10,7 +10,9 @@ const OLD_LAYOUT_KEY = "oldLayoutEligible"
 const ONBOARDING_KEY = "firstLaunchOnboardingComplete"
 const DEFAULT_PROJECT = "Quorvel"
 
-/** Must run before a page or the agent server has stored anything. */
+/**
+ * Remembers whether the user has known the old layout. It must run before a page or the agent server stores anything.
+ */
 export function initializeOldLayoutEligibility(settings: Store, userDataPath: string) {
   if (typeof settings.get(OLD_LAYOUT_KEY) === "boolean") return
   const hasEarlierState = readdirSync(userDataPath).some((name) => name.endsWith(".dat") || name === ACCOUNTS_FOLDER)
@@ -20,7 +22,10 @@ export function initializeOldLayoutEligibility(settings: Store, userDataPath: st
 export const isOldLayoutEligible = (settings: Store) => settings.get(OLD_LAYOUT_KEY) === true
 export const isFirstLaunchOnboardingPending = (settings: Store) => settings.get(ONBOARDING_KEY) !== true
 
-/** Given the documents folder, it makes the default project there and answers its path. */
+/**
+ * Marks the onboarding as complete. If the documents folder is given, creates the default project there and returns its
+ * path.
+ */
 export function finishFirstLaunchOnboarding(settings: Store, documents: string | undefined) {
   const defaultProject = documents === undefined ? null : join(documents, DEFAULT_PROJECT)
   if (defaultProject) mkdirSync(defaultProject, { recursive: true })

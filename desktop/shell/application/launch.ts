@@ -1,4 +1,4 @@
-// What reaches a running app from outside: a second start, a click on its icon in the dock, a link.
+// Handles events that reach a running app from outside: a second start, a click on the icon in the dock, a link.
 
 import { app, type BrowserWindow } from "electron"
 import { push } from "#desktop/shell/bridge/push.ts"
@@ -7,9 +7,9 @@ import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts
 
 const LINK_SCHEME = "kestrune"
 
-/** Must run before the app is ready; `started` settles once the first windows exist. */
+/** Must run before the app is ready. `started` settles when the first windows exist. */
 export function wireLaunches(windows: MainWindows, started: Promise<unknown>, isQuitting: () => boolean) {
-  // Kept here until the page fetches them: it may be loading, or be loaded again by a sign-in before it wants them.
+  // The links wait here until the page fetches them, because it may still be loading, or may be reloaded by a sign-in.
   const waitingLinks = new WeakMap<BrowserWindow, string[]>()
 
   async function present(values: readonly string[]) {

@@ -1,4 +1,4 @@
-// Failures that no page is waiting for, and that the user must still hear of.
+// Shows failures that no page is waiting for.
 
 import { type BrowserWindow, dialog } from "electron"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -7,14 +7,16 @@ import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 import { type RecoveryActions, showRecoveryDialog } from "#desktop/shell/window/recovery/dialog.ts"
 import { within } from "#desktop/shell/within.ts"
 
-/** A page that is slow to start still speaks her language; one that never does must not silence the notice. */
+/**
+ * Waits for the page, which sends the texts in the user's language. If it never does, the notice is shown in English.
+ */
 const LANGUAGE_WAIT_MS = 60_000
 
 type Notice = (window: BrowserWindow) => Promise<unknown>
 
-/** `target` is the window to show them on; none while the app quits. */
+/** `target` returns the window for the notices, or undefined while the app quits. */
 export function createNotices(target: () => BrowserWindow | undefined, actions: RecoveryActions) {
-  // Stores are read before the page knows the user's language.
+  // Stores are read before the page has sent the user's language, so the notices wait.
   let shown: Promise<unknown> | undefined
   function show(notice: Notice) {
     shown = (shown ?? within(LANGUAGE_WAIT_MS, nativeTextsArrived))

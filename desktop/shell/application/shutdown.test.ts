@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { allEnded, createDesktopShutdown } from "#desktop/shell/application/shutdown.ts"
 
-/** An app that raises its two notices inside `quit`, as Electron does. A window can cancel between them. */
+/** An app that emits both events inside `quit`, as Electron does. A window can cancel the quit between them. */
 function application(finish: () => Promise<void>, unsaved: string[] = []) {
   const steps: string[] = []
   const app = { steps, isCancelled: false, quit }
@@ -38,14 +38,14 @@ test.each([
   await expect.poll(() => app.steps).toEqual(steps)
 })
 
-test("unsaved text is saved while the windows are there, and the app still starts again", async () => {
+test("unsaved text is saved while the windows still exist, and a relaunch still happens", async () => {
   const app = application(() => Promise.resolve(), ["论文"])
   app.relaunch()
   expect(app.steps).toEqual(["save 论文"])
   await expect.poll(() => app.steps).toEqual(["save 论文", "finish", "relaunch", "exit"])
 })
 
-test("a service that can't be stopped does not cut off what another still saves", async () => {
+test("if one service can't be stopped, the others can still finish saving", async () => {
   const saved = Promise.withResolvers<void>()
   const steps: string[] = []
   const ended = allEnded([Promise.reject(new Error("stuck")), saved.promise.then(() => steps.push("saved"))])

@@ -1,12 +1,12 @@
-// Holds a quit back until the services have stopped, and decides whether the app starts again.
+// Delays a quit until the services have stopped, and decides whether the app starts again.
 
 interface ShutdownInput {
   quit: () => void
-  /** Saves what would go with the windows. Nothing when there is nothing to save. */
+  /** Saves text that would be lost with the windows. Returns undefined if there is nothing to save. */
   save: () => Promise<unknown> | undefined
   finish: () => Promise<unknown>
   onError: (error: unknown) => void
-  /** Schedules a new start for when the app has quit. */
+  /** Schedules a new start after the app has quit. */
   relaunch: () => void
 }
 
@@ -18,7 +18,7 @@ export function createDesktopShutdown(input: ShutdownInput) {
 
   async function finish() {
     await Promise.resolve().then(input.finish).catch(input.onError)
-    // Electron ignores a quit that is asked for while it still handles the one that was cancelled.
+    // Electron ignores a quit that is requested while it still handles the cancelled one.
     await new Promise((resolve) => setImmediate(resolve))
     finished = true
     try {
@@ -39,7 +39,7 @@ export function createDesktopShutdown(input: ShutdownInput) {
 
   return {
     relaunch,
-    /** Runs inside `quit`. A plain quit thereby clears the relaunch that a cancelled one had asked for. */
+    /** Runs inside `quit`, so a normal quit clears a relaunch that was requested and then cancelled. */
     beforeQuit(event: { preventDefault: () => void }) {
       if (!finishing) relaunchOnExit = requestingRelaunch
       const saving = input.save()
@@ -56,7 +56,7 @@ export function createDesktopShutdown(input: ShutdownInput) {
   }
 }
 
-/** Fails when one has failed, but only after the others have come to their end: what they save is as dear. */
+/** Waits for all promises, and only then throws the first error, so that one failure doesn't interrupt the others. */
 export async function allEnded(works: readonly unknown[]) {
   await Promise.allSettled(works)
   await Promise.all(works)

@@ -3,10 +3,10 @@ import { app, shell } from "electron"
 import { write } from "#desktop/shell/log/log.ts"
 
 const ID = "Quorvel"
-/** Windows looks for it when a notification is clicked, so it must be the same in every run. */
+/** Windows uses this id when a notification is clicked, so it must never change. */
 const NOTIFICATION_CLASS = "{0F6B7E5B-6C1D-4C55-9E0B-3D1F2A7C9B48}"
 
-/** Windows shows only the notifications of programs in the start menu. An installer adds its own entry. */
+/** Windows shows notifications only for programs in the start menu. An installer adds the entry itself. */
 export function addToStartMenu() {
   if (process.platform !== "win32" || app.isPackaged || !process.versions["electron"]) return
   app.setAppUserModelId(ID)

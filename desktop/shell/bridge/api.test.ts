@@ -11,7 +11,7 @@ function page() {
   return { calls, channels, api: createApi(channels, () => "") as DesktopApi }
 }
 
-test("a page leases one storage token, and sends it first with every scoped call", async () => {
+test("a page gets one storage token, and sends it first with every scoped call", async () => {
   const { api, calls } = page()
   await Promise.all([api.storeGet("s", "k"), api.quorvel.managedWorkspace.ensure("w")])
   await api.relaunch()
@@ -24,7 +24,7 @@ test("a page leases one storage token, and sends it first with every scoped call
   expect(api).not.toHaveProperty("bridge")
 })
 
-test("subscribers to updates share one subscription and its last state", async () => {
+test("all subscribers to updates share one subscription, and new ones get its last state", async () => {
   const { api, calls, channels } = page()
   const seen: string[] = []
   const leaveFirst = await api.updater.subscribe(({ status }) => seen.push(`first ${status}`))
@@ -37,7 +37,7 @@ test("subscribers to updates share one subscription and its last state", async (
   expect(calls).toEqual([["updater-subscribe"], ["updater-unsubscribe"]])
 })
 
-test("links are fetched only for a subscriber, and are handed over once", async () => {
+test("links are fetched only while there is a subscriber, and delivered only once", async () => {
   const waiting: string[] = []
   const invoke = async (channel: string) => (channel === "take-deep-links" ? waiting.splice(0) : "token")
   const channels = Object.assign(new EventEmitter(), { invoke })
@@ -60,7 +60,7 @@ test("links are fetched only for a subscriber, and are handed over once", async 
   expect(seen).toEqual([["甲", "乙"], ["丙"]])
 })
 
-test("subscribers to WSL servers share one subscription, which the last of them ends", () => {
+test("all subscribers to WSL servers share one subscription, which ends with the last of them", () => {
   const { api, calls, channels } = page()
   const seen: string[] = []
   const leave = ["first", "second"].map((name) => api.wslServers.subscribe(({ type }) => seen.push(`${name} ${type}`)))

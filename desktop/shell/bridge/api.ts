@@ -1,4 +1,4 @@
-// Builds `window.api` from the tables of the bridge.
+// Builds `window.api` from the table of requests and events.
 
 import { EVENTS, REQUESTS, STORAGE_EXPIRED, type UpdaterState } from "#common/bridge.ts"
 import type { WritingMembers, WritingSelectionState } from "#common/bridge/writing.ts"
@@ -7,7 +7,7 @@ import { isRecord } from "#common/json.ts"
 
 type Listener<Value> = (event: unknown, value: Value) => void
 
-/** What is needed of Electron's `ipcRenderer`. */
+/** The part of Electron's `ipcRenderer` that is used here. */
 interface Channels {
   invoke(channel: string, ...values: unknown[]): Promise<unknown>
   on<Value>(channel: string, listener: Listener<Value>): unknown
@@ -45,7 +45,7 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
   return api
 }
 
-/** Turns dotted names into nested objects. */
+/** Turns names with dots into nested objects. */
 function group(members: (readonly [name: string, member: unknown])[]): Record<string, unknown> {
   const byHead = Map.groupBy(members, ([name]) => name.replace(/\..*/, ""))
   return Object.fromEntries(
@@ -56,17 +56,17 @@ function group(members: (readonly [name: string, member: unknown])[]): Record<st
   )
 }
 
-/** The callback never sees Electron's event, whose `sender` would open every channel to the page. */
+/** The callback doesn't get Electron's event, because its `sender` would give the page access to every channel. */
 function listen<Value>(channels: Channels, channel: string, callback: (value: Value) => void) {
   const listener: Listener<Value> = (_, value) => callback(value)
   channels.on(channel, listener)
   return () => void channels.removeListener(channel, listener)
 }
 
-/** Links are fetched from the main process, and only while somebody listens. */
+/** Fetches links from the main process, but only while there is a subscriber. */
 function createLinkRelay(channels: Channels, take: () => Promise<unknown>) {
   const callbacks = new Set<(links: string[]) => void>()
-  /** Fetched for a subscriber who has left meanwhile. */
+  /** Links that were fetched for a subscriber that has unsubscribed meanwhile. */
   const fetched: string[] = []
 
   function deliver(answer: unknown) {
@@ -85,7 +85,7 @@ function createLinkRelay(channels: Channels, take: () => Promise<unknown>) {
   }
 }
 
-/** All of a page's subscribers share one subscription in the main process. */
+/** Shares one subscription in the main process among all subscribers of a page. */
 function createUpdaterRelay(channels: Channels) {
   const callbacks = new Set<(state: UpdaterState) => void>()
   let last: UpdaterState | undefined
@@ -114,7 +114,7 @@ function createUpdaterRelay(channels: Channels) {
   }
 }
 
-/** The state at the beginning is fetched, and dropped when a newer one was pushed meanwhile. */
+/** Fetches the initial state, and ignores it if a newer one has been pushed meanwhile. */
 const followWriting =
   (channels: Channels): WritingMembers["quorvel.writing.subscribe"] =>
   (tell, labels) => {
@@ -132,7 +132,7 @@ const followWriting =
     }
   }
 
-/** All of a page's subscribers share one subscription in the main process. */
+/** Shares one subscription in the main process among all subscribers of a page. */
 function createWslRelay(channels: Channels): WslMembers["wslServers.subscribe"] {
   const callbacks = new Set<object>()
   const ask = (name: "bridge.wslSubscribe" | "bridge.wslUnsubscribe") =>

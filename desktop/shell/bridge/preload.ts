@@ -1,4 +1,4 @@
-// Runs in every main window before its page, in a world of its own.
+// The preload script of every main window. It runs in an isolated world before the page.
 
 import { contextBridge, ipcRenderer, webUtils } from "electron"
 import { createApi } from "#desktop/shell/bridge/api.ts"

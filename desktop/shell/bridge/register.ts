@@ -1,4 +1,4 @@
-// The one place where a page's request is let in: its sender is checked here, and its storage token.
+// Registers the handlers for the pages' requests. Every request is checked here: its sender and its storage token.
 
 import { type BrowserWindow, ipcMain, type IpcMainInvokeEvent } from "electron"
 import { type Answer, type Arguments, type RequestName, REQUESTS, STORAGE_EXPIRED } from "#common/bridge.ts"
@@ -12,7 +12,7 @@ interface MainWindow {
 }
 
 export interface Caller extends MainWindow {
-  /** For scoped requests: the folder of the account's stores. Throws once the account has changed. */
+  /** Returns the folder of the account's stores, for scoped requests. Throws if the account has changed. */
   folder: () => string
 }
 
@@ -37,7 +37,7 @@ export function registerBridge(handlers: Handlers, access: Access) {
     const { channel, scoped, tellsExpiry }: Request = REQUESTS[name]
     ipcMain.handle(channel, async (event, ...values: unknown[]) => {
       const owner = access.owner(event.sender)
-      // The window was closed while the request was on its way; nobody waits for the answer.
+      // The window was closed before the request arrived, so nobody needs the answer.
       if (!owner && event.sender.isDestroyed()) return
       if (!owner || !isOwnPage(event, scoped)) throw new Error(REFUSALS[name] ?? "Invalid desktop sender")
       const token = scoped ? values.shift() : undefined
@@ -58,7 +58,10 @@ function expiryResult(error: unknown): DesktopFailure {
   throw error
 }
 
-/** The page's end of the bridge rejects the call. Thrown here, this ordinary event would be printed as a fault. */
+/**
+ * Returns a value that the page's end of the bridge turns into an error. If it were thrown here, Electron would log
+ * this normal event as an error.
+ */
 function expiryMark(error: unknown) {
   if (isExpiry(error)) return { isStorageExpired: true }
   throw error
@@ -67,7 +70,8 @@ function expiryMark(error: unknown) {
 const isExpiry = (error: unknown) => error instanceof Error && error.message === STORAGE_EXPIRED
 
 function isOwnPage({ senderFrame }: IpcMainInvokeEvent, scoped: boolean) {
-  // A page saves as it unloads, and its frame may be gone when the write arrives. Then its token speaks for it.
+  // A page saves while it unloads, and its frame may be gone when the request arrives. The storage token is still
+  // checked.
   if (!senderFrame) return scoped
   return !senderFrame.parent && isAccountRenderer(senderFrame.url)
 }

@@ -4,7 +4,10 @@ interface Caller {
   window: BrowserWindow
 }
 
-/** One for each window, until its page ends it or the window closes. A page that is loaded again replaces the earlier one. */
+/**
+ * Manages one subscription for each window. It ends when the page unsubscribes, when the window closes, or when a
+ * reloaded page subscribes again.
+ */
 export function windowSubscriptions(subscribe: (window: BrowserWindow) => () => void) {
   const ends = new WeakMap<BrowserWindow, () => void>()
   const end = ({ window }: Caller) => ends.get(window)?.()

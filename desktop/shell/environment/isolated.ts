@@ -5,7 +5,10 @@ import { mkdirSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 
-/** The root holds "desktop" for the user data and "session" for the browser's. */
+/**
+ * Returns the root of a temporary installation, with the folders "desktop" for the user data and "session" for the
+ * browser's data.
+ */
 export function isolatedOnboardingRoot(environment = process.env) {
   if (environment["KESTRUNE_ISOLATED_ONBOARDING"] !== "1") return undefined
   const root = join(tmpdir(), `kestrune-onboarding-${randomUUID()}`)

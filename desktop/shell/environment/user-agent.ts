@@ -1,2 +1,2 @@
-/** Sites and sign-in pages turn away programs that they don't know, so it names the browser alone. */
+/** Removes the app's name from the user agent, because websites and sign-in pages reject unknown programs. */
 export const browserUserAgent = (usual: string) => usual.replace(/ (?!AppleWebKit|Chrome|Safari)\S+\/\S+/g, "")

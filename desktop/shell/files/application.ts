@@ -1,4 +1,4 @@
-// Finds the application that the user wants a file opened with.
+// Finds the application with which the user wants to open a file.
 
 import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { homedir } from "node:os"
@@ -13,7 +13,10 @@ export function checkAppExists(name: string) {
 
 export const resolveAppPath = (name: string) => windowsProgram(name, commandPaths(name))
 
-/** Editors on Windows put a script on the search path, which can't be started without a shell: find what it starts. */
+/**
+ * Returns the program to start. On Windows, editors put a script on PATH, which can't be started without a shell, so
+ * this looks for the program behind it.
+ */
 export function windowsProgram(name: string, candidates: readonly string[]) {
   return (
     candidates.find(isExe) ??
@@ -24,7 +27,10 @@ export function windowsProgram(name: string, candidates: readonly string[]) {
   )
 }
 
-/** The system's own "where" writes a Chinese folder in the old encoding, and most editors lie in the user's own folder. */
+/**
+ * Searches PATH itself. The system's "where" command prints Chinese folder names in an old encoding, and most editors
+ * are installed in the user's own folder.
+ */
 export function commandPaths(name: string, search = process.env["PATH"] ?? "", platform = process.platform) {
   const endings = platform === "win32" ? ["", ".exe", ".cmd", ".bat"] : [""]
   const folders = search.split(delimiter).filter(isAbsolute)

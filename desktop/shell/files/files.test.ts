@@ -6,7 +6,7 @@ import { createPickedFileAuthorizations } from "#desktop/shell/files/picked.ts"
 import { isProgram, isWebAddress, localPath } from "#desktop/shell/files/target.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-test("a picked file is read once, by the page that picked it, within the budget", async () => {
+test("a picked file can be read once, only by the page that has picked it, and within the size limit", async () => {
   const folder = scratchFolder({ a: "论文", b: "1234", c: "" })
   const [a, b, c] = [join(folder, "a"), join(folder, "b"), join(folder, "c")]
   const picked = createPickedFileAuthorizations(10)
@@ -54,7 +54,7 @@ test.each([
   expect(windowsProgram("ed", [join(folder, candidate)])).toBe(join(folder, program))
 })
 
-test("on Windows, an editor in the folder of a user with a Chinese name is found", () => {
+test("on Windows, an editor in a user folder with a Chinese name is found", () => {
   const files = { "张三/bin/ed": "#!/bin/sh", "张三/bin/ed.cmd": '@"%~dp0..\\Main.exe" %*', "张三/Main.exe": "" }
   const home = join(scratchFolder(files), "张三")
   const found = commandPaths("ed", ["bin", join(home, "gone"), join(home, "bin")].join(delimiter), "win32")

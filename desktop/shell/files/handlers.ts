@@ -12,7 +12,7 @@ export function fileHandlers() {
   const picked = createPickedFileAuthorizations()
   const choosing = new WeakSet<BrowserWindow>()
 
-  /** A double click asks twice, and the second question counts as cancelled. */
+  /** Ignores a second dialog while one is open, for example after a double click. It counts as cancelled. */
   async function choose<Choice>(window: BrowserWindow, show: () => Promise<Choice>) {
     if (choosing.has(window)) return undefined
     choosing.add(window)

@@ -1,4 +1,4 @@
-// Hands addresses and files over to the system.
+// Opens addresses and files with the system's programs.
 
 import { execFile, spawn } from "node:child_process"
 import { once } from "node:events"
@@ -10,7 +10,7 @@ import { isProgram, isWebAddress, localPath } from "#desktop/shell/files/target.
 import { write } from "#desktop/shell/log/log.ts"
 import { addressForLog } from "#desktop/shell/window/page/address.ts"
 
-/** For a link that the user has clicked. Never fails. */
+/** Opens a link that the user has clicked. It never throws. */
 export async function openOutside(url: string) {
   if (/^file:/i.test(url)) return openLocalFileURL(url)
   if (!isWebAddress(url)) return write("window", "blocked external target", { url: addressForLog(url) }, "warn")
@@ -25,9 +25,9 @@ export async function openLocalFileURL(url: string) {
   await openPath(path).catch((error: unknown) => write("window", "failed to open local file", { path, error }, "error"))
 }
 
-/** Without an application, a program is shown in the file manager instead of being run. */
+/** Opens a file. If no application is given, a program is shown in the file manager instead of being started. */
 export async function openPath(path: string, application?: string) {
-  // A relative path could also pass for an option of the application.
+  // A relative path could also be read as an option of the application.
   if (!isAbsolute(path)) throw new Error("Invalid file path")
   if (application) return openWith(application, path)
   if (await isProgram(path)) return shell.showItemInFolder(path)

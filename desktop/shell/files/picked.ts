@@ -1,4 +1,4 @@
-// A page can't read any path it likes: only the files that the user has just chosen, each once, within a budget.
+// Lets pages read files that the user has just chosen. Each file can be read once, and their total size is limited.
 
 import { randomUUID } from "node:crypto"
 import { open, stat } from "node:fs/promises"
@@ -31,7 +31,7 @@ export function createPickedFileAuthorizations(budgetBytes = 100 * MEBIBYTE) {
     try {
       const { size } = await file.stat()
       if (size > selection.remainingBytes) throw tooLarge()
-      // Taken before the read, so that reads side by side share one budget.
+      // Subtracted before the read, so that concurrent reads share the limit.
       selection.remainingBytes -= size
       const bytes = new Uint8Array(size)
       let length = 0

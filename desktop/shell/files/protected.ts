@@ -1,4 +1,5 @@
-// Files that hold secrets, or act without being asked: smart approval touches them for nobody.
+// Recognizes files that contain secrets, and those that programs run automatically. Smart approval never allows access
+// to them.
 
 const SECRET_FOLDERS = /^(\.(ssh|gnupg|aws|azure|kube|docker|password-store|git|kestrune)|gcloud|keychains?)$/
 const SECRET_NAMES = [
@@ -10,7 +11,7 @@ const SECRET_NAMES = [
   /密码(?!学)|口令|密钥|私钥/
 ]
 
-/** Shells, editors, languages and build tools run these by themselves; agents follow them. */
+/** Shells, editors, languages and build tools run these files automatically, and agents follow their instructions. */
 const ACTING_FOLDERS =
   /^(\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab)|autostart|launch(agents|daemons)|systemd|cron\..*)$/
 const ACTING_NAMES = [
@@ -23,10 +24,10 @@ const ACTING_NAMES = [
   /^\.(gitattributes|gitmodules|gitlab-ci\.yml|pre-commit-config\.yaml|tool-versions)$|^\.?mise\.toml$/
 ]
 
-/** May hold passwords or keys, so it is neither read nor changed. */
+/** Returns whether the file may contain passwords or keys. It must then neither be read nor changed. */
 export const isApprovalProtectedPath = (path: string) => matches(path, SECRET_FOLDERS, SECRET_NAMES)
 
-/** Whoever changes it can do more from then on than was approved. */
+/** Returns whether the file is run or followed automatically. A change to it could do more than was approved. */
 export const isActingPath = (path: string) => matches(path, ACTING_FOLDERS, ACTING_NAMES)
 
 function matches(path: string, folders: RegExp, names: readonly RegExp[]) {
@@ -35,7 +36,10 @@ function matches(path: string, folders: RegExp, names: readonly RegExp[]) {
   return segments.some((segment) => folders.test(segment)) || names.some((pattern) => pattern.test(name))
 }
 
-/** Some ignore case, invisible characters, other forms of a letter, and dots, blanks or a stream's type at the end. */
+/**
+ * Normalizes a name as file systems do: some ignore case, invisible characters, Unicode forms, and dots, spaces or a
+ * stream's type at the end.
+ */
 const asDisksSeeIt = (segment: string) =>
   segment === ".."
     ? segment

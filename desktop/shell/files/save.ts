@@ -1,7 +1,7 @@
 import type { SaveDialogOptions, Session } from "electron"
 import { nativeT } from "#desktop/shell/native-text.ts"
 
-/** On Linux, the dialog may else replace an existing file without a question. */
+/** On Linux, the dialog may otherwise replace an existing file without asking. */
 const askToReplace = { properties: ["showOverwriteConfirmation"] } satisfies SaveDialogOptions
 
 export const saveDialogOptions = (options: SaveDialogOptions): SaveDialogOptions => ({

@@ -1,22 +1,25 @@
-// Links come from a model's text and from the web, so a click must never start a program.
+// Classifies the targets of links. They come from models and websites, so a click must never start a program.
 
 import { open, realpath, stat } from "node:fs/promises"
 import { extname } from "node:path"
 import { fileURLToPath } from "node:url"
 
-/** What some system runs, installs or follows when it is asked to open it. */
+/** Extensions of files that a system runs, installs or follows when it opens them. */
 const PROGRAM_EXTENSIONS = new Set(
   `app appimage application appref-ms appx bash bat cmd com command cpl chm csh deb desktop diagcab dmg exe fileloc
   flatpakref gadget hta inetloc inf jar jnlp js jse ksh library-ms lnk mpkg msc msi msix msp pif pkg pl prefpane ps1 py
   pyc pyw pyz rb reg rpm run scf scpt scr search-ms settingcontent-ms sh terminal tool url vb vbe vbs webloc workflow
   ws wsf wsh xll zsh`.split(/\s+/)
 )
-/** The first bytes of a script, of ELF and of Mach-O, in hexadecimal. */
+/** The first bytes of a script, an ELF and a Mach-O file, in hexadecimal. */
 const PROGRAM_START = /^(2321|7f454c46|c[ef]faedfe|cafebabe)/
 
 export const isWebAddress = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
 
-/** Nothing for a file on another computer: merely looking at it would send the user's Windows credentials there. */
+/**
+ * Returns undefined for files on other computers. Even a look at such a path would send the user's Windows credentials
+ * there.
+ */
 export function localPath(address: string) {
   const url = URL.parse(address)
   if (url?.protocol !== "file:" || url.host) return undefined
@@ -34,7 +37,7 @@ export async function isProgram(path: string) {
   const status = await stat(target)
   if (!status.isFile() || (status.mode & 0o111) === 0) return false
   if (extname(target) === "") return true
-  // On a USB stick or a shared drive every paper has the executable bit, so the content decides.
+  // On a USB drive or a network drive, every file may be marked as executable, so check the content.
   const file = await open(target)
   try {
     const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0)

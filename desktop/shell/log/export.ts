@@ -1,19 +1,29 @@
-// What a user sends along with a report: the logs of the desktop and the agent server, and the crash dumps.
+// Exports the files for a bug report: the logs of the desktop and the agent server, and the crash dumps.
 
-import { mkdir, writeFile } from "node:fs/promises"
-import { dirname, join } from "node:path"
+import { existsSync } from "node:fs"
+import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises"
+import { dirname, join, relative } from "node:path"
+import { promisify } from "node:util"
+import { crc32, deflateRaw } from "node:zlib"
 import { app, netLog, shell } from "electron"
-import { collectFolder, zip } from "#desktop/shell/log/archive.ts"
-import { logFailure, timeStamp, write } from "#desktop/shell/log/log.ts"
+import { logFailure, redact, timeStamp, write } from "#desktop/shell/log/log.ts"
 
-/** `run` is this run's log folder. */
+interface ArchiveEntry {
+  name: string
+  bytes: Buffer
+}
+
+const WINDOW_MS = 3 * 24 * 60 * 60 * 1000
+const MAX_FILE_BYTES = 50 * 1024 * 1024
+
+/** `run` is the log folder of the current run. */
 export function createDebugExport(run: string, serverLogFolders: () => string[]) {
   const logs = dirname(run)
   const netLogPath = join(run, "network.netlog")
   const startNetLog = () => netLog.startLogging(netLogPath, { maxFileSize: 20 * 1024 * 1024 })
 
   async function exportDebugLogs() {
-    // The file is complete only once the recording has stopped.
+    // The file is incomplete until the recording has stopped.
     const wasRecording = netLog.currentlyLogging
     if (wasRecording) await netLog.stopLogging().catch(logFailure("network", "failed to stop net log"))
     try {
@@ -57,3 +67,55 @@ export function createDebugExport(run: string, serverLogFolders: () => string[])
 
   return { exportDebugLogs, startNetLog }
 }
+
+/** Returns the recent files of a folder. */
+async function collectFolder(folder: string, prefix: string) {
+  const entries: ArchiveEntry[] = []
+  if (!existsSync(folder)) return entries
+  for (const item of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!item.isFile() || item.name.endsWith(".heapsnapshot")) continue
+    const path = join(item.parentPath, item.name)
+    const { mtimeMs, size } = await stat(path)
+    if (mtimeMs < Date.now() - WINDOW_MS || size > MAX_FILE_BYTES) continue
+    const bytes = await readFile(path)
+    entries.push({
+      name: `${prefix}/${relative(folder, path).replaceAll("\\", "/")}`,
+      // The network log and the server's log were not redacted when they were written.
+      bytes: /\.(log|netlog)$/.test(item.name) ? Buffer.from(redact(bytes.toString())) : bytes
+    })
+  }
+  return entries
+}
+
+/** Packs the files into a ZIP archive in memory. */
+async function zip(entries: readonly ArchiveEntry[]) {
+  const [version, utf8Names, deflated] = [20, 0x800, 8]
+  const files: Buffer[] = []
+  const directory: Buffer[] = []
+  let offset = 0
+  for (const entry of entries) {
+    const name = Buffer.from(entry.name)
+    const data = await promisify(deflateRaw)(entry.bytes)
+    const header = Buffer.concat([
+      shorts(version, utf8Names, deflated, ...dosTime(new Date())),
+      longs(crc32(entry.bytes), data.length, entry.bytes.length),
+      shorts(name.length, 0)
+    ])
+    const file = Buffer.concat([longs(0x04034b50), header, name, data])
+    files.push(file)
+    directory.push(longs(0x02014b50), shorts(version), header, shorts(0, 0, 0), longs(0, offset), name)
+    offset += file.length
+  }
+  const index = Buffer.concat(directory)
+  const end = [longs(0x06054b50), shorts(0, 0, entries.length, entries.length), longs(index.length, offset), shorts(0)]
+  return Buffer.concat([...files, index, ...end])
+}
+
+// ZIP is little-endian, like all processors that the app runs on.
+const shorts = (...values: number[]) => Buffer.from(Uint16Array.from(values).buffer)
+const longs = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer)
+
+const dosTime = (now: Date) => [
+  (now.getHours() << 11) | (now.getMinutes() << 5) | (now.getSeconds() >> 1),
+  ((now.getFullYear() - 1980) << 9) | ((now.getMonth() + 1) << 5) | now.getDate()
+]

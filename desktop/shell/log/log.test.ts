@@ -20,7 +20,7 @@ test.each([
   expect(text).toContain(kept)
 })
 
-test("logs stay in their folder, below 5 MiB a file, for two weeks", () => {
+test("log files have at most 5 MiB, and are deleted after two weeks", () => {
   const root = scratchFolder({ "old/main.log": "", "recent/main.log": "" })
   utimesSync(join(root, "old"), 0, Date.now() / 1000 - 15 * 24 * 3600)
   const run = initLogging(root, { console: false })
@@ -40,7 +40,7 @@ test.each(["EPIPE", "EIO"])("a terminal that is gone (%s) doesn't end the app, a
   expect(readFileSync(join(run, "main.log"), "utf8")).toContain("未保存")
 })
 
-test("the stacks of a page that hangs are logged by frequency", async () => {
+test("the call stacks of an unresponsive page are logged by frequency", async () => {
   vi.useFakeTimers()
   const run = initLogging(scratchFolder(), { console: false })
   const stacks = ["rare", "often", "often", "often"]

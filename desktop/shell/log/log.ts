@@ -1,10 +1,10 @@
-// One folder for each run, one file for each scope.
+// Writes the logs: one folder for each run, one file for each scope.
 
 import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs"
 import { join } from "node:path"
 import { inspect } from "node:util"
 
-/** Only warnings and errors are also written to the terminal. */
+/** Only warnings and errors are also printed to the terminal. */
 type Level = "debug" | "info" | "warn" | "error"
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024
@@ -14,7 +14,7 @@ let run: string | undefined
 let toConsole = false
 const sizes = new Map<string, number>()
 
-/** Answers this run's folder. */
+/** Returns the folder of this run. */
 export function initLogging(root: string, options: { console: boolean }) {
   run = join(root, `${timeStamp()}-${process.pid}`)
   sizes.clear()
@@ -24,7 +24,7 @@ export function initLogging(root: string, options: { console: boolean }) {
   return run
 }
 
-/** Never throws: a full disk must not take the caller with it. */
+/** Never throws, so that a full disk doesn't stop the caller. */
 export function write(scope: string, message: string, data?: unknown, level: Level = "info") {
   const details = data === undefined ? "" : ` ${inspect(data, { depth: 6, breakLength: Infinity, compact: true })}`
   const line = redact(`[${new Date().toISOString()}] [${level}] (${scope}) ${message}${details}\n`)
@@ -37,11 +37,14 @@ export function write(scope: string, message: string, data?: unknown, level: Lev
   }
 }
 
-/** For `promise.catch`. */
+/** Returns a handler for `promise.catch`. */
 export const logFailure = (scope: string, message: string) => (error: unknown) =>
   write(scope, message, { error }, "error")
 
-/** A browser reports a failed socket with its whole address, and the logs are sent to strangers. */
+/**
+ * Removes tokens from log messages. A browser logs the full address of a failed WebSocket, and users send their logs to
+ * others.
+ */
 export const redact = (text: string) =>
   text
     .replace(/\beyJ[\w-]+\.[\w-]+\.[\w-]*/g, "[redacted]")
@@ -56,7 +59,7 @@ function append(folder: string, name: string, line: string) {
   const bytes = Buffer.byteLength(line)
   const size = sizes.get(name) ?? 0
   const isFull = size > 0 && size + bytes > MAX_FILE_BYTES
-  // Forgotten first, so that the next line makes the folder again if this one fails.
+  // Deleted first: if this write fails, the next one creates the folder again.
   sizes.delete(name)
   if (size === 0) mkdirSync(folder, { recursive: true, mode: 0o700 })
   if (isFull) renameSync(file, join(folder, `${name}.old.log`))
@@ -64,7 +67,10 @@ function append(folder: string, name: string, line: string) {
   sizes.set(name, isFull ? bytes : size + bytes)
 }
 
-/** The terminal is closed, or what has read the output: the app goes on, and may still have something to save. */
+/**
+ * The terminal, or the program that has read the output, was closed. The app continues, because it may still have to
+ * save something.
+ */
 function closeConsole() {
   toConsole = false
 }

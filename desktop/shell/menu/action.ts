@@ -3,7 +3,7 @@ import { ZOOM } from "#common/bridge.ts"
 import type { DesktopMenuAction } from "#common/desktop-menu.ts"
 import { setZoomFactor } from "#desktop/shell/window/zoom.ts"
 
-/** The actions that need no window. */
+/** Actions that don't need a window. */
 export interface ApplicationActions {
   checkForUpdates: () => void
   relaunch: () => void
@@ -17,7 +17,7 @@ const onWindow =
   (window) =>
     window && act(window)
 const zoomBy = (step: number) => onWindow((window) => setZoomFactor(window, window.webContents.getZoomFactor() + step))
-/** The focus may be in a view that lies over the window's page. */
+/** The focus may be in a view on top of the window's page. */
 const edit =
   (command: "undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll"): Action =>
   (window) =>

@@ -1,4 +1,4 @@
-// The menu of the right mouse button.
+// The context menu.
 
 import { basename } from "node:path"
 import { type BrowserWindow, clipboard, type ContextMenuParams, Menu, type WebContents } from "electron"
@@ -7,7 +7,7 @@ import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { developmentOrigin } from "#desktop/shell/window/page/address.ts"
 
-/** `page` may also be one that is embedded in the window. */
+/** `page` may also be a view that is embedded in the window. */
 export function wireContextMenu(window: BrowserWindow, page = window.webContents) {
   page.on("context-menu", (_, place) => {
     const groups = entryGroups(page, place).filter((group) => group.length > 0)
@@ -48,7 +48,7 @@ function entryGroups(page: WebContents, place: ContextMenuParams) {
   ]
 }
 
-/** A picture that the page has made itself, such as an attachment, can be read by nobody else. */
+/** Saves an image. The page itself has to do it for blob and data URLs, because nobody else can read them. */
 function saveImage(page: WebContents, { srcURL, altText }: ContextMenuParams) {
   if (!/^(blob|data):/.test(srcURL)) return page.downloadURL(srcURL)
   const link = JSON.stringify({ href: srcURL, download: basename(altText) })

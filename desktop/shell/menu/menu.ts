@@ -8,9 +8,10 @@ import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/me
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { UPDATER_ENABLED } from "#desktop/shell/update/updater.ts"
 
-/** Called again when the language changes. */
+/** Creates the menu, and recreates it when the language changes. */
 export function createMenu(target: () => BrowserWindow | undefined, application: ApplicationActions) {
-  // Elsewhere the page draws the menu, and the keys of Electron's default one would close the window on Ctrl+W.
+  // On other systems, the page draws the menu. Electron's default menu is removed, because its Ctrl+W would close the
+  // window.
   if (process.platform !== "darwin") return Menu.setApplicationMenu(null)
 
   function run({ command, action, href }: DesktopMenuItem) {

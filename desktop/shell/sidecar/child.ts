@@ -1,4 +1,4 @@
-// The life of one agent server process: handshake, health, stop.
+// Controls one process of the agent server: starting, health checks and stopping.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { write } from "#desktop/shell/log/log.ts"
@@ -6,7 +6,7 @@ import { checkHealth } from "#desktop/shell/sidecar/health.ts"
 import type { SidecarCommand, SidecarReport, StartCommand } from "#desktop/shell/sidecar/message.ts"
 import { within } from "#desktop/shell/within.ts"
 
-/** What is needed of Electron's utility process. */
+/** The part of Electron's utility process that is used here. */
 interface Child {
   on(event: "message", listener: (report: SidecarReport | undefined) => void): unknown
   on(event: "error", listener: (error: unknown) => void): unknown
@@ -22,7 +22,7 @@ const SIDECAR_START_STALL_TIMEOUT = 60_000
 const STOP_TIMEOUT_MS = 6000
 const HEALTH_INTERVAL_MS = 100
 
-/** Answers at once, so that a process which is still starting can be stopped too. */
+/** Returns immediately, so that a process can be stopped while it is still starting. */
 export function startSidecar(child: Child, terminate: () => void, command: StartCommand, entryPath: string) {
   let hasExited = false
   let stopping: Promise<void> | undefined
@@ -79,7 +79,7 @@ async function stopSidecar(child: { exited: Promise<unknown>; request: () => voi
 }
 
 function logOutput(child: Child) {
-  // With an encoding the stream holds back a character that is split between two chunks.
+  // With an encoding set, the stream joins characters that are split between two chunks.
   child.stdout?.setEncoding("utf8").on("data", (text: string) => write("server", "stdout", { message: text.trimEnd() }))
   child.stderr?.setEncoding("utf8").on("data", (text: string) => logErrorOutput(text.trimEnd()))
   child.on("error", (error) => logErrorOutput(`utility process error: ${String(error)}`))

@@ -33,7 +33,8 @@ parent.on("message", ({ data }) => {
   start(command).catch((error: unknown) => isStopping || end({ type: "error", error: serializeError(error) }, 1))
 })
 
-// Ctrl+C in a terminal reaches this process too; the main process stops it once the pages need it no longer.
+// Ctrl+C in a terminal also reaches this process. It is ignored, because the main process stops the server when the
+// pages no longer need it.
 process.on("SIGINT", () => undefined)
 process.on("SIGTERM", () => isStopping || void stop())
 
@@ -45,7 +46,8 @@ async function start({ hostname, port, password, userDataPath, environment }: St
 
   const server: { listen: (options: object) => Promise<Listener> } = createRequire(import.meta.url)("../server.js")
   listener = await server.listen({ port, hostname, username: USERNAME, password, cors: [RENDERER_ORIGIN] })
-  // The server has read them. Left here, they would let a project's code answer its own asks for permission.
+  // The server has already read them. If they stayed in the environment, code in a project could use them to approve
+  // its own permission requests.
   delete process.env["KESTRUNE_SERVER_USERNAME"]
   delete process.env["KESTRUNE_SERVER_PASSWORD"]
   if (!isStopping) parent.postMessage({ type: "ready" } satisfies SidecarReport)
@@ -62,7 +64,9 @@ function end(report: SidecarReport, exitCode: number) {
   setImmediate(() => process.exit(exitCode))
 }
 
-/** Universities and companies inspect traffic with a root certificate of their own. */
+/**
+ * Trusts the system's certificates, because universities and companies inspect traffic with their own root certificate.
+ */
 function trustSystemCertificates() {
   try {
     setDefaultCACertificates([...new Set([...getCACertificates("default"), ...getCACertificates("system")])])

@@ -2,7 +2,7 @@ import { USERNAME } from "#desktop/shell/sidecar/message.ts"
 
 const PROBE_TIMEOUT_MS = 3000
 
-/** Servers of the two generations answer at different paths. Never fails. */
+/** Returns whether a server answers. The two server versions use different paths. */
 export async function checkHealth(url: string, password: string) {
   const credentials = Buffer.from(`${USERNAME}:${password}`).toString("base64")
   const headers = password ? { authorization: `Basic ${credentials}` } : {}
@@ -12,7 +12,7 @@ export async function checkHealth(url: string, password: string) {
       await response.body?.cancel()
       if (response.ok) return true
     } catch {
-      // No answer is this probe's "no".
+      // A failed request means that the server doesn't answer.
     }
   }
   return false

@@ -1,4 +1,4 @@
-// Runs the agent server as a process of this app, on a port and with a password of its own.
+// Runs the agent server as a process of this app, with its own port and password.
 
 import { randomUUID } from "node:crypto"
 import { freePort } from "#desktop/shell/free-port.ts"
@@ -14,7 +14,7 @@ const HOSTNAME = "127.0.0.1"
 const PORT_ATTEMPTS = 5
 
 export function createLaunch(spawn: Spawn, onCrash: (code: number) => void): Launch {
-  /** Kept by the servers of later accounts. */
+  /** The last port, which the servers of later accounts use again. */
   let lastPort: number | undefined
 
   return async (account, own) => {
@@ -33,7 +33,7 @@ export function createLaunch(spawn: Spawn, onCrash: (code: number) => void): Lau
         return { connection: { url, username: USERNAME, password }, healthy: sidecar.healthy }
       } catch (error) {
         await sidecar.stop()
-        // Another program can take a free port before the child has bound it.
+        // Another program may take the free port before the child process has bound it.
         if (fixedPort !== undefined || attempt === PORT_ATTEMPTS || !isPortTaken(error)) throw error
       }
     }
@@ -42,7 +42,7 @@ export function createLaunch(spawn: Spawn, onCrash: (code: number) => void): Lau
 
 function configuredPort() {
   const port = Number.parseInt(process.env["KESTRUNE_PORT"] ?? "", 10)
-  // Port 0 asks for a free one.
+  // Port 0 stands for any free port.
   return port || undefined
 }
 

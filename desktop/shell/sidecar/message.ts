@@ -1,4 +1,4 @@
-// What the main process and the agent server's process say to each other.
+// The messages between the main process and the agent server's process.
 
 import { isRecord } from "#common/json.ts"
 
@@ -10,18 +10,21 @@ export interface StartCommand {
   port: number
   password: string
   userDataPath: string
-  /** Secrets for the server's plugins. What a process is started with, every program of the user can read. */
+  /**
+   * Secrets for the server's plugins. They are sent as a message, because other programs can read a process's initial
+   * environment.
+   */
   environment?: Record<string, string>
 }
 
 interface SerializedError {
   message: string
   stack?: string
-  /** The system's code, such as "EADDRINUSE", where the failure has one among its causes. */
+  /** The system's error code, such as "EADDRINUSE", if the error or one of its causes has one. */
   code?: string
 }
 
-/** The system's proxy was switched on after the start. */
+/** Sent when the system's proxy is switched on after the start. */
 interface ProxyCommand {
   type: "proxy"
   address: string

@@ -13,12 +13,14 @@ const SIDECAR_SERVICE_NAME = "Quorvel agent server"
 
 const running = new Set<UtilityProcess>()
 
-/** For a proxy that is switched on while servers run. Later ones find it in the environment. */
+/** Tells running servers about a proxy that was just switched on. Later ones read it from the environment. */
 export function tellServersOfProxy(address: string) {
   for (const child of running) child.postMessage({ type: "proxy", address } satisfies SidecarCommand)
 }
 
-/** Starts agent servers as utility processes, each with the folders of its account. `secrets` are for its plugins. */
+/**
+ * Starts agent servers as utility processes with the folders of their account. `secrets` are for the server's plugins.
+ */
 export function createSpawn(entryPath: string, userDataPath: string, secrets: () => Record<string, string>): Spawn {
   app.on("child-process-gone", (_, { type, name, reason, exitCode }) => {
     if (type === "Utility" && name === SIDECAR_SERVICE_NAME)
@@ -43,7 +45,7 @@ export function createSpawn(entryPath: string, userDataPath: string, secrets: ()
   }
 }
 
-/** Electron's own `kill` sends SIGTERM, which a process that hangs or is suspended may never act on. */
+/** Kills the process immediately. Electron's `kill` sends SIGTERM, which a hanging or suspended process may ignore. */
 function terminate(child: UtilityProcess) {
   try {
     if (child.pid === undefined) child.kill()

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-/** Each start takes the next manner; a child that serves really holds its port. */
+/** Each start uses the next behaviour in the list. A child that serves really binds its port. */
 function supervise(manners: Manner[], prepared: Promise<unknown> = Promise.resolve()) {
   const children: ReturnType<typeof standIn>[] = []
   const onCrash = vi.fn()
@@ -54,7 +54,7 @@ function standIn(manner: Manner, command: StartCommand) {
   return child
 }
 
-test("a port that was taken meanwhile is replaced, unless the user has named it", async () => {
+test("a port that was taken meanwhile is replaced by another one, unless the user has configured it", async () => {
   const free = supervise(["port taken", "serves"])
   expect((await free.supervisor.connection()).url).toBe(`http://127.0.0.1:${free.children[1]?.command.port}`)
   expect(free.children.map((child) => child.isRunning)).toEqual([false, true])
@@ -66,13 +66,13 @@ test("a port that was taken meanwhile is replaced, unless the user has named it"
   expect(fixed.children.map((child) => child.command.port)).toEqual([4096])
 })
 
-test("a start that fails is told to every page that asks", async () => {
+test("every page that asks for the connection learns of a failed start", async () => {
   const { supervisor } = supervise(["exits"])
   await expect(supervisor.connection()).rejects.toThrow("Sidecar exited before ready with code 3")
   await expect(supervisor.connection()).rejects.toThrow("with code 3")
 })
 
-test("a child that never answers is killed after a minute", async () => {
+test("a child process that doesn't answer is killed after a minute", async () => {
   vi.stubEnv("KESTRUNE_PORT", "4096")
   vi.useFakeTimers()
   const { supervisor, children } = supervise(["silent"])
@@ -81,7 +81,7 @@ test("a child that never answers is killed after a minute", async () => {
   expect(children[0]?.isRunning).toBe(false)
 })
 
-test("a child that ignores the stop is killed after six seconds, which is no crash", async () => {
+test("a child process that ignores the stop command is killed after six seconds, which doesn't count as a crash", async () => {
   const { supervisor, children, onCrash } = supervise(["deaf"])
   await supervisor.connection()
   vi.useFakeTimers()
@@ -94,7 +94,7 @@ test("a child that ignores the stop is killed after six seconds, which is no cra
   expect(onCrash).not.toHaveBeenCalled()
 })
 
-test("a quit during the start leaves no process", async () => {
+test("a quit during the start leaves no process running", async () => {
   const environment = Promise.withResolvers<void>()
   const early = supervise([], environment.promise)
   await early.supervisor.close()
@@ -108,7 +108,7 @@ test("a quit during the start leaves no process", async () => {
   expect(late.children[0]?.isRunning).toBe(false)
 })
 
-test("an account's server takes the same port with a new password, and a page that asks meanwhile waits for it", async () => {
+test("the next account's server uses the same port with a new password, and pages that ask meanwhile wait for it", async () => {
   const { supervisor, children, onCrash } = supervise([])
   const account = { backend: "https://b", userID: "her" }
   const first = await supervisor.connection()

@@ -1,36 +1,39 @@
-// Keeps one local agent server running for the current account, and tells the pages how to reach it.
+// Runs one local agent server for the current account, and tells the pages how to reach it.
 
 import type { SidecarConnection } from "#common/bridge.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"
 import { within } from "#desktop/shell/within.ts"
 
-/** One way of running the server. It starts whatever can be stopped through `own`, so that a quit finds it in time. */
+/**
+ * A way of running the server. Everything that must be stopped has to be started through `own`, so that a quit can
+ * always stop it.
+ */
 export type Launch = (account: Account, own: Own) => Promise<Launched>
 export type Own = <Owned extends Listener>(start: () => Owned) => Owned
 export type Supervisor = ReturnType<typeof createSupervisor>
 
 interface Listener {
-  /** Settles when nothing of the server runs any more: only then are its port and its database free. */
+  /** Settles when the server has ended completely. Only then are its port and database free. */
   stop: () => Promise<void>
 }
 
 interface Launched {
   connection: SidecarConnection
-  /** Settles with the server's first answer. */
+  /** Settles when the server answers for the first time. */
   healthy: () => Promise<void>
 }
 
 interface SupervisorInput {
   prepared: Promise<unknown>
-  /** The first server's account; by default the signed-out one. */
+  /** The account of the first server. By default, nobody is signed in. */
   first?: Account
   launch: Launch
 }
 
 const HEALTH_TIMEOUT_MS = 30_000
 
-/** Starts the first server as soon as `prepared` has settled the environment. */
+/** Starts the first server when `prepared` has settled, which means that the environment is complete. */
 export function createSupervisor(input: SupervisorInput) {
   let current: Listener | undefined
   let stopping = Promise.resolve()
@@ -64,7 +67,10 @@ export function createSupervisor(input: SupervisorInput) {
     return stopping
   }
 
-  /** From its end until `startAccountServer` has finished, a page that asks for the connection waits. */
+  /**
+   * Stops the server before a change of the account. Until `startAccountServer` has finished, pages that ask for the
+   * connection have to wait.
+   */
   async function stopForSwitch() {
     await first
     await stop()
@@ -89,7 +95,7 @@ export function createSupervisor(input: SupervisorInput) {
     connection: () => connection.promise,
     stopForSwitch,
     startAccountServer,
-    /** Stops the server for good, also one that is still starting. */
+    /** Stops the server for good, even if it is still starting. */
     close() {
       isClosed = true
       return stop()
@@ -99,7 +105,7 @@ export function createSupervisor(input: SupervisorInput) {
 
 function pendingConnection() {
   const pending = Promise.withResolvers<SidecarConnection>()
-  // Whoever started the server reports the failure; a page may ask for it much later.
+  // The failure is reported where the server is started. A page may ask for the connection much later.
   pending.promise.catch(() => undefined)
   return pending
 }

@@ -1,4 +1,4 @@
-// Unsent prompts and their attachments, in one SQLite file.
+// Stores unsent prompts and their attachments in an SQLite file.
 
 import { createHash } from "node:crypto"
 import { appendFileSync, existsSync } from "node:fs"
@@ -20,7 +20,7 @@ export function createDesktopDraftStore(file: string) {
   const remove = database.prepare("DELETE FROM document WHERE key = ?")
   const selectBlob = database.prepare("SELECT data FROM blob WHERE id = ?")
   const insertBlob = database.prepare("INSERT OR IGNORE INTO blob (id, data) VALUES (?, ?)")
-  /** Null is a delete. A write leaves only once it is committed. */
+  /** Changes that aren't committed yet. Null means that the document is deleted. */
   const pending = new Map<string, string | null>()
 
   const saver = createSaver(file, () => {
@@ -50,7 +50,7 @@ export function createDesktopDraftStore(file: string) {
   return {
     get,
     set,
-    /** Answers what is stored now. */
+    /** Returns the new value. */
     change(key: string, change: StoreChange) {
       const value = applyDraftChange(get(key), change)
       set(key, value)
@@ -58,7 +58,7 @@ export function createDesktopDraftStore(file: string) {
     },
     putBlob(bytes: Uint8Array) {
       const id = createHash("sha256").update(bytes).digest("hex")
-      // An empty array would be bound as NULL.
+      // SQLite would store an empty array as NULL.
       insertBlob.run(id, bytes.length > 0 ? bytes : new Uint8Array(1).subarray(1))
       return id
     },
@@ -87,7 +87,7 @@ function openOrReplace(file: string) {
 }
 
 function open(file: string) {
-  // SQLite would make the file readable for everybody.
+  // Created here, because SQLite would make the file readable for all users.
   appendFileSync(file, "", { mode: 0o600 })
   const database = new DatabaseSync(file)
   try {
@@ -105,8 +105,8 @@ function open(file: string) {
 }
 
 /**
- * Where two windows wrote in one conversation, an earlier version kept the second one's text under a key of its own. It
- * becomes a displaced one, which the page puts into the history.
+ * Converts drafts of an earlier version, which stored the text of a second window in the same conversation under a key
+ * of its own. The text becomes a displaced one, which the page adds to the history.
  */
 function joinWindowTexts(database: DatabaseSync) {
   const select = database.prepare("SELECT value FROM document WHERE key = ?")

@@ -46,7 +46,7 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
       tellOthers(caller, DRAFT_STORAGE, key, value)
       return value
     },
-    // The other windows are not told: one that shows the text keeps it.
+    // The other windows aren't notified, because one that shows the text should keep it.
     draftDelete: (_, key) => drafts().set(text(key), null),
     draftBlobPut: (_, bytes) => drafts().putBlob(new Uint8Array(bytes)),
     draftBlobGet: (_, id) => drafts().getBlob(id)?.buffer ?? null,
@@ -62,7 +62,7 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
       const { canceled, filePath } = await dialog.showSaveDialog(window, options)
       checkToken()
       if (canceled) return false
-      // On a full disk, a plain copy would leave half a file in the place of the one that the user replaces.
+      // A plain copy to a full disk would replace the user's file by an incomplete one.
       await saveResponse(new Response(await openAsBlob(file)), filePath, checkToken)
       return true
     },
@@ -75,7 +75,10 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
   } satisfies Partial<Handlers>
 }
 
-/** Drafts are written together: one value that SQLite refuses would hold all the others back. */
+/**
+ * Checks that a value is a string. Drafts are written in one transaction, so a value that SQLite rejects would block
+ * all others.
+ */
 function text(value: unknown) {
   if (typeof value !== "string") throw new Error("Invalid draft")
   return value

@@ -18,9 +18,9 @@ afterEach(() => {
   closeStores()
 })
 
-const [her, him] = [
-  { backend: "https://b.test/", userID: "her" },
-  { backend: "https://b.test", userID: "him" }
+const [ada, ben] = [
+  { backend: "https://b.test/", userID: "ada" },
+  { backend: "https://b.test", userID: "ben" }
 ]
 const keyStore: KeyStore = {
   isAvailable: async () => true,
@@ -46,7 +46,7 @@ function open(userDataPath: string, options: { accounts?: boolean; keyStore?: Ke
   return { storage, steps, tabs, folder: storage.directory, stores: storage.stores }
 }
 
-test("what she made without an account is hers after signing in, also after a failed attempt, and nobody else's", async () => {
+test("data from before the first sign-in belongs to the first account that signs in, even after a failed attempt, and to no other one", async () => {
   const userData = scratchFolder({ "agent-accounts/signed-out/data/kestrune/kestrune.db": "对话" })
   const plain = open(userData)
   await plain.stores.set(plain.folder, plain.tabs(), "tabs", "[1]")
@@ -56,38 +56,38 @@ test("what she made without an account is hers after signing in, also after a fa
   const { storage, stores, folder, tabs, steps } = open(userData, { accounts: true })
   const seen = async () => [await stores.get(folder, tabs(), "tabs"), storage.drafts().get("d")]
   const token = storage.token()
-  await expect(storage.changeAccount(him, () => Promise.reject(new Error("no session")))).rejects.toThrow("no session")
+  await expect(storage.changeAccount(ben, () => Promise.reject(new Error("no session")))).rejects.toThrow("no session")
   expect(steps).toEqual(["stop", "start signed out"])
   expect(() => storage.requireContext(token)).toThrow("Account storage context expired")
   expect(await seen()).toEqual(["[1]", '"草稿"'])
 
-  await storage.changeAccount(her, saved)
+  await storage.changeAccount(ada, saved)
   expect(await seen()).toEqual(["[1]", '"草稿"'])
-  expect(readFileSync(accountStorage(userData, her).environment.KESTRUNE_DB, "utf8")).toBe("对话")
-  for (const other of [null, him]) {
+  expect(readFileSync(accountStorage(userData, ada).environment.KESTRUNE_DB, "utf8")).toBe("对话")
+  for (const other of [null, ben]) {
     await storage.changeAccount(other, saved)
     expect(await seen()).toEqual([null, null])
   }
-  await storage.changeAccount({ ...her, backend: "https://b.test" }, saved)
+  await storage.changeAccount({ ...ada, backend: "https://b.test" }, saved)
   expect(await seen()).toEqual(["[1]", '"草稿"'])
 })
 
-test("switches wait for each other, keep the last draft, and end with the app", async () => {
+test("account changes run one after another, keep the last draft, and end with the app", async () => {
   const { storage, steps } = open(scratchFolder(), { accounts: true })
-  await storage.changeAccount(her, saved)
+  await storage.changeAccount(ada, saved)
   storage.drafts().set("d", "1")
   steps.length = 0
   const apply = async () => void steps.push("apply")
-  await Promise.all([storage.changeAccount(him, apply), storage.changeAccount(her, apply)])
-  expect(steps).toEqual(["stop", "apply", "start him", "stop", "apply", "start her"])
+  await Promise.all([storage.changeAccount(ben, apply), storage.changeAccount(ada, apply)])
+  expect(steps).toEqual(["stop", "apply", "start ben", "stop", "apply", "start ada"])
   expect(storage.drafts().get("d")).toBe("1")
 
-  await expect(storage.changeAccount({ ...her, userID: " " }, saved)).rejects.toThrow("Account identity is incomplete")
+  await expect(storage.changeAccount({ ...ada, userID: " " }, saved)).rejects.toThrow("Account identity is incomplete")
   await storage.close()
-  await expect(storage.changeAccount(him, saved)).rejects.toThrow("The app is quitting")
+  await expect(storage.changeAccount(ben, saved)).rejects.toThrow("The app is quitting")
 })
 
-test("servers' passwords reach the disk sealed, through changes that arrive together, and survive a locked key store", async () => {
+test("passwords of servers are stored encrypted, and are kept through concurrent changes and a locked key store", async () => {
   const server = (url: string) => ({ type: "http", http: { url, password: `密-${url}` } })
   const base = JSON.stringify({ list: [server("old")] })
   const userData = scratchFolder({ [GLOBAL_STORAGE]: JSON.stringify({ server: base }) })
@@ -113,7 +113,7 @@ test.each(["kestrune.settings", "../default.dat", "drafts.sqlite"])("a page can'
   await expect(stores.set(folder, name, "k", "v")).rejects.toThrow("Invalid store name")
 })
 
-test("a store that is cut off keeps its whole entries, and the damaged file is kept and told of", () => {
+test("a truncated store keeps its complete entries, and the damaged file is kept and reported", () => {
   const folder = scratchFolder()
   for (const key of ["a.b", "c", "d"]) getStore("s", folder).set(key, JSON.stringify({ key, text: "论文" }))
   closeStores()
@@ -127,7 +127,7 @@ test("a store that is cut off keeps its whole entries, and the damaged file is k
   expect(Object.keys(JSON.parse(readFileSync(join(folder, "s"), "utf8")))).toEqual(["a.b", "c"])
 })
 
-test("a write that fails harms nothing, is told once, and is made up for", () => {
+test("a failed write loses nothing, is reported once, and is repeated", () => {
   vi.useFakeTimers()
   const folder = scratchFolder({ s: '{"a":1}' })
   const told = vi.fn()
@@ -142,7 +142,7 @@ test("a write that fails harms nothing, is told once, and is made up for", () =>
   expect(JSON.parse(readFileSync(join(folder, "s"), "utf8"))).toEqual({ a: 1, b: 2 })
 })
 
-test("only stores that hold nothing lose their file", () => {
+test("only the files of empty stores are deleted", () => {
   const [blank, empty, list, full] = [" \n", "{ }", "[]", '{"a":1}'].map((text) => ({
     [storeName("session", text)]: text
   }))
@@ -153,7 +153,7 @@ test("only stores that hold nothing lose their file", () => {
   expect(readdirSync(folder)).toHaveLength(2)
 })
 
-test("the earlier shell's settings are taken over once, and replace nothing", () => {
+test("the settings of the earlier desktop shell are imported once, and don't replace existing ones", () => {
   const earlier = scratchFolder({
     "kestrune.settings.dat": '{"a":1}',
     "bad.dat": "{",
@@ -186,7 +186,7 @@ test.each([
   second.close()
 })
 
-test("the texts of further windows, which an earlier version kept apart, join their conversation's with their pictures", () => {
+test("texts of further windows from an earlier version are added to their conversation, with their images", () => {
   const file = join(scratchFolder(), "drafts.sqlite")
   const earlier = createDesktopDraftStore(file)
   const picture = { type: "image", blob: { id: earlier.putBlob(Uint8Array.of(1)) } }
@@ -206,7 +206,7 @@ test("the texts of further windows, which an earlier version kept apart, join th
   }
 })
 
-test("a draft file that is no database is kept aside, and drafts work again", () => {
+test("an invalid draft file is renamed, and drafts work again", () => {
   const file = join(scratchFolder({ "drafts.sqlite": "x".repeat(5000) }), "drafts.sqlite")
   const kept: boolean[] = []
   storageTrouble.on("damaged", (path) => kept.push(existsSync(path)))

@@ -1,4 +1,4 @@
-// The current account's stores and drafts, behind a token that every account switch replaces.
+// The stores and drafts of the current account. Pages access them with a token, which changes with the account.
 
 import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
@@ -17,7 +17,7 @@ import {
 } from "#desktop/shell/storage/account/layout.ts"
 import { createAccountTransition, type ServerControl } from "#desktop/shell/storage/account/transition.ts"
 import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
-import { createPageStores } from "#desktop/shell/storage/store/page.ts"
+import { createPageStores } from "#desktop/shell/storage/store/page-stores.ts"
 import type { KeyStore } from "#desktop/shell/storage/store/sealed.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"
 import { keepUnsavedText, tellOfUnsavedTexts } from "#desktop/shell/storage/unsaved.ts"
@@ -29,9 +29,9 @@ interface StorageInput {
   userDataPath: string
   keyStore: KeyStore
   windowIds: () => readonly string[]
-  /** With it each account has a folder of its own; without it everything lies in the user data folder. */
+  /** If set, each account has its own folder. Otherwise, everything is in the user data folder. */
   accounts?: ServerControl
-  /** The account that the first server is started for. */
+  /** The account for which the first server is started. */
   first?: Account
 }
 
@@ -40,9 +40,9 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
   const transition = accounts && createAccountTransition(accounts, first)
   let account = accounts && accountStorage(userDataPath, first)
   let token = randomUUID()
-  /** Opened at its first use: a draft file that can't be opened must not keep the app from starting. */
+  /** Opened at the first use, so that a damaged draft file can't keep the app from starting. */
   let drafts: ReturnType<typeof openDrafts> | undefined
-  /** While a switch runs, the folders may be moving. */
+  /** Set while an account change may be moving folders. */
   let switching: Promise<unknown> | undefined
   if (account) takeOverPlainStorage(userDataPath, account, windowIds())
 
@@ -85,18 +85,18 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
     drafts: () => (drafts ??= openDrafts(root())),
     keepUnsaved: (title: string, text: string) => keepUnsavedText(root(), title, text),
     workspaces: () => createManagedWorkspaces(root()),
-    /** Settles when no switch is moving anything. */
+    /** Settles when no account change is moving folders. */
     settled: async () => void (await switching),
     token: () => token,
-    /** Answers the folder of the stores. */
+    /** Returns the folder of the stores. Throws if the token is no longer valid. */
     requireContext(given: unknown) {
       if (given !== token) throw new Error(STORAGE_EXPIRED)
       return directory()
     },
-    /** Whether both the storage and the agent server are this account's now. */
+    /** Returns whether both the storage and the agent server belong to this account. */
     isOpen: (identity: Account) =>
       transition?.hasServer() === true && account?.name === accountStorage(userDataPath, identity).name,
-    /** `apply` saves or clears the cloud session. */
+    /** Switches to another account. `apply` saves or deletes the cloud session. */
     async changeAccount(identity: Account, apply: () => Promise<void>) {
       if (!transition) throw new Error("Account switching is off")
       const next = accountStorage(userDataPath, identity)

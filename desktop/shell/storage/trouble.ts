@@ -1,4 +1,4 @@
-// What goes wrong with stored data while nobody waits for an answer, and the user must still hear of.
+// Reports problems with stored data that occur while no caller is waiting.
 
 import { EventEmitter } from "node:events"
 import { moveSync } from "#common/held.ts"
@@ -14,7 +14,7 @@ const RETRY_MS = 3000
 /** The files whose last write has failed. */
 const failing = new Set<string>()
 
-/** Keeps a file that can't be read under another name, where nothing overwrites it. */
+/** Renames an unreadable file, so that it isn't overwritten. */
 export function setAside(file: string) {
   const keptAt = `${file}.damaged-${timeStamp()}`
   moveSync(file, keptAt)
@@ -23,7 +23,10 @@ export function setAside(file: string) {
   return keptAt
 }
 
-/** Runs `save` now or after a delay, and again until it works. However many files fail, the user is told once. */
+/**
+ * Runs `save` immediately or after a delay, and repeats it until it succeeds. The user is notified only once, even if
+ * several files fail.
+ */
 export function createSaver(file: string, save: () => void) {
   let timer: NodeJS.Timeout | undefined
   const later = (delayMs: number) => void (timer ??= setTimeout(now, delayMs).unref())
@@ -45,9 +48,9 @@ export function createSaver(file: string, save: () => void) {
   return {
     now,
     later,
-    /** Saves what waits. */
+    /** Saves pending changes. */
     flush: () => void (timer && now()),
-    /** A last attempt, and none after it. */
+    /** Makes a last attempt to save, without further retries. */
     close() {
       if (timer) now()
       clearTimeout(timer)

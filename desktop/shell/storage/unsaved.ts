@@ -1,5 +1,5 @@
-// Text that a web page could not save before it had to close. It is kept as a plain file, and its user is told at her
-// next start.
+// Keeps text that a web page could not save before it was closed. It is stored in a plain file, and the user is told at
+// the next start.
 
 import { randomBytes } from "node:crypto"
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
@@ -9,10 +9,10 @@ import { timeStamp, write } from "#desktop/shell/log/log.ts"
 import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 
 const FOLDER = "unsaved"
-/** Of a file of which nobody has been told yet. */
+/** The extension of a file that hasn't been reported yet. */
 const NEW = ".new"
 
-/** The text is empty when the page could no longer be read. */
+/** Stores the text. It is empty if the page could no longer be read. */
 export function keepUnsavedText(root: string, title: string, text: string) {
   const folder = join(root, FOLDER)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -21,7 +21,7 @@ export function keepUnsavedText(root: string, title: string, text: string) {
   write("storage", "a page closed before it had saved", { keptAt: path, length: text.length }, "warn")
 }
 
-/** Never throws, so that a damaged folder can't keep the app from starting. */
+/** Reports the kept texts. It never throws, so that a damaged folder can't keep the app from starting. */
 export function tellOfUnsavedTexts(root: string) {
   try {
     const folder = join(root, FOLDER)

@@ -6,16 +6,16 @@ import { scratchFolder } from "#test/scratch.ts"
 
 function accounts() {
   const top = scratchFolder({
-    "agent-accounts/her/workspaces/w/章节/方法.tex": "论文",
-    "agent-accounts/her/workspaces/w/.hidden": "",
-    "agent-accounts/her/workspaces/w/node_modules/a": "",
-    "agent-accounts/him/secret": "s"
+    "agent-accounts/ada/workspaces/w/章节/方法.tex": "论文",
+    "agent-accounts/ada/workspaces/w/.hidden": "",
+    "agent-accounts/ada/workspaces/w/node_modules/a": "",
+    "agent-accounts/ben/secret": "s"
   })
-  const [her, him] = [join(top, "agent-accounts/her"), join(top, "agent-accounts/him")]
-  const folder = join(her, "workspaces/w")
-  symlinkSync(him, join(folder, "link"))
-  symlinkSync(him, join(her, "workspaces/out"))
-  return { top, him, folder, workspaces: createManagedWorkspaces(her) }
+  const [ada, ben] = [join(top, "agent-accounts/ada"), join(top, "agent-accounts/ben")]
+  const folder = join(ada, "workspaces/w")
+  symlinkSync(ben, join(folder, "link"))
+  symlinkSync(ben, join(ada, "workspaces/out"))
+  return { top, ben, folder, workspaces: createManagedWorkspaces(ada) }
 }
 
 test("a workspace lists and reads its own files, up to 50 MiB", async () => {
@@ -28,7 +28,7 @@ test("a workspace lists and reads its own files, up to 50 MiB", async () => {
   await expect(workspaces.read(folder, ".hidden")).rejects.toThrow("Preview file exceeds 50 MB")
 })
 
-test("a workspace is known by its real path too, where the user's home is a link", async () => {
+test("a workspace is also recognized by its real path, if the user's home folder is a link", async () => {
   const top = scratchFolder({ "data/workspaces/w/方法.tex": "" })
   symlinkSync(join(top, "data"), join(top, "home"))
   const { ensure, inspect } = createManagedWorkspaces(join(top, "home"))
@@ -37,7 +37,7 @@ test("a workspace is known by its real path too, where the user's home is a link
   expect(await inspect(join(top, "data"))).toEqual({ managed: false })
 })
 
-test("of a large folder the newest files are listed, however deep they lie", async () => {
+test("the newest files of a large folder are listed, even from deep subfolders", async () => {
   const chapters = Array.from({ length: 600 }, (_, at) => [`a/b/c/${at}.md`, ""])
   const folder = scratchFolder({ ...Object.fromEntries(chapters), "摘要.md": "", "z/z/图.png": "" })
   for (const [name] of chapters) utimesSync(join(folder, name!), 0, 0)
@@ -51,13 +51,13 @@ test("of a large folder the newest files are listed, however deep they lie", asy
   ).toEqual(["z/z/图.png", "摘要.md"])
 })
 
-test("no path or link leads into another account", async () => {
-  const { top, him, folder, workspaces } = accounts()
+test("no path or link gives access to another account's files", async () => {
+  const { top, ben, folder, workspaces } = accounts()
   await expect(workspaces.ensure("../x")).rejects.toThrow("Invalid workspace identifier")
   await expect(workspaces.ensure("out")).rejects.toThrow("Invalid workspace directory")
   await expect(workspaces.read(folder, "link/secret")).rejects.toThrow("File is outside workspace")
-  await expect(workspaces.read(top, "agent-accounts/him/secret")).rejects.toThrow("File is outside workspace")
-  await expect(workspaces.files(him)).rejects.toThrow("Workspace belongs to another account")
+  await expect(workspaces.read(top, "agent-accounts/ben/secret")).rejects.toThrow("File is outside workspace")
+  await expect(workspaces.files(ben)).rejects.toThrow("Workspace belongs to another account")
   expect(await workspaces.inspect(join(folder, "link"))).toEqual({ managed: false })
   expect(await workspaces.files(top)).toEqual([])
 })

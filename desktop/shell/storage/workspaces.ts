@@ -1,23 +1,25 @@
-// Folders that the app makes for conversations without a project, and a fenced view of a conversation's files.
+// Creates folders for conversations without a project, and gives pages limited access to a conversation's files.
 
 import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
 import { MAX_WORKSPACE_FILES, type WorkspaceFile } from "#common/bridge/quorvel.ts"
-import { isInside } from "#desktop/shell/files/inside.ts"
+import { isInside } from "#desktop/shell/files/path.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { ACCOUNTS_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 
 const MAX_DEPTH = 5
-/** Of these the newest are listed: what the agent has just made must be among them. */
+/**
+ * At most this many files are read, and the newest of them are listed, so that the agent's latest files are included.
+ */
 const MAX_WALKED_FILES = 10_000
 const MAX_PREVIEW_BYTES = 50 * 1024 * 1024
 const SKIPPED_FOLDERS = new Set(["node_modules", "__pycache__", "venv"])
 
-/** `root` is an account's folder, or the user data folder where there are no accounts. */
+/** `root` is the folder of an account, or the user data folder if there are no accounts. */
 export function createManagedWorkspaces(root: string) {
   const workspaces = join(root, "workspaces")
 
-  /** Takes real paths. Nothing in another account's folder is permitted. */
+  /** Returns a check for real paths. It refuses everything in the folders of other accounts. */
   async function permission() {
     if (basename(dirname(root)) !== ACCOUNTS_FOLDER) return () => true
     const accounts = await realpath(dirname(root))
@@ -36,7 +38,7 @@ export function createManagedWorkspaces(root: string) {
     if (!isAbsolute(folder)) return { managed: false }
     const [real, realRoot] = await Promise.allSettled([realpath(folder), realpath(workspaces)])
     if (real.status === "rejected" || realRoot.status === "rejected") return { managed: false }
-    // The agent server names a conversation's folder by its real path, which is another one where the home is a link.
+    // The agent server uses the real path of a conversation's folder, which differs if the home folder is a link.
     const isNamedInside = [workspaces, realRoot.value].some((root) => isInside(root, resolve(folder)))
     return { managed: isNamedInside && isInside(realRoot.value, real.value) }
   }
@@ -63,8 +65,8 @@ export function createManagedWorkspaces(root: string) {
     const isPermitted = await permission()
     const found: WorkspaceFile[] = []
     const folders = [{ directory: top, depth: 0 }]
-    // Level by level, so that what a huge folder lacks lies deep. Links are neither files nor folders here, so every
-    // path of the walk is a real one.
+    // Breadth first, so that files missing from the list of a huge folder are deep ones. Links count neither as files
+    // nor as folders, so every path here is a real path.
     for (const { directory, depth } of folders) {
       const entries = await unlessGone(directory, readdir(directory, { withFileTypes: true }))
       if (!entries && depth === 0) throw new Error("Not a directory")
@@ -103,7 +105,7 @@ export function createManagedWorkspaces(root: string) {
   return { ensure, inspect, resolveFolder, resolveFile, files, read }
 }
 
-/** Files come and go while a folder is read, as those of a compile do. */
+/** Returns undefined for a file that has been deleted meanwhile, for example by a compile. */
 async function unlessGone<Value>(path: string, reading: Promise<Value>) {
   try {
     return await reading

@@ -1,10 +1,11 @@
-// An AppImage is one file. Its successor waits beside it, on the same disk, and takes its place in one step.
+// Updates an AppImage, which is a single file. The new file is first copied beside it, on the same disk, and then
+// replaces it atomically.
 
 import { lstat, mkdir, open, realpath, rename, rm, rmdir, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join } from "node:path"
 import { copyProgram } from "#desktop/shell/files/copy-program.ts"
 
-/** Stages a downloaded file beside the installed one, and answers the step that puts it in its place. */
+/** Copies the downloaded file beside the installed one. Returns a function that replaces the installed file. */
 export async function stageAppImageUpdate(executable: string, downloaded: string) {
   if (!isAbsolute(executable)) throw new Error("Invalid installed AppImage path")
   const installed = await realpath(executable)
@@ -40,14 +41,17 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
   }
 }
 
-/** A feed can name another file by mistake. In the place of the program, an archive would leave no app to start again. */
+/**
+ * Checks that the file is a program, because a feed may list another file by mistake. If an archive replaced the app,
+ * it could no longer start.
+ */
 async function isProgram(path: string) {
   await using file = await open(path)
   const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0)
   return buffer.toString("latin1") === "\x7fELF"
 }
 
-/** What lies in it will be run as the user, so nobody else may write there. */
+/** Checks that nobody else can write into the folder, because its content will be run as the user. */
 async function privateUpdateDirectory(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const found = await lstat(folder)

@@ -3,7 +3,7 @@ import { write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { DesktopUpdates } from "#desktop/shell/update/updates.ts"
 
-/** Checks for the menu, which has no place for a state. What the pages announce needs no box. */
+/** Checks for updates from the menu, and shows the result in a dialog. The pages have their own display. */
 export async function showUpdaterDialog(updates: Pick<DesktopUpdates, "check" | "install">) {
   const { status, version, messageKey } = await updates.check()
 

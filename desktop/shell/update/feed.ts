@@ -1,4 +1,5 @@
-// The platform's update client: it reads the feed, downloads, compares the checksum, and installs on Windows and macOS.
+// Wraps the platform's update client. It reads the feed, downloads updates and verifies their checksums. On Windows and
+// macOS it also installs them.
 
 import { once } from "node:events"
 import type { AppUpdater, CancellationToken } from "electron-updater"
@@ -9,7 +10,7 @@ import type { UpdateTarget } from "#desktop/shell/update/updates.ts"
 import { validDesktopVersion } from "#desktop/shell/update/version.ts"
 import { within } from "#desktop/shell/within.ts"
 
-/** On Electron, the client waits for ever on a connection that has died silently, and so would every later check. */
+/** On Electron, the client would wait forever on a connection that has died silently, and block all later checks. */
 const SILENCE_MS = 2 * 60_000
 const MAC_LIMIT_MS = 30 * 60_000
 
@@ -23,7 +24,7 @@ interface FeedInput {
 export type Feed = Awaited<ReturnType<typeof connectFeed>>
 
 export async function connectFeed({ downloads, channel, appImage, onProgress }: FeedInput) {
-  // Half a megabyte, which builds without a feed never need.
+  // Imported late, because the package has half a megabyte, and builds without a feed don't need it.
   const { autoUpdater: client } = await import("electron-updater")
   let swap: (() => Promise<void>) | undefined
 
@@ -32,13 +33,14 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
   client.logger = { info: log("info"), warn: log("warn"), error: log("error") }
   client.on("error", ({ message }) => write("update", "quorvel updater error", { message }, "warn"))
   client.on("download-progress", ({ percent }) => onProgress(percent))
-  // The client would follow a redirect to a connection on which the feed could be changed, and its checksums with it.
+  // The client would otherwise follow a redirect to an unencrypted connection, on which the feed and its checksums
+  // could be changed.
   client.netSession.webRequest.onBeforeRequest({ urls: ["http://*/*"] }, ({ url }, answer) =>
     answer({ cancel: !isSecureAddress(url) })
   )
   client.setFeedURL({ provider: "generic", url: downloads, channel })
   client.channel = channel
-  // Naming a channel has allowed it.
+  // Setting the channel has switched this on.
   client.allowDowngrade = false
   client.allowPrerelease = false
   client.autoDownload = false
@@ -66,7 +68,10 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
 
   return {
     probe,
-    /** Puts a staged AppImage in its place. Elsewhere the client installs by itself once the app has quit. */
+    /**
+     * Replaces the installed AppImage by the staged one. On other systems, the client installs the update itself after
+     * the app has quit.
+     */
     apply: async () => swap?.(),
     holdBack: () => void (client.autoInstallOnAppQuit = false)
   }
@@ -88,7 +93,7 @@ async function download(client: AppUpdater, token: CancellationToken | undefined
   }
 }
 
-/** There the system takes the update over, and is ready only some time after the download. */
+/** On macOS, the system takes over the update, and is ready only some time after the download. */
 async function downloadOnMac(client: AppUpdater, token: CancellationToken | undefined) {
   const { autoUpdater: system } = await import("electron")
   const waiting = new AbortController()

@@ -12,12 +12,11 @@ import { join } from "node:path"
 import { expect, test } from "vitest"
 import { parseRelease } from "#common/release.ts"
 import { stageAppImageUpdate } from "#desktop/shell/update/app-image.ts"
-import { installationOf, ownAppImage } from "#desktop/shell/update/installation.ts"
-import { macUpdatePaths } from "#desktop/shell/update/mac-bundle.ts"
+import { installationOf, macUpdatePaths, ownAppImage } from "#desktop/shell/update/installation.ts"
 import { readManifest } from "#desktop/shell/update/manifest.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-/** An installed AppImage that is reached through a link, and a finished download. */
+/** Returns an installed AppImage that is reached through a link, and a finished download. */
 function installed() {
   const folder = scratchFolder({ "软件/Quorvel.AppImage": "旧", download: "\x7fELF新版本" }, 0o755)
   const [file, link] = [join(folder, "软件/Quorvel.AppImage"), join(folder, "quorvel")]
@@ -25,7 +24,7 @@ function installed() {
   return { file, link, download: join(folder, "download"), staging: join(folder, "软件/.Quorvel.AppImage.update") }
 }
 
-test("the staged file takes the place of the installed one in one step, behind its link and with its rights", async () => {
+test("the staged file replaces the installed one atomically, and keeps its link and permissions", async () => {
   const { file, link, download, staging } = installed()
   chmodSync(file, 0o711)
   mkdirSync(staging, { mode: 0o700 })
@@ -38,7 +37,7 @@ test("the staged file takes the place of the installed one in one step, behind i
   expect(existsSync(staging)).toBe(false)
 })
 
-test("a file that was replaced by another meanwhile is left alone", async () => {
+test("the installed file is not replaced if it has changed meanwhile", async () => {
   const { file, link, download, staging } = installed()
   const swap = await stageAppImageUpdate(link, download)
   writeFileSync(file, "她自己装的")
@@ -46,7 +45,7 @@ test("a file that was replaced by another meanwhile is left alone", async () => 
   expect([readFileSync(file, "utf8"), existsSync(staging)]).toEqual(["她自己装的", false])
 })
 
-test("nothing is staged where it would not be safe or not arrive", async () => {
+test("nothing is staged in an unsafe folder, or if the download isn't a program", async () => {
   const { file, link, download, staging } = installed()
   await expect(stageAppImageUpdate("quorvel", download)).rejects.toThrow("Invalid installed AppImage path")
   await expect(stageAppImageUpdate(join(file, ".."), download)).rejects.toThrow("Invalid installed AppImage")
@@ -58,7 +57,7 @@ test("nothing is staged where it would not be safe or not arrive", async () => {
   await expect(stageAppImageUpdate(link, download)).rejects.toThrow("Unsafe update staging directory")
 })
 
-test("an installation replaces itself only where nobody else looks after it", () => {
+test("an installation updates itself only if no package manager or store does it", () => {
   const { file } = installed()
   const rule = (platform: NodeJS.Platform, environment: NodeJS.ProcessEnv = {}, isStoreBuild = false) => {
     const appImage = ownAppImage(environment, "/tmp/.mount_a/quorvel")
@@ -66,7 +65,7 @@ test("an installation replaces itself only where nobody else looks after it", ()
   }
   expect(rule("linux", { APPIMAGE: file, APPDIR: "/tmp/.mount_a" })).toBe(true)
   expect(rule("linux", { APPIMAGE: "/nowhere/Quorvel.AppImage", APPDIR: "/tmp/.mount_a" })).toBe(false)
-  // Those of the terminal that it was started from.
+  // The variables belong to the terminal from which the app was started.
   expect(rule("linux", { APPIMAGE: file, APPDIR: "/tmp/.mount_b" })).toBe(false)
   expect(rule("linux")).toBe(false)
   expect([rule("win32"), rule("darwin")]).toEqual([true, true])
@@ -74,7 +73,7 @@ test("an installation replaces itself only where nobody else looks after it", ()
   expect(rule("win32", {}, true)).toBe(false)
 })
 
-test("the bundle of a macOS app is found by its program", () => {
+test("the bundle of a macOS app is found from its program", () => {
   const program = "Quorvel.app/Contents/MacOS/Quorvel"
   const folder = scratchFolder(
     { [program]: "", "Quorvel.app/Contents/MacOS/quorvel-swap-update": "", "a/b/c/d": "" },
@@ -88,7 +87,7 @@ test("the bundle of a macOS app is found by its program", () => {
   expect(macUpdatePaths(join(folder, "a/b/c/d"))).toBeUndefined()
 })
 
-test("a manifest names a release, or the check fails", async () => {
+test("a manifest must contain a release version, otherwise the check fails", async () => {
   const read = (body: string, status = 200) =>
     readManifest("https://u.test/桌面/", async (address) => {
       expect(address).toBe("https://u.test/%E6%A1%8C%E9%9D%A2/manifest.json")
@@ -100,7 +99,7 @@ test("a manifest names a release, or the check fails", async () => {
   await expect(read("", 503)).rejects.toThrow("Update check failed: 503")
 })
 
-test("a release is described completely, and downloads nothing over an open line", () => {
+test("a release must be described completely, and use only encrypted downloads", () => {
   const describe = (release: object) => parseRelease(JSON.stringify({ channel: "beta", ...release }))
   expect(parseRelease("")).toBeUndefined()
   expect(describe({ downloads: "https://u.test/a" })).toEqual({ channel: "beta", downloads: "https://u.test/a/" })

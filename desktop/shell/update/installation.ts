@@ -1,12 +1,11 @@
-// What this installation can do by itself. What a package manager or a store has installed is left to them.
+// Determines whether this installation can update itself. One that a package manager or a store has installed can't.
 
-import { accessSync, constants } from "node:fs"
-import { dirname } from "node:path"
-import { macUpdatePaths } from "#desktop/shell/update/mac-bundle.ts"
+import { accessSync, constants, realpathSync } from "node:fs"
+import { basename, dirname, join } from "node:path"
 
 interface Surroundings {
   platform: NodeJS.Platform
-  /** Of an AppImage, the path of that file. */
+  /** The path of the AppImage, if the app runs from one. */
   appImage: string | undefined
   environment: NodeJS.ProcessEnv
   isStoreBuild: boolean
@@ -24,8 +23,8 @@ export function installationOf({ platform, appImage, environment, isStoreBuild, 
 }
 
 /**
- * The AppImage that this program runs from. A program inherits these variables from the AppImage that has started it,
- * such as a terminal, and an update must not take the place of that one.
+ * Returns the AppImage from which this program runs. The variables alone don't tell: if another AppImage, such as a
+ * terminal, has started this program, they belong to that one, which an update must not replace.
  */
 export function ownAppImage({ APPIMAGE, APPDIR } = process.env, program = process.execPath) {
   return APPIMAGE && APPDIR && program.startsWith(`${APPDIR}/`) ? APPIMAGE : undefined
@@ -37,5 +36,23 @@ function isWritable(folder: string) {
     return true
   } catch {
     return false
+  }
+}
+
+/**
+ * Returns the paths for an update of the application's bundle, or undefined if the bundle or the program that replaces
+ * it isn't where it belongs.
+ */
+export function macUpdatePaths(executable = process.execPath) {
+  try {
+    const program = realpathSync(executable)
+    const bundle = dirname(dirname(dirname(program)))
+    if (!bundle.endsWith(".app")) return undefined
+    const swap = join(dirname(program), "quorvel-swap-update")
+    accessSync(swap, constants.X_OK)
+    accessSync(dirname(bundle), constants.W_OK)
+    return { bundle, swap, staging: join(dirname(bundle), `.${basename(bundle)}.update`) }
+  } catch {
+    return undefined
   }
 }

@@ -4,7 +4,7 @@ import { validDesktopVersion } from "#desktop/shell/update/version.ts"
 
 const TIMEOUT_MS = 15_000
 
-/** For installations that can't replace themselves: which version there is, and nothing to download. */
+/** Reads the latest version for installations that can't update themselves. There is nothing to download. */
 export async function readManifest(
   downloads: string,
   fetch: (address: string, init: RequestInit) => Promise<Response>

@@ -1,4 +1,4 @@
-// Joins the updates to this installation and to the end of the app.
+// Connects the update check to this installation and to the quitting of the app.
 
 import { app, net } from "electron"
 import { release } from "#common/release.ts"
@@ -10,7 +10,7 @@ import { createDesktopUpdates, type UpdateTarget } from "#desktop/shell/update/u
 
 const UPDATE_CHECK_INTERVAL = 4 * 60 * 60 * 1000
 
-/** Where newer versions of this build are. A build of the sources is updated by who has built it. */
+/** Undefined for builds from the sources, which have no updates. */
 const downloads = app.isPackaged ? release?.downloads : undefined
 export const UPDATER_ENABLED = downloads !== undefined
 
@@ -44,7 +44,7 @@ export function setupAutoUpdater() {
 
   return {
     ...updates,
-    /** The first check, and from then on one every few hours. */
+    /** Checks now, and then every few hours. */
     start() {
       if (!UPDATER_ENABLED) return
       const timer = setInterval(updates.check, UPDATE_CHECK_INTERVAL).unref()
@@ -52,11 +52,11 @@ export function setupAutoUpdater() {
       void updates.check()
     },
     /**
-     * Leaves the update for the next quit. On Windows its installer would end the app that starts again beside it, with
-     * all that the user has begun there.
+     * Postpones the update to the next quit. On Windows, the installer would otherwise end the relaunched app, together
+     * with everything that the user has started there.
      */
     holdBack: () => feed?.holdBack(),
-    /** Stops the services, and only then replaces what they run from. */
+    /** Stops the services, and only then replaces the files that they run from. */
     async finishQuit(stop: () => Promise<unknown>) {
       try {
         await stop()

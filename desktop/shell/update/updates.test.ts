@@ -42,7 +42,7 @@ test("versions are compared as numbers, and a release is newer than its test bui
   expect(() => compareDesktopVersions("1.2", "1.2.3")).toThrow("Invalid Quorvel version")
 })
 
-test("a version that can't be installed is announced, unless it is no news", async () => {
+test("a version that can't be installed automatically is announced if it is newer", async () => {
   const probe = async () => ({ version: "1.2.3", notes: "更快" })
   const outdated = updates(probe, "1.2.3-test.4.5")
   expect(await outdated.check()).toEqual({ status: "idle", automatic: true, available: "1.2.3", notes: "更快" })
@@ -50,7 +50,7 @@ test("a version that can't be installed is announced, unless it is no news", asy
   await expect(outdated.install()).rejects.toThrow("Update is not ready")
 })
 
-test("all who ask share one check, and what is ready stays so", async () => {
+test("concurrent checks share one request, and a downloaded update stays ready", async () => {
   const download = Promise.withResolvers<void>()
   let probes = 0
   const target = { version: "2.0.0", notes: "", prepare: () => download.promise }
@@ -70,7 +70,7 @@ test("all who ask share one check, and what is ready stays so", async () => {
   expect(rest.seen.at(-1)?.notes).toBe("quitting")
 })
 
-test("a failure is a state that still names the newer version, and the next check starts anew", async () => {
+test("a failure is reported as a state with the newer version, and the next check starts again", async () => {
   const answers = [
     { version: "2.0.0", notes: "新", prepare: () => Promise.reject(new Error("cut")) },
     Promise.reject(new Error("offline")),
@@ -85,7 +85,7 @@ test("a failure is a state that still names the newer version, and the next chec
   expect(await check()).toEqual({ status: "up-to-date", automatic: true })
 })
 
-test("a build without a feed never asks", async () => {
+test("a build without a feed never checks for updates", async () => {
   const { check, seen } = updates(() => Promise.reject(new Error("asked")), "1.2.3", false)
   expect([await check(), seen.length]).toEqual([{ status: "disabled", automatic: true }, 1])
 })

@@ -1,4 +1,4 @@
-// Looks for a newer version, fetches it where this installation can replace itself, and tells everybody how far it is.
+// Looks for a newer version, downloads it if this installation can update itself, and reports the progress.
 
 import type { UpdaterState } from "#common/bridge.ts"
 import { withoutAbsent } from "#common/json.ts"
@@ -7,13 +7,13 @@ import { compareDesktopVersions } from "#desktop/shell/update/version.ts"
 export interface UpdateTarget {
   version: string
   notes: string
-  /** Downloads and stages it. Without this step the version is only announced. */
+  /** Downloads and stages the update. Without this function, the version is only announced. */
   prepare?: () => Promise<unknown>
 }
 
 interface UpdatesInput {
   enabled: boolean
-  /** Whether this installation can replace itself. */
+  /** Whether this installation can update itself. */
   automatic: boolean
   currentVersion: string
   probe: () => Promise<UpdateTarget | undefined>
@@ -63,13 +63,13 @@ export function createDesktopUpdates(input: UpdatesInput) {
 
   return {
     getState: () => state,
-    /** Whoever asks during a check waits for that one. Never fails: a failure is a state. */
+    /** Concurrent callers share one check. It never throws, because a failure is reported as a state. */
     async check() {
-      // What is ready stays so until the app quits.
+      // A downloaded update stays ready until the app quits.
       if (state.status === "disabled" || state.status === "ready") return state
       return (running ??= search().finally(() => (running = undefined)))
     },
-    /** The update is applied on the way out. */
+    /** Quits the app, which applies the update. */
     async install() {
       if (state.status !== "ready") throw new Error("Update is not ready")
       input.quit()
@@ -78,7 +78,7 @@ export function createDesktopUpdates(input: UpdatesInput) {
       if (state.status !== "downloading" || !Number.isFinite(percent)) return
       publish({ ...state, percent: Math.min(100, Math.max(0, percent)) })
     },
-    /** The listener hears the current state at once. */
+    /** Calls the listener immediately with the current state, and then for every change. */
     subscribe(listener: Listener) {
       listeners.add(listener)
       listener(state)

@@ -1,14 +1,14 @@
-// "1.2.3", or a test build on the way there: "1.2.3-test.4.5".
+// Compares versions such as "1.2.3", and test builds such as "1.2.3-test.4.5".
 
 const FORM = /^(\d+)\.(\d+)\.(\d+)(?:-test\.(\d+)\.(\d+))?$/
 
-/** `production` decides between the two forms; without it either passes. */
+/** `production` selects releases or test builds. Without it, both are valid. */
 export function validDesktopVersion(value: unknown, production?: boolean): value is string {
   const version = parse(value)
   return version !== undefined && (production === undefined || version.isProduction === production)
 }
 
-/** -1, 0 or 1. A release is newer than all of its test builds. */
+/** Returns -1, 0 or 1. A release is newer than all of its test builds. */
 export function compareDesktopVersions(left: unknown, right: unknown) {
   const [one, other] = [orderOf(left), orderOf(right)]
   const index = one.findIndex((number, at) => number !== other[at])

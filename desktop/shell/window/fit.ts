@@ -1,6 +1,6 @@
 import type { Rectangle } from "electron"
 
-/** Moved, and made smaller if it must be, so that the whole of it lies in the area. */
+/** Moves a rectangle into the area, and makes it smaller if necessary. */
 export function fitInto(area: Rectangle, { x, y, ...size }: Rectangle): Rectangle {
   const [width, height] = [Math.min(size.width, area.width), Math.min(size.height, area.height)]
   return {

@@ -16,10 +16,10 @@ export function frameOptions(settings: Store): BrowserWindowConstructorOptions {
   }
 }
 
-/** Only Electron can hide the title bar. On an installed Chromium every window has the system's own. */
+/** Only Electron can hide the title bar. With an installed Chromium, every window has the system's title bar. */
 export const isFrameless = () => process.platform !== "linux" && "electron" in process.versions
 
-/** Stored, so that a dark app doesn't flash white at its next start. */
+/** Stores the colour too, so that an app with a dark theme doesn't flash white at its next start. */
 export function setBackgroundColor(window: BrowserWindow, settings: Store, color: string) {
   window.setBackgroundColor(color)
   settings.set(BACKGROUND_KEY, color)

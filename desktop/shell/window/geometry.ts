@@ -1,4 +1,4 @@
-// A window's place and size: kept across runs, and made small for the stages of signing in.
+// Restores a window's position and size, and makes it smaller during the sign-in.
 
 import { type BrowserWindow, type Rectangle, screen } from "electron"
 import type { EntryStage } from "#common/bridge/account.ts"
@@ -8,11 +8,11 @@ import { fitInto } from "#desktop/shell/window/fit.ts"
 
 export const MINIMUM_SIZE = { minWidth: 800, minHeight: 600 }
 const DEFAULT_SIZE = { width: 1280, height: 800 }
-/** As high as a title bar. */
+/** The height of a title bar. */
 const CASCADE = 32
 const SAVE_DELAY_MS = 500
 
-/** Of the windows that are small at the moment: what they are as a workbench. */
+/** The normal position and size of windows that are currently small. */
 const workbenches = new WeakMap<BrowserWindow, ReturnType<typeof geometryOf>>()
 
 export const geometryKey = (id: string) => `windowState:${id}`
@@ -21,18 +21,18 @@ export function savedGeometry(settings: Store, id: string, previous: BrowserWind
   const saved = settings.get(geometryKey(id))
   if (!isRecord(saved) || !isRectangle(saved["bounds"]))
     return { bounds: previous ? below(previous) : firstSize(), maximized: false }
-  // The display that it stood on may be gone, or larger than the present one.
+  // The display may have been disconnected or replaced by a smaller one.
   const { workArea } = screen.getDisplayMatching(saved["bounds"])
   return { bounds: fitInto(workArea, saved["bounds"]), maximized: saved["maximized"] === true }
 }
 
-/** Small laptops have less room than the usual size takes. The system finds the place. */
+/** Limits the default size to the display, since small laptops have less space. The system chooses the position. */
 function firstSize() {
   const { width, height } = screen.getPrimaryDisplay().workAreaSize
   return { width: Math.min(DEFAULT_SIZE.width, width), height: Math.min(DEFAULT_SIZE.height, height) }
 }
 
-/** The title bar of the previous window stays in view, so that nobody takes the new one for it. */
+/** Places a new window so that the title bar of the previous one stays visible. */
 function below(previous: BrowserWindow) {
   const { bounds } = workbenches.get(previous) ?? geometryOf(previous)
   const { workArea } = screen.getDisplayMatching(bounds)
@@ -64,7 +64,10 @@ export function setEntryStage(window: BrowserWindow, stage: EntryStage) {
   window.setResizable(false)
 }
 
-/** Spares a new window the jump to the size for which its page will ask. An error can still be given more room. */
+/**
+ * Opens a new window in the size for which its page will ask, so that it doesn't jump. The window can still be resized,
+ * so that an error message has enough space.
+ */
 export function beginWithWelcome(window: BrowserWindow, maximized: boolean) {
   workbenches.set(window, { bounds: window.getNormalBounds(), maximized })
   makeSmall(window, "welcome")

@@ -9,7 +9,7 @@ import { createSessionWindowRoutes } from "#desktop/shell/window/session-route.t
 import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts"
 import { isPinchZoomEnabled, setPinchZoomEnabled, setZoomFactor } from "#desktop/shell/window/zoom.ts"
 
-/** `onColors` hears the mode of each window. */
+/** `onColors` is called with the colour mode of a window when it changes. */
 export function windowHandlers(
   windows: MainWindows,
   settings: Store,

@@ -1,18 +1,21 @@
-// The open main windows, and the ids of those that the next start opens again.
+// Tracks the open main windows, and the ids of those that the next start restores.
 
 interface Persistence {
   read: () => unknown
   write: (ids: string[]) => void
-  /** Removes what is kept for a window that will not come back. */
+  /** Removes the stored data of a window that won't be restored. */
   cleanUp: (id: string) => void
 }
 
-/** When the desktop ends the app, its windows go one by one, and only then is it asked to quit. */
+/**
+ * When the desktop session ends, the windows are closed one by one before the app is asked to quit. So a closed window
+ * is forgotten only after this delay.
+ */
 const FORGET_DELAY_MS = 500
 
 export function createWindowRegistry<Window>(persistence: Persistence) {
   const windows = new Map<string, Window>()
-  /** Closed a moment ago, while others stayed open. */
+  /** Windows that were closed within the delay while others were still open. */
   const leaving = new Set<string>()
   let lastFocusedId: string | undefined
   let isQuitting = false

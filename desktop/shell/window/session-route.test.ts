@@ -9,10 +9,10 @@ test.each([
   "/a/session/msg_1",
   "/a/session/ses_1/x",
   `/${"a".repeat(8178)}/session/ses_1`
-])("route %# is refused", (route) => expect(() => routes.open(route, "her")).toThrow("Invalid session route"))
+])("route %# is refused", (route) => expect(() => routes.open(route, "ada")).toThrow("Invalid session route"))
 
-test("a route is handed over once, and to no other account", () => {
-  const [first, second] = [routes.open("/a/session/ses_1", "her"), routes.open("/server/a-b/session/ses_2", "her")]
-  expect([routes.consume(first, "her"), routes.consume(first, "her")]).toEqual(["/a/session/ses_1", undefined])
-  expect([routes.consume(second, "him"), routes.consume(second, "her")]).toEqual([undefined, undefined])
+test("a route is delivered once, and only to the account that has requested it", () => {
+  const [first, second] = [routes.open("/a/session/ses_1", "ada"), routes.open("/server/a-b/session/ses_2", "ada")]
+  expect([routes.consume(first, "ada"), routes.consume(first, "ada")]).toEqual(["/a/session/ses_1", undefined])
+  expect([routes.consume(second, "ben"), routes.consume(second, "ada")]).toEqual([undefined, undefined])
 })

@@ -1,4 +1,5 @@
-// Hands a new window the conversation that it was opened for: once, and only within the account that asked.
+// Tells a new window which conversation to open. The route is delivered once, and only to the account that has
+// requested it.
 
 const SESSION_ROUTE = /^\/(server\/)?[\w-]+\/session\/ses_[\w-]+$/
 const MAX_ROUTE_LENGTH = 8192

@@ -1,10 +1,11 @@
-// Tells the script that has started the app that the user sees something of it. Told nothing, it opens the app otherwise.
+// Reports to the start script that the user sees a window or an error. Without the report, the script tries another way
+// to open the app.
 
 import { writeFileSync } from "node:fs"
 import { logFailure } from "#desktop/shell/log/log.ts"
 
 let report = process.env["QUORVEL_SHOWN_FILE"]
-// Neither a relaunched app nor the user's commands have anybody to tell.
+// Removed from the environment, because a relaunched app and the user's commands must not report to the script.
 delete process.env["QUORVEL_SHOWN_FILE"]
 
 export function reportShown() {

@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { saveBeforeClosing, saveTexts } from "#desktop/shell/window/unsaved.ts"
 
-test("text that can't be saved holds a quit once, however long the windows take", async () => {
+test("text that can't be saved delays a quit only once, however long the windows take to close", async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const windows = [4000, 10_000].map((ms) => ({ ms }) as unknown as BrowserWindow)

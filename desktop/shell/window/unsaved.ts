@@ -1,19 +1,23 @@
-// A window stays open for a moment while text in it is being saved that is not the app's own, such as a web page's.
+// Delays the closing of a window while text in it is being saved. This concerns text that isn't the app's own, such as
+// that of a web page.
 
 import type { BrowserWindow } from "electron"
 
-/** Nothing when the window holds no unsaved text. */
+/** Returns undefined if the window has no unsaved text. */
 type Saver = (window: BrowserWindow) => Promise<unknown> | undefined
 
 const savers = new Set<Saver>()
-/** What failed to be saved a moment ago holds its window no second time. */
+/** The time of the last attempt to save. A failed attempt must not delay the window a second time. */
 const savedAt = new WeakMap<BrowserWindow, number>()
 const GRACE_MS = 3000
 
-/** The saver sets its own limit of time. */
+/** Registers a function that saves text before a window closes. It has to limit its own time. */
 export const saveBeforeClosing = (saver: Saver) => void savers.add(saver)
 
-/** Nothing when no text is unsaved. Never rejects: what can't be saved must not keep the app from closing. */
+/**
+ * Returns undefined if no text is unsaved. The promise never rejects, because a failure must not keep the app from
+ * closing.
+ */
 export function saveTexts(windows: readonly BrowserWindow[]): Promise<unknown> | undefined {
   const works = new Map<BrowserWindow, Promise<unknown>[]>()
   for (const window of windows) {
@@ -22,7 +26,8 @@ export function saveTexts(windows: readonly BrowserWindow[]): Promise<unknown> |
     if (saving.length > 0) works.set(window, saving)
   }
   if (works.size === 0) return undefined
-  // Marked together: else the first could be due again when the last has ended, and a quit would never come to its end.
+  // All windows get the same time. Otherwise, the first could already be due again when the last has ended, and the
+  // quit would never finish.
   return Promise.allSettled([...works.values()].flat()).then(() => {
     for (const window of works.keys()) savedAt.set(window, Date.now())
   })

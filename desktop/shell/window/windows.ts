@@ -1,4 +1,4 @@
-// The main windows: each is made, wired and registered here.
+// Creates the main windows, connects their features, and restores them at the next start.
 
 import { randomUUID } from "node:crypto"
 import { BrowserWindow, type WebContents } from "electron"
@@ -30,7 +30,7 @@ interface MainWindowsInput {
   preloadPath: string
   iconPath: string
   recovery: RecoveryActions
-  /** A window has been closed for good. */
+  /** Called when a window was closed and won't be restored. */
   onForget: (id: string) => void
 }
 
@@ -62,11 +62,12 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
         contextIsolation: true,
         nodeIntegration: false,
         sandbox: true,
-        // By default all windows of one origin share a zoom, and a new one would reset that of the others.
+        // By default, all windows with the same origin share a zoom factor, so a new window would reset that of the
+        // others.
         zoomMode: "isolated"
       }
     })
-    // Every feature that serves a window listens for its end.
+    // Every feature of a window listens to its "closed" event.
     window.setMaxListeners(30)
     wireWindowRecovery(window, id, recovery)
     wireNavigationPolicy(window.webContents)
@@ -96,7 +97,7 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
 
   return {
     restore,
-    /** With none open, as happens on macOS, the one that was closed last comes back with its tabs. */
+    /** Opens a window. If none is open, which happens on macOS, it restores the last one with its tabs. */
     open: () => createMainWindow(living().length === 0 ? registry.persisted()[0] : undefined),
     all: () => living().map(({ window }) => window),
     owner: (page: WebContents) => living().find(({ window }) => window.webContents === page),
@@ -112,12 +113,12 @@ export function bringForward(window: BrowserWindow) {
   window.focus()
 }
 
-/** Shows the window at the first of the signals: on some systems "ready-to-show" never comes. */
+/** Shows the window at the first of these events, because some systems never emit "ready-to-show". */
 function wireWindowStartup(window: BrowserWindow, maximized: boolean) {
   const { promise, resolve } = Promise.withResolvers<unknown>()
   window.once("ready-to-show", () => resolve(true))
   window.webContents.once("did-finish-load", () => resolve(true))
-  // The dialog that reports the failure hangs on the window.
+  // The dialog that reports the failure needs a visible window.
   window.webContents.once("did-fail-load", resolve).once("render-process-gone", resolve)
   void promise.then(() => {
     if (window.isDestroyed()) return

@@ -19,7 +19,7 @@ export function wireZoom(window: BrowserWindow, settings: Store) {
 
 export function setZoomFactor(window: BrowserWindow, wanted: number) {
   if (!Number.isFinite(wanted)) return
-  // Steps of 0.2 don't add up exactly.
+  // Rounded, because steps of 0.2 don't add up exactly.
   const factor = Math.round(Math.min(ZOOM.max, Math.max(ZOOM.min, wanted)) * 100) / 100
   window.webContents.setZoomFactor(factor)
   push(window, "onZoomFactorChanged", factor)

@@ -41,7 +41,7 @@ async function publish(script: string, checksum = createHash("sha256").update(sc
   return { installScript, installScriptChecksum: `${installScript}.sha256` }
 }
 
-/** The status of a question to the agent server. */
+/** Returns the status of a request to the agent server. */
 async function ask(runtime: WslServerRuntime | undefined, path = "/config") {
   if (runtime?.kind !== "ready") throw new Error(`It is not ready: ${JSON.stringify(runtime)}`)
   const credentials = Buffer.from(`${runtime.username}:${runtime.password}`).toString("base64")
@@ -57,7 +57,7 @@ function isAlive(pid: number) {
   }
 }
 
-test("installs the agent server in a distribution, runs it, notices its end, and leaves none behind", async () => {
+test("the agent server is installed in a distribution, runs, and leaves no process behind", async () => {
   const { wsl, install, create, runtime, ready, process: pidOf } = setUp(await publish(installScript()))
   install(UBUNTU)
   await wsl.refreshDistros()
@@ -92,7 +92,7 @@ test("installs the agent server in a distribution, runs it, notices its end, and
   expect(next.getState()).toMatchObject({ servers: [], distroProbes: {}, kestruneChecks: {} })
 })
 
-test("an install script with another checksum is not run", async () => {
+test("an install script with a wrong checksum is not run", async () => {
   const { wsl, install } = setUp(await publish(installScript(), "0".repeat(64)))
   install(UBUNTU)
   await expect(wsl.installKestrune(UBUNTU)).rejects.toThrow(/FAILED/)
@@ -100,7 +100,7 @@ test("an install script with another checksum is not run", async () => {
   expect(wsl.getState()).toMatchObject({ kestruneChecks: { [UBUNTU]: { resolvedPath: null } }, job: null })
 })
 
-test("a name that WSL does not list reaches no command line", async () => {
+test("a distribution name that WSL doesn't list is never used in a command", async () => {
   const { wsl, calls } = setUp()
   const name = "x & calc.exe"
   for (const operation of ["installDistro", "installKestrune", "openTerminal", "addServer"] as const)
@@ -109,7 +109,7 @@ test("a name that WSL does not list reaches no command line", async () => {
   expect(new Set(calls())).toEqual(new Set(["--list --verbose", "--list --online"]))
 })
 
-test("checking again probes anew, as the user may have opened the distribution meanwhile", async () => {
+test("a repeated check runs the probes again, because the user may have changed the distribution", async () => {
   const { wsl, install, answer } = setUp()
   await wsl.refreshDistros()
   await wsl.probeAddable([UBUNTU])
@@ -122,7 +122,7 @@ test("checking again probes anew, as the user may have opened the distribution m
   expect(wsl.getState().online).toHaveLength(3)
 })
 
-test("installed distributions are known while the list of all others is out of the network's reach", async () => {
+test("installed distributions are listed even if the list of all others can't be loaded", async () => {
   const { wsl, install, answer } = setUp()
   install(UBUNTU)
   answer("--list --online", "", null)
@@ -134,7 +134,7 @@ test("installed distributions are known while the list of all others is out of t
   await refresh
 })
 
-test("a distribution has been installed once WSL lists it", async () => {
+test("an installation counts as successful only if WSL lists the distribution", async () => {
   const { wsl, install, answer } = setUp()
   answer("--install --distribution Ubuntu --no-launch", "正在安装: Ubuntu")
   await expect(wsl.installDistro("Ubuntu")).rejects.toThrow("Open it once and finish its setup.")
@@ -148,7 +148,7 @@ test("a distribution has been installed once WSL lists it", async () => {
   })
 })
 
-test("a Windows without WSL is believed, though its program then waits for a key", async () => {
+test("a Windows without WSL is recognized, even if its program waits for a key press", async () => {
   const { answer } = setUp()
   answer("--version", "适用于 Linux 的 Windows 子系统未安装。\n按任意键进行安装。", null)
   expect(await probeWslRuntime({ timeoutMs: 500 })).toMatchObject({ available: false, error: /未安装/ })
@@ -174,7 +174,7 @@ test("WSL is installed with the user's consent, and may need a restart of Window
   expect(wsl.getState()).toMatchObject({ runtime: { version: "WSL 版本： 2.4.13.0" }, pendingRestart: false })
 })
 
-test("a start that fails says why", async () => {
+test("a failed start reports the reason", async () => {
   const { wsl, install, runtime } = setUp(
     await publish(installScript("for line in $(seq 20); do echo; echo 行 $line; done; exit 3"))
   )
@@ -187,7 +187,7 @@ test("a start that fails says why", async () => {
     .toEqual({ kind: "failed", message: ["The assistant has ended (3).", ...lines].join("\n") })
 })
 
-test("a port that another program has taken meanwhile is not the end of a start", async () => {
+test("a start continues with another port if its own was taken meanwhile", async () => {
   const taken = "echo Cannot listen on 0.0.0.0:4096: another program uses that port."
   const program = `[ "$1" = --version ] && exec echo ${version}; mkdir "$HOME/tried" 2>&- && ${taken} && exit 1; exit 3`
   const { wsl, install, runtime } = setUp(await publish(installScript(program)))
@@ -197,7 +197,7 @@ test("a port that another program has taken meanwhile is not the end of a start"
   await expect.poll(() => runtime()).toEqual({ kind: "failed", message: "The assistant has ended (3)." })
 })
 
-test("a server that never answers is ended, by its removal or after some time", async () => {
+test("a server that never answers is ended by its removal or after a time-out", async () => {
   const {
     wsl,
     install,

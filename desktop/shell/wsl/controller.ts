@@ -1,4 +1,4 @@
-// What pages can do about agent servers in Linux distributions. Two windows may ask at the same time.
+// Manages agent servers in Linux distributions. Windows may call these functions concurrently.
 
 import { wslServerID, type WslTask } from "#common/bridge/wsl.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -15,17 +15,16 @@ import { failureReason, summarize } from "#desktop/shell/wsl/output.ts"
 import { checkKestrune, isReady, probeWslDistro, probeWslRuntime } from "#desktop/shell/wsl/probe.ts"
 import type { CommandResult } from "#desktop/shell/wsl/run.ts"
 import { createRunningServers } from "#desktop/shell/wsl/running.ts"
-import { createWslState } from "#desktop/shell/wsl/state.ts"
-import { persistServers, readPersistedServers } from "#desktop/shell/wsl/stored.ts"
+import { createWslState, persistServers, readPersistedServers } from "#desktop/shell/wsl/state.ts"
 
 export type WslServersController = ReturnType<typeof createWslServersController>
 
 interface ControllerInput {
   settings: Store
-  /** The desktop's, which the agent servers should have too. */
+  /** The version of the desktop, which the agent servers should also have. */
   version: string
   packaged: boolean
-  /** Absent in a build that nobody has published. */
+  /** Undefined for unpublished builds. */
   installer: Installer | undefined
 }
 
@@ -36,13 +35,13 @@ export function createWslServersController({ settings, version, packaged, instal
   const { signal } = closing
   let last: Promise<unknown> = Promise.resolve()
 
-  /** What the app's end cuts off has not failed. */
+  /** Ignores errors that were caused by quitting the app. */
   function unlessQuitting(error: unknown) {
     if (!signal.aborted) throw error
     return undefined
   }
 
-  /** One after the other. What is asked for while the app quits is not begun. */
+  /** Runs jobs one after another. Jobs that are requested while the app quits are not started. */
   function inTurn<Result>(run: () => Promise<Result>) {
     const turn = last.then(() => (signal.aborted ? undefined : run().catch(unlessQuitting)))
     last = turn.catch(() => undefined)
@@ -55,10 +54,10 @@ export function createWslServersController({ settings, version, packaged, instal
       await run().finally(() => state.update({ job: null }))
     })
 
-  /** The known ones, as long as the network has no others to tell. */
+  /** Returns the previous list if the network fails. */
   const readOnline = () => listOnline({ signal }).catch(() => state.get().online)
 
-  /** Before a name from a page becomes part of a command. */
+  /** Checks that WSL knows a distribution before its name becomes part of a command. */
   async function requireListed(distro: string) {
     const isListed = () => {
       const { installed, online, servers } = state.get()
@@ -76,7 +75,7 @@ export function createWslServersController({ settings, version, packaged, instal
     const config = findServer(id)
     if (!config || signal.aborted) return
     await running.start(config)
-    // After a failure too: an old program may be its reason.
+    // Also after a failure, because an outdated program may be the reason.
     void refreshCheck(id, config.distro)
   }
 
@@ -93,7 +92,7 @@ export function createWslServersController({ settings, version, packaged, instal
     getState: state.get,
     subscribe: state.subscribe,
 
-    /** Starts the servers that the user has added earlier. */
+    /** Starts the servers that the user has added before. */
     initialize: () => Promise.all(state.get().servers.map(({ config }) => startServer(config.id))),
 
     probeRuntime: () =>
@@ -102,7 +101,10 @@ export function createWslServersController({ settings, version, packaged, instal
         state.update({ runtime, pendingRestart: state.get().pendingRestart && !runtime.available })
       }),
 
-    /** The installed ones are told at once: the others may take the network a minute, and nobody has to wait for them. */
+    /**
+     * Updates the installed distributions first. The list of the others is loaded from the network, which may take a
+     * minute.
+     */
     async refreshDistros() {
       const listing = listOnline({ signal })
       listing.catch(() => undefined)
@@ -110,7 +112,7 @@ export function createWslServersController({ settings, version, packaged, instal
         const installed = await listInstalled({ signal })
         const { distroProbes, kestruneChecks, servers } = state.get()
         const added = new Set(servers.map(({ config }) => config.distro))
-        // What was found out about them may no longer hold: the user has opened one, or installed curl.
+        // Deletes old probe results, because the user may have set up a distribution or installed curl meanwhile.
         state.update({
           installed,
           distroProbes: pick(distroProbes, (name) => added.has(name)),
@@ -126,7 +128,7 @@ export function createWslServersController({ settings, version, packaged, instal
         const result = await installWslRuntimeElevated({ signal })
         requireSuccess(result, nativeT("desktop.wsl.error.installWsl"))
         const runtime = await probeWslRuntime({ signal })
-        // It tells its version even while the virtual machines that it needs wait for the restart.
+        // WSL already reports its version while the virtual machine platform still waits for the restart.
         state.update({ runtime, pendingRestart: !runtime.available || summarize(result.stdout) === "True" })
       }),
 
@@ -141,12 +143,12 @@ export function createWslServersController({ settings, version, packaged, instal
           probeWslDistro(distro, { signal })
         ])
         state.update({ installed, online, distroProbes: state.withProbes([probe]) })
-        // An old one is there only once it has been opened.
+        // Older versions of WSL list a distribution only after it has been opened.
         if (!installed.some(({ name }) => name === distro)) throw new Error(nativeT("desktop.wsl.error.executeDistro"))
       })
     },
 
-    /** Only what is not yet known is found out. */
+    /** Probes the distributions whose state isn't known yet. */
     async probeAddable(names: string[]) {
       const distros = [...new Set(names)]
       for (const distro of distros) await requireListed(distro)
@@ -203,7 +205,7 @@ export function createWslServersController({ settings, version, packaged, instal
         distroProbes: pick(distroProbes, (name) => name !== distro),
         kestruneChecks: pick(kestruneChecks, (name) => name !== distro)
       })
-      // Nobody can start it any more.
+      // Removed from the list first, so that nothing can start the server again.
       await running.stop(id)
     },
 

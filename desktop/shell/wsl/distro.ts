@@ -1,11 +1,11 @@
-// Asks WSL, and runs programs in its distributions. Their names go into command lines: the caller knows that they exist.
-// No argument holds a double quote, as the programs of Windows disagree on how one is escaped.
+// Calls WSL, and runs programs in its distributions. Callers must check that a distribution exists, because its name
+// becomes part of a command line. No argument contains a double quote, because Windows programs don't agree on how to
+// escape it.
 
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { nativeT } from "#desktop/shell/native-text.ts"
-import { parseInstalledDistros, parseOnlineDistros } from "#desktop/shell/wsl/lists.ts"
-import { failureReason } from "#desktop/shell/wsl/output.ts"
+import { failureReason, parseInstalledDistros, parseOnlineDistros } from "#desktop/shell/wsl/output.ts"
 import {
   type CommandResult,
   runCommand,
@@ -18,30 +18,32 @@ export const inDistro = (distro: string, ...command: string[]) => ["--distributi
 
 export const runWsl = (args: string[], options?: RunOptions) => runCommand(systemProgram("wsl.exe"), args, options)
 
-/** For questions about what there is: a program that could not be run answers like one that has failed. */
+/** Calls WSL for a query. If the program can't be run, this returns a failed result instead of throwing. */
 export const askWsl = (args: string[], options?: RunOptions) =>
   runWsl(args, options).catch((error: RunFailure): CommandResult => {
     if (error.name === "AbortError") throw error
-    // Some say what is wrong, and then wait for a key that nobody can press.
+    // Some versions print an error and then wait for a key press, until the time-out.
     const said = error.output && failureReason(error.output)
-    // An old Windows has no such program; the caller has words for that.
+    // Old versions of Windows don't have the program. The caller has a message for that.
     return { code: 1, signal: null, stdout: "", stderr: said || (error.code === "ENOENT" ? "" : error.message) }
   })
 
-/** That nothing is installed is told by a failure, whose words hold no table. */
+/** Returns the installed distributions. If there are none, the command fails, and its output contains no table. */
 export const listInstalled = async (options?: RunOptions) =>
   parseInstalledDistros((await runWsl(["--list", "--verbose"], options)).stdout)
 
-/** Those that can be installed. The list lies on the network, where it may be slow or out of reach. */
+/**
+ * Returns the distributions that can be installed. The list is loaded from the network, so this may be slow or fail.
+ */
 export async function listOnline(options?: RunOptions) {
   const result = await runWsl(["--list", "--online"], options)
   if (result.code !== 0) throw new Error(failureReason(result) || nativeT("desktop.wsl.error.unavailable"))
   return parseOnlineDistros(result.stdout)
 }
 
-/** Opens a console, where the user can set the distribution up. */
+/** Opens a terminal in which the user can set up the distribution. */
 export async function openWslTerminal(distro: string) {
-  // Here a name could hold a command of its own.
+  // cmd.exe would interpret these characters in the name.
   if (/["%&|<>^]/.test(distro)) throw new Error(nativeT("desktop.wsl.error.unknownDistro", { distro }))
   const args = ["/d", "/c", "start", "", systemProgram("wsl.exe"), "--distribution", distro]
   const child = spawn(systemProgram("cmd.exe"), args, { detached: true, stdio: "ignore", windowsHide: true })
@@ -49,5 +51,5 @@ export async function openWslTerminal(distro: string) {
   child.unref()
 }
 
-/** For a Linux shell. */
+/** Quotes an argument for a Linux shell. */
 export const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`

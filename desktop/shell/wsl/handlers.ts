@@ -39,7 +39,7 @@ function texts(name: string, values: unknown) {
   throw new Error(`Invalid ${name}`)
 }
 
-/** For every system but Windows. */
+/** The handlers for systems other than Windows. */
 export const unavailableWslHandlers: WslHandlers = {
   "bridge.wslSubscribe": ({ window }) => push(window, "bridge.onWslEvent", { type: "state", state: noWsl() }),
   "bridge.wslUnsubscribe": () => undefined,

@@ -1,4 +1,4 @@
-// Installs WSL, a distribution, and the agent server in one. These take minutes.
+// Installs WSL, a distribution, or the agent server in a distribution. Each of these takes minutes.
 
 import { inDistro, quote, runWsl } from "#desktop/shell/wsl/distro.ts"
 import {
@@ -9,21 +9,21 @@ import {
   systemProgram
 } from "#desktop/shell/wsl/run.ts"
 
-/** The addresses of the script that installs the agent server, and of its published SHA-256. */
+/** The addresses of the agent server's install script and of its published SHA-256 checksum. */
 export interface Installer {
   installScript: string
   installScriptChecksum: string
 }
 
-/** Exists while a part of Windows that has been switched on waits for a restart. */
+/** This registry key exists while a Windows feature waits for a restart. */
 const PENDING_RESTART = "HKLM:\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Component Based Servicing\\RebootPending"
 
-/** The user is asked for her consent by Windows. The output is "True" when Windows must restart. */
+/** Installs WSL. Windows asks the user for permission. The output is "True" if Windows must be restarted. */
 export function installWslRuntimeElevated(options?: RunOptions) {
   const script = [
     "$ErrorActionPreference = 'Stop'",
     "$process = Start-Process wsl.exe -Verb RunAs -ArgumentList '--install', '--no-distribution' -Wait -PassThru",
-    // The last one stands for success, once Windows has restarted.
+    // 3010 means success after a restart of Windows.
     "if ($process.ExitCode -notin $null, 0, 3010) { exit $process.ExitCode }",
     `Test-Path '${PENDING_RESTART}'`
   ]
@@ -36,19 +36,19 @@ function runPowerShell(script: string, options?: RunOptions) {
   return runCommand(program, ["-NoProfile", "-NonInteractive", "-Command", `${readable}; ${script}`], options)
 }
 
-/** Launched, it would ask for a new user's name where nobody sees it. */
+/** Installs a distribution without launching it. It would otherwise ask for a user name in a hidden console. */
 export const installWslDistro = (distro: string, options?: RunOptions) =>
   runWsl(["--install", "--distribution", distro, "--no-launch"], {
     timeoutMs: DEFAULT_WSL_INSTALL_TIMEOUT_MS,
     ...options
   })
 
-/** Downloads the install script, and runs it only when it is the published one. */
+/** Downloads the install script, and runs it only if its checksum is the published one. */
 export function installWslKestrune(version: string, distro: string, installer: Installer, options?: RunOptions) {
   const { installScript, installScriptChecksum } = installer
   const line = [
     "file=$(mktemp /tmp/kestrune-install.XXXXXXXXXX) || exit",
-    // No redirect may lead to a connection on which both could be changed.
+    // Redirects must not lead to an unencrypted connection, on which both files could be changed.
     "fetch='curl -fsSL --proto-redir =https'",
     `sum=$($fetch ${quote(installScriptChecksum)}) && $fetch ${quote(installScript)} -o $file && ` +
       "echo ${sum%% *}'  '$file | sha256sum -c && " +

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest"
-import { parseInstalledDistros, parseOnlineDistros } from "#desktop/shell/wsl/lists.ts"
-import { decodeOutput, failureReason } from "#desktop/shell/wsl/output.ts"
+import { decodeOutput, failureReason, parseInstalledDistros, parseOnlineDistros } from "#desktop/shell/wsl/output.ts"
 
 const utf16 = (text: string) => Buffer.from(text, "utf16le")
 
@@ -24,7 +23,7 @@ test.each([
   expect(failureReason({ stdout, stderr })).toBe(reason)
 )
 
-test("the list of installed distributions is read in any language, with any name", () => {
+test("the list of installed distributions is parsed in any language, and with any names", () => {
   const list = `  NAME              STATE              VERSION
 * Ubuntu-22.04      Running            2
   My Thesis Linux   Wird ausgeführt    2
@@ -38,7 +37,7 @@ test("the list of installed distributions is read in any language, with any name
   ])
 })
 
-test("sentences above the list of installable distributions are no distributions", () => {
+test("sentences above the list of installable distributions are skipped", () => {
   const list = `The following is a list of valid distributions that can be installed.
 Install using 'wsl.exe --install <Distro>'.
 

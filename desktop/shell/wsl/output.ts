@@ -1,13 +1,15 @@
-// What Windows' own programs print: in UTF-16, UTF-8 or the system's code page, depending on program and version.
+// Reads the output of Windows programs. It is in UTF-16, UTF-8 or the system's code page, depending on the program
+// and its version.
 
 import { isUtf8 } from "node:buffer"
 import { stripVTControlCharacters } from "node:util"
+import type { InstalledDistro, OnlineDistro } from "#common/bridge/wsl.ts"
 
 const MAX_REASON_LENGTH = 300
 
 export const decodeOutput = (bytes: Buffer) => new TextDecoder(detectOutputEncoding(bytes)).decode(bytes)
 
-/** Without a byte order mark: half of a Latin letter is zero in UTF-16, and so is half of any line's end. */
+/** Detects UTF-16 without a byte order mark by its zero bytes: every Latin letter and every line end has one. */
 function detectOutputEncoding(bytes: Buffer) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
   const pairs = Math.floor(bytes.length / 2)
@@ -19,15 +21,15 @@ function detectOutputEncoding(bytes: Buffer) {
   }
   if (pairs >= 2 && odd >= Math.ceil(pairs / 3) && 2 * even <= odd) return "utf-16le"
   if (isUtf8(bytes)) return "utf-8"
-  // A line of Chinese has few zeros in UTF-16, and none in the code page of a Chinese Windows.
+  // Chinese text has few zero bytes in UTF-16, and none in the code page of a Chinese Windows.
   return odd > 0 ? "utf-16le" : "gb18030"
 }
 
-/** Why a command has failed, in one line. Empty when it has said nothing. */
+/** Returns in one line why a command has failed, or "" if it has printed nothing. */
 export const failureReason = ({ stdout, stderr }: { stdout: string; stderr: string }) =>
   [withoutWarnings(stderr), stdout, stderr].map(summarize).find(Boolean) ?? ""
 
-/** The end says more than the beginning, where an installer tells of its progress. */
+/** Joins the lines and keeps the end, because installers print their progress first and the error last. */
 export function summarize(text: string) {
   const lines = stripVTControlCharacters(text).split(/[\r\n]+/)
   const line = lines
@@ -37,5 +39,22 @@ export function summarize(text: string) {
   return line.length > MAX_REASON_LENGTH ? `…${line.slice(1 - MAX_REASON_LENGTH)}` : line
 }
 
-/** WSL has a warning for every start beside a local proxy, which most of our users have. */
+/** Removes the warning that WSL prints at every start if the user has a local proxy, which is common. */
 const withoutWarnings = (text: string) => text.replace(/^wsl: .*$/gm, "")
+
+/** Parses the table of installed distributions. Its heading and states are in the language of Windows. */
+export const parseInstalledDistros = (text: string): InstalledDistro[] =>
+  text.split(/\r?\n/).flatMap((line) => {
+    const [, mark, name, version] = /^\s*(\*)?\s*(.*?)\s{2,}\S+(?: \S+)*\s+(\d+)\s*$/.exec(line) ?? []
+    if (!name || isHeading(name)) return []
+    return { name, version: Number(version), isDefault: mark === "*" }
+  })
+
+/** Parses the table of distributions that can be installed. Skips the sentences above it. */
+export const parseOnlineDistros = (text: string): OnlineDistro[] =>
+  text.split(/\r?\n/).flatMap((line) => {
+    const [, name, label] = /^([\w.-]+)\s{2,}(.+)$/.exec(line.trim()) ?? []
+    return name && label && !isHeading(name) ? { name, label } : []
+  })
+
+const isHeading = (name: string) => name.toLowerCase() === "name"

@@ -1,4 +1,4 @@
-// What a computer's WSL, a distribution and the agent server in it can do.
+// Checks what WSL, a distribution and the agent server in it are able to do.
 
 import type { DistroProbe, KestruneCheck, WslRuntime } from "#common/bridge/wsl.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
@@ -6,7 +6,7 @@ import { askWsl, inDistro, runWsl } from "#desktop/shell/wsl/distro.ts"
 import { failureReason, summarize } from "#desktop/shell/wsl/output.ts"
 import type { RunOptions } from "#desktop/shell/wsl/run.ts"
 
-/** The question starts no virtual machine. */
+/** Shorter than usual, because this command doesn't start the virtual machine. */
 const RUNTIME_TIMEOUT_MS = 20_000
 
 export async function probeWslRuntime(options?: RunOptions): Promise<WslRuntime> {
@@ -30,17 +30,17 @@ export async function probeWslDistro(name: string, options?: RunOptions): Promis
   return { name, canExecute: true, hasBash, hasCurl, error: null }
 }
 
-/** Whether the agent server can be installed there. */
+/** Returns whether the agent server can be installed in the distribution. */
 export const isReady = (probe: DistroProbe | undefined) => Boolean(probe?.canExecute && probe.hasBash && probe.hasCurl)
 
-/** The agent server's program. One that Windows shares with the distribution is another system's. */
+/** Returns the path of the agent server's program. Skips programs of Windows, which a distribution can also see. */
 export async function findKestrune(distro: string, options?: RunOptions) {
   const find = "PATH=$HOME/.kestrune/bin:$HOME/.local/bin:$PATH; type -aP kestrune"
   const result = await runWsl(inDistro(distro, "bash", "-lc", find), options)
-  // The shell ends with 1 when it has found none; WSL itself fails with other numbers.
+  // The shell exits with 1 if it finds no program. Other codes come from WSL itself.
   if (result.code !== 0 && result.code !== 1)
     throw new Error(failureReason(result) || nativeT("desktop.wsl.error.executeDistro"))
-  // A login shell may greet.
+  // Skips a greeting that the login shell may print.
   return result.stdout.split(/\r?\n/).find((line) => line.startsWith("/") && !line.startsWith("/mnt/"))
 }
 

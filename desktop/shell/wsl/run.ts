@@ -1,4 +1,5 @@
-// Runs the programs of Windows that WSL is managed with. A program that fails has answered; it throws nothing.
+// Runs the Windows programs that manage WSL. A program that exits with an error code is returned as a result, not
+// thrown.
 
 import { spawn } from "node:child_process"
 import { existsSync } from "node:fs"
@@ -6,9 +7,9 @@ import { join } from "node:path"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { decodeOutput } from "#desktop/shell/wsl/output.ts"
 
-/** The first command starts the virtual machine, which takes its time on an old computer. */
+/** The first command starts the virtual machine, which may be slow on an old computer. */
 const DEFAULT_WSL_TIMEOUT_MS = 60_000
-/** A distribution is a download of half a gigabyte. */
+/** Installing a distribution downloads about half a gigabyte. */
 export const DEFAULT_WSL_INSTALL_TIMEOUT_MS = 60 * 60_000
 
 export interface RunOptions {
@@ -17,7 +18,7 @@ export interface RunOptions {
 }
 
 export interface CommandResult {
-  /** Null when a signal has ended it. */
+  /** Null if the process was ended by a signal. */
   code: number | null
   signal: string | null
   stdout: string
@@ -25,17 +26,19 @@ export interface CommandResult {
 }
 
 export interface RunFailure extends NodeJS.ErrnoException {
-  /** What a program had said when its time was up. */
+  /** The program's output until the time-out. */
   output?: Pick<CommandResult, "stdout" | "stderr">
 }
 
-/** By its full path: Windows would first look for it where the app was started. */
+/**
+ * Returns the program's full path. Without it, Windows would first search the folder from which the app was started.
+ */
 export function systemProgram(name: string, folder = "") {
   const path = join(process.env["SystemRoot"] ?? "", "System32", folder, name)
   return process.env["SystemRoot"] && existsSync(path) ? path : name
 }
 
-/** Without this, today's WSL writes its own messages in UTF-16 between a program's lines in UTF-8. */
+/** Without WSL_UTF8, current versions of WSL print their own messages in UTF-16 between a program's output in UTF-8. */
 export const wslEnvironment = () => ({ ...process.env, WSL_UTF8: "1" })
 
 export function runCommand(program: string, args: string[], options: RunOptions = {}) {
@@ -65,7 +68,7 @@ function collect(stream: NodeJS.ReadableStream) {
   return () => decodeOutput(Buffer.concat(chunks))
 }
 
-/** In a pseudo-terminal, as some installers want one. All that it shows is in `stdout`. */
+/** Runs a program in a pseudo-terminal, which some installers need. `stdout` contains everything it has shown. */
 export async function runInteractiveCommand(program: string, args: string[], options: RunOptions = {}) {
   const { signal, timeoutMs = DEFAULT_WSL_INSTALL_TIMEOUT_MS } = options
   signal?.throwIfAborted()
@@ -99,7 +102,7 @@ function kill(child: { kill: () => void }) {
   try {
     child.kill()
   } catch {
-    // It has ended by itself.
+    // The process has already ended.
   }
 }
 

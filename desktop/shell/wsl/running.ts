@@ -1,4 +1,4 @@
-// At most one agent server for each id: the one that was asked for last.
+// Runs at most one agent server for each id. A new start replaces the previous one.
 
 import type { WslServerConfig, WslServerRuntime } from "#common/bridge/wsl.ts"
 import { write } from "#desktop/shell/log/log.ts"
@@ -12,7 +12,7 @@ interface Attempt {
 export function createRunningServers(packaged: boolean, onRuntime: (id: string, runtime: WslServerRuntime) => void) {
   const attempts = new Map<string, Attempt>()
 
-  /** Never fails: how the start went is told as the server's runtime. */
+  /** Starts a server. It never throws: a failure is reported as the server's runtime state. */
   async function start({ id, distro }: WslServerConfig) {
     const abort = new AbortController()
     const { signal } = abort
@@ -33,7 +33,7 @@ export function createRunningServers(packaged: boolean, onRuntime: (id: string, 
     onRuntime(id, { kind: "starting" })
     try {
       const { url, username, password, exited } = await sidecar
-      // Whoever has taken its place stops it.
+      // The attempt that has replaced this one stops the server.
       if (!isCurrent()) return
       write("wsl", "wsl sidecar ready", { id, distro, url })
       onRuntime(id, { kind: "ready", url, username, password })
@@ -43,7 +43,7 @@ export function createRunningServers(packaged: boolean, onRuntime: (id: string, 
     }
   }
 
-  /** Forgotten first: a process that ends now has not failed. */
+  /** Deletes the attempt first, so that the end of its process isn't reported as a failure. */
   async function stop(id: string) {
     const attempt = attempts.get(id)
     attempts.delete(id)

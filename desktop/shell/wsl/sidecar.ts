@@ -1,4 +1,4 @@
-// An agent server inside a distribution. Windows passes the ports of its distributions on to its own loopback address.
+// Runs an agent server inside a distribution. Windows forwards the distribution's ports to its own loopback address.
 
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process"
 import { randomUUID } from "node:crypto"
@@ -18,7 +18,7 @@ export type WslSidecar = Awaited<ReturnType<typeof spawnWslSidecar>>
 interface StartOptions {
   packaged: boolean
   healthTimeoutMs?: number
-  /** Ends the start. */
+  /** Cancels the start. */
   signal: AbortSignal
   onLine?: (line: OutputLine) => void
 }
@@ -37,10 +37,10 @@ const HEALTH_INTERVAL_MS = 200
 const STOP_TIMEOUT_MS = 3000
 const RECENT_LINES = 12
 const PORT_ATTEMPTS = 5
-/** In the server's words. */
+/** A part of the server's error message. */
 const PORT_TAKEN = "another program uses that port"
 
-/** Answers once the server does. */
+/** Starts the server, and returns when it answers. */
 export async function spawnWslSidecar(distro: string, options: StartOptions) {
   const { signal } = options
   const program = await findKestrune(distro, { signal })
@@ -49,13 +49,13 @@ export async function spawnWslSidecar(distro: string, options: StartOptions) {
     try {
       return await start(distro, program, options)
     } catch (error) {
-      // Another program can take a free port before the server has bound it.
+      // Another program may take the free port before the server has bound it.
       if (signal.aborted || attempt === PORT_ATTEMPTS || !String(error).includes(PORT_TAKEN)) throw error
     }
   }
 }
 
-/** One that fails leaves no process behind. */
+/** Starts the server on a free port. If that fails, no process is left behind. */
 async function start(distro: string, program: string, options: StartOptions) {
   const { packaged, healthTimeoutMs = 30_000, signal, onLine } = options
   const port = await freePort(nativeT("desktop.wsl.error.failedPort"))
@@ -80,13 +80,16 @@ async function start(distro: string, program: string, options: StartOptions) {
 export const exitMessage = ({ code, signal }: Exit) =>
   nativeT("desktop.wsl.error.exited", { reason: signal ?? code ?? "?" })
 
-/** Its credentials are in the script, as everybody may read a command line. */
+/**
+ * Runs the start script. It is sent through stdin because it contains the password, and command lines are visible to
+ * other programs.
+ */
 function launch(distro: string, script: string, onLine?: (line: OutputLine) => void) {
   const child = spawn(systemProgram("wsl.exe"), inDistro(distro, "bash", "-se"), {
     env: wslEnvironment(),
     windowsHide: true
   })
-  // A program that ends early leaves the script unread.
+  // An error is expected if the program ends before it has read the script.
   child.stdin.on("error", () => undefined).write(script)
 
   const recent: string[] = []
@@ -101,7 +104,7 @@ function launch(distro: string, script: string, onLine?: (line: OutputLine) => v
     child.once("error", () => resolve({ code: null, signal: null }))
     child.once("exit", (code, signal) => resolve({ code, signal }))
   })
-  // By then all of its output has been read.
+  // The "close" event comes after all output has been read.
   const failed = new Promise<never>((_, reject) => {
     child.once("error", reject)
     child.once("close", (code, signal) => reject(new Error([exitMessage({ code, signal }), ...recent].join("\n"))))
@@ -126,10 +129,11 @@ function forwardLines(child: ChildProcessWithoutNullStreams, onLine: (line: Outp
 function startScript(server: { program: string; port: number; password: string; packaged: boolean }) {
   const level = server.packaged ? "WARN" : "INFO"
   const program = `${quote(server.program)} --print-logs --log-level ${level} serve --hostname 0.0.0.0 --port ${server.port}`
-  // What runs in a distribution outlives the program of Windows that has started it, and so a crash of this app. Hence it
-  // ends with its input, which stays open until then. All of this is one line, or the next would be read as input.
+  // Ends the server when its input closes. A process in a distribution would otherwise survive the Windows program that
+  // has started it, and so a crash of this app. The whole command must be on one line, because the shell reads its next
+  // line from the same input.
   const watch = "(cat; kill $$ && sleep 3 && kill -KILL $$) <&0 >/dev/null 2>&1"
-  // The programs of Windows are on the path too, and would be found in place of missing ones.
+  // Windows programs are also on PATH, and would be used in place of missing Linux ones, so their folders are removed.
   return `set -euo pipefail
 cd ~ 2>/dev/null || cd /
 PATH=$(set -f; IFS=:; for entry in $PATH; do case $entry in /mnt/*) ;; *) printf '%s:' "$entry" ;; esac; done)

@@ -1,13 +1,18 @@
-import type {
-  DistroProbe,
-  KestruneCheck,
-  WslServerConfig,
-  WslServerRuntime,
-  WslServersEvent,
-  WslServersState
+import {
+  type DistroProbe,
+  type KestruneCheck,
+  type WslServerConfig,
+  wslServerID,
+  type WslServerRuntime,
+  type WslServersEvent,
+  type WslServersState
 } from "#common/bridge/wsl.ts"
+import { isRecord } from "#common/json.ts"
+import type { Store } from "#desktop/shell/storage/store/store.ts"
 
-/** Everybody who has subscribed gets the whole state with every change. */
+const WSL_SERVERS_KEY = "wslServers"
+
+/** The state of all distributions and servers. Subscribers get the complete state after every change. */
 export function createWslState(added: WslServerConfig[] = []) {
   let state: WslServersState = {
     installed: [],
@@ -43,4 +48,21 @@ export function createWslState(added: WslServerConfig[] = []) {
       return () => void subscribers.delete(tell)
     }
   }
+}
+
+/** Returns the servers that the user has added. */
+export function readPersistedServers(settings: Store): WslServerConfig[] {
+  const stored = settings.get(WSL_SERVERS_KEY)
+  const servers = isRecord(stored) ? stored["servers"] : undefined
+  return Array.isArray(servers) ? servers.flatMap((entry) => normalizePersistedServer(entry) ?? []) : []
+}
+
+export const persistServers = (settings: Store, servers: WslServerConfig[]) =>
+  settings.set(WSL_SERVERS_KEY, { servers })
+
+function normalizePersistedServer(entry: unknown): WslServerConfig | undefined {
+  if (!isRecord(entry)) return undefined
+  const { id, distro } = entry
+  if (typeof distro !== "string" || distro === "") return undefined
+  return { id: typeof id === "string" && id !== "" ? id : wslServerID(distro), distro }
 }

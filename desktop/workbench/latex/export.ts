@@ -4,8 +4,8 @@ import type { BrowserWindow, SaveDialogOptions, SaveDialogReturnValue } from "el
 import type { LatexExportFormat } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { shortenName } from "#desktop/shell/files/path.ts"
 import { saveDialogOptions } from "#desktop/shell/files/save.ts"
-import { shortenName } from "#desktop/shell/files/shorten.ts"
 import type { SignedIn } from "#desktop/workbench/as-account.ts"
 
 export interface SaveDialog {

@@ -1,4 +1,4 @@
-// What the user made before she had an account stays hers: it moves along to the first account that she signs in to.
+// Moves the data of a user without an account to the first account that signs in.
 
 import { existsSync, mkdirSync, readdirSync } from "node:fs"
 import { join } from "node:path"
@@ -7,7 +7,10 @@ import { isPageStoreName, storeName } from "#common/store-name.ts"
 import { type AccountStorage, DRAFTS_FILE, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"
 
-/** Without accounts, stores and drafts lie in the user data folder itself. An interrupted move goes on next time. */
+/**
+ * Moves stores and drafts from the user data folder, where earlier versions kept them, into the signed-out folder. An
+ * interrupted move continues at the next start.
+ */
 export function takeOverPlainStorage(userDataPath: string, signedOut: AccountStorage, windowIds: readonly string[]) {
   closeStores(userDataPath, isPageStoreName)
   mkdirSync(signedOut.preferences, { recursive: true, mode: 0o700 })
@@ -15,18 +18,21 @@ export function takeOverPlainStorage(userDataPath: string, signedOut: AccountSto
     move(join(userDataPath, name), join(signedOut.preferences, name))
   renameWindowStores(signedOut.preferences, windowIds, undefined, signedOut.name)
   if (existsSync(join(signedOut.root, DRAFTS_FILE))) return
-  // The write-ahead log holds what a crash has left uncommitted to the main file.
+  // After a crash, the write-ahead log contains changes that are missing in the main file.
   for (const name of [`${DRAFTS_FILE}-wal`, DRAFTS_FILE]) move(join(userDataPath, name), join(signedOut.root, name))
 }
 
-/** One rename, so a crash can't split conversations from their drafts. The server and the drafts must be closed. */
+/**
+ * Moves an account's folder. It is a single rename, so a crash can't separate conversations from their drafts. The
+ * server and the drafts must be closed.
+ */
 export function moveAccountFolder(from: AccountStorage, to: AccountStorage, windowIds: readonly string[]) {
   closeStores(from.preferences)
   moveSync(from.root, to.root)
   renameWindowStores(to.preferences, windowIds, from.name, to.name)
 }
 
-/** A window's store holds its tabs, and only through them can an unsent draft be reached. */
+/** Renames the stores of windows. They contain the tabs, and an unsent draft can be reached only through its tab. */
 function renameWindowStores(folder: string, windowIds: readonly string[], from: string | undefined, to: string) {
   const file = (id: string, account: string | undefined) =>
     join(folder, storeName("window", scopedWindowId(id, account)))

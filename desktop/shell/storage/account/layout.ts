@@ -1,10 +1,10 @@
-// Everything of one account lies in one folder, so that a switch swaps it all at once.
+// The folders of an account. Everything is in one folder, so a change of the account replaces it all at once.
 
 import { createHash } from "node:crypto"
 import { existsSync, readdirSync } from "node:fs"
 import { join } from "node:path"
 
-/** Null when signed out. */
+/** Null if nobody is signed in. */
 export type Account = { backend: string; userID: string } | null
 export type AccountStorage = ReturnType<typeof accountStorage>
 
@@ -15,7 +15,7 @@ export const DRAFTS_FILE = "drafts.sqlite"
 
 export const accountStorage = (userDataPath: string, account: Account) => layout(userDataPath, folderName(account))
 
-/** Every account that has been used on this computer. */
+/** Returns the storage of every account that has been used on this computer. */
 export function accountStorages(userDataPath: string) {
   const folder = join(userDataPath, ACCOUNTS_FOLDER)
   const names = existsSync(folder) ? readdirSync(folder) : []
@@ -24,7 +24,10 @@ export function accountStorages(userDataPath: string) {
     .map((name) => layout(userDataPath, name))
 }
 
-/** Pages name their window's store after this, so each account has its own tabs. */
+/**
+ * Returns the id that pages use for their window's store. It contains the account, so that each account has its own
+ * tabs.
+ */
 export const scopedWindowId = (id: string, accountFolder: string | undefined) =>
   accountFolder === undefined ? id : `${id}:${accountFolder}`
 

@@ -5,8 +5,8 @@ import { write } from "#desktop/shell/log/log.ts"
 import { type Account, accountStorage, AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 
 /**
- * The account that was open when the app last ran. Starting with it spares a signed-in user a second server and a
- * second page load. An account without a folder gets it by a switch, which also hands on what was made signed out.
+ * Returns the account that was open when the app last ran. Starting with it saves a second server and a second page
+ * load. If the account has no folder yet, it is opened by a switch instead, which also moves the signed-out data.
  */
 export function savedAccount(userDataPath: string): Account {
   const file = join(userDataPath, AUTH_FOLDER, "session.json")

@@ -1,4 +1,4 @@
-// Account switches run one after another, each between a stop and a start of the agent server.
+// Runs account changes one after another. The agent server is stopped before each change and started again after it.
 
 import { logFailure } from "#desktop/shell/log/log.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"
@@ -20,7 +20,7 @@ export function createAccountTransition(server: ServerControl, first: Account) {
     try {
       await adopt()
     } catch (error) {
-      // One failed sign-in must not leave the app without a server.
+      // A failed sign-in must not leave the app without a server.
       await start().catch(logFailure("main", "failed to start the previous account's server again"))
       throw error
     }
@@ -34,7 +34,7 @@ export function createAccountTransition(server: ServerControl, first: Account) {
   }
 
   return {
-    /** False during a switch, and after one whose server did not start. */
+    /** False during a switch, and after a switch whose server didn't start. */
     hasServer: () => hasServer,
     switchTo(account: Account, adopt: () => Promise<void>) {
       if (isClosed) return Promise.reject(new Error("The app is quitting"))
@@ -42,7 +42,7 @@ export function createAccountTransition(server: ServerControl, first: Account) {
       last = Promise.allSettled([done])
       return done
     },
-    /** Refuses further switches, and settles when the last one has. */
+    /** Rejects further switches, and returns a promise that settles when the last one has ended. */
     close() {
       isClosed = true
       return last

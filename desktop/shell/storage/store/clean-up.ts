@@ -1,4 +1,4 @@
-// Removes the files of page stores that hold nothing. A store with content is never removed, however old.
+// Deletes the files of empty page stores. A store with content is never deleted, however old it is.
 
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs"
 import { join } from "node:path"
@@ -7,7 +7,7 @@ import { write } from "#desktop/shell/log/log.ts"
 
 const MAX_EMPTY_BYTES = 128
 
-/** Synchronous, so that no page's write falls between the look at a file and its removal. */
+/** Synchronous, so that no page can write between the check and the deletion. */
 export function cleanupStoreFiles(folder: string) {
   const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : []
   const candidates = entries.filter((entry) => entry.isFile() && storeKind(entry.name)).map((entry) => entry.name)

@@ -1,4 +1,4 @@
-// Takes over the settings of the earlier desktop shell, once. Its files are only read.
+// Imports the settings of the earlier desktop shell once. Its files are not changed.
 
 import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { homedir } from "node:os"

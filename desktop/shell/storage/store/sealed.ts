@@ -1,4 +1,4 @@
-// The passwords of added servers are written to disk only as the system's key store has sealed them.
+// Encrypts the passwords of added servers with the system's key store before they are written to disk.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import { write } from "#desktop/shell/log/log.ts"
@@ -24,7 +24,7 @@ export const unsealPasswords = (keyStore: KeyStore, key: string, text: string) =
     try {
       return await keyStore.decrypt(Buffer.from(password.slice(PREFIX.length), "base64"))
     } catch (error) {
-      // It stays sealed and survives the next write, for the key store may only be locked.
+      // The password stays encrypted and is written back unchanged, because the key store may only be locked.
       write("storage", "failed to unseal a server's password", { error }, "warn")
       return password
     }
@@ -36,7 +36,7 @@ async function replacePasswords(key: string, text: string, replace: (password: s
   const list: unknown = isRecord(record) ? record["list"] : undefined
   if (!Array.isArray(list)) return text
   for (const entry of list.filter(isRecord)) {
-    // An entry of an older form is the `http` part alone.
+    // Older entries consist only of the `http` part.
     const http = isRecord(entry["http"]) ? entry["http"] : entry
     if (typeof http["password"] === "string" && http["password"]) http["password"] = await replace(http["password"])
   }

@@ -1,4 +1,4 @@
-// Small key-value stores, each one JSON object in a file of its name.
+// Small key-value stores. Each one is a JSON file.
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
@@ -12,7 +12,7 @@ export const SETTINGS_STORE = "kestrune.settings"
 
 const open = new Map<string, Store>()
 
-/** Throws when the file is there but can't be read: taking it for empty would overwrite it. */
+/** Throws if the file exists but can't be read, because an empty store would overwrite it. */
 export function getStore(name: string, folder: string) {
   const file = join(folder, name)
   const store = open.get(file) ?? openStore(file)
@@ -20,7 +20,7 @@ export function getStore(name: string, folder: string) {
   return store
 }
 
-/** Saves what could not be saved before, and forgets the stores of that folder, or all. */
+/** Saves changes that are still unsaved, and closes the stores in the folder, or all stores. */
 export function closeStores(folder?: string, isMeant: (name: string) => boolean = () => true) {
   for (const [file, store] of open) {
     if ((folder !== undefined && dirname(file) !== folder) || !isMeant(basename(file))) continue
@@ -60,7 +60,7 @@ function openStore(file: string) {
   }
 }
 
-/** The old file stays whole until the new one is on the disk. An empty store has no file. */
+/** Replaces the file atomically, or deletes it if the store is empty. */
 function save(file: string, values: Map<string, unknown>) {
   if (values.size === 0) return rmSync(file, { force: true })
   const temporary = `${file}.tmp`
@@ -73,7 +73,7 @@ function save(file: string, values: Map<string, unknown>) {
   }
 }
 
-/** The members that stand complete in a file that was cut off: `save` begins each on a line with one tab. */
+/** Returns the complete entries of a truncated file. `save` starts each entry on a new line with one tab. */
 function salvage(text: string) {
   const starts = [...text.matchAll(/,\n\t"/g)].map((match) => match.index)
   for (const end of [text.length, ...starts.toReversed()]) {

@@ -1,4 +1,4 @@
-// A switch for debugging: shows the focus style of everything that can take the focus.
+// A debugging feature that shows the focus style of all focusable elements.
 
 import type { Debugger, WebContents } from "electron"
 
@@ -34,7 +34,7 @@ function attach(page: WebContents) {
   return session
 }
 
-/** A node may have left the page meanwhile. */
+/** Errors are ignored, because an element may have been removed from the page. */
 const force = (protocol: Debugger, nodes: Iterable<number>, forcedPseudoClasses: string[]) =>
   Promise.allSettled(
     [...nodes].map((nodeId) => protocol.sendCommand("CSS.forcePseudoState", { nodeId, forcedPseudoClasses }))

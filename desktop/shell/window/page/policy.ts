@@ -1,4 +1,4 @@
-// What a main window's page may do, and where it may go.
+// Restricts the permissions and the navigation of a main window's page.
 
 import type { BeforeSendResponse, OnBeforeSendHeadersListenerDetails, Session, WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
@@ -27,21 +27,22 @@ export function wireNavigationPolicy(page: WebContents) {
   })
 }
 
-/** A session has one handler of each kind, so these serve all main windows. */
+/** Sets the handlers for all main windows, because a session has only one handler of each kind. */
 export function wireSessionPolicy(session: Session, isMainPage: (page: WebContents) => boolean) {
   session.setPermissionRequestHandler((page, permission, answer, { requestingUrl }) =>
     answer(PERMISSIONS.has(permission) && isMainPage(page) && isRendererUrl(requestingUrl))
   )
-  // The check for notifications names no page.
+  // The check for notifications doesn't specify a page.
   session.setPermissionCheckHandler(
     (page, permission, origin, { requestingUrl }) =>
       PERMISSIONS.has(permission) && (!page || isMainPage(page)) && [requestingUrl, origin].some(isRendererUrl)
   )
 
   askBeforeDownloadsReplace(session)
-  // A host that finds `always` adds the headers by itself, and holds no request up to ask.
+  // With `always`, our own host adds the headers without calling the listener for every request. Electron ignores the
+  // property.
   session.webRequest.onBeforeSendHeaders(Object.assign(allowAllOrigins, { always: ALLOW_ALL_ORIGINS }))
-  // The scheme's handler sets this header itself.
+  // The handler of the app's own scheme sets this header itself.
   const origin = developmentOrigin()
   if (origin === undefined) return
   session.webRequest.onHeadersReceived({ urls: [`${origin}/*.html`] }, ({ responseHeaders }, answer) =>
@@ -58,7 +59,8 @@ function allowAllOrigins(
 }
 
 function leave(url: string) {
-  // A relative link in an answer leads to an address of ours with no file behind it, and no way back.
+  // A relative link in an answer leads to an address of the app without a file behind it, from which there is no way
+  // back.
   if (isRendererUrl(url)) write("window", "blocked navigation", { url: addressForLog(url) }, "warn")
   else void openOutside(url)
 }

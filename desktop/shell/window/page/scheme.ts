@@ -7,7 +7,7 @@ import { pageFileHeaders } from "#common/page-file.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { RENDERER_HOST, RENDERER_SCHEME } from "#desktop/shell/window/page/address.ts"
 
-/** Lets the main process ask a page that hangs for its call stack. */
+/** Allows the main process to read the call stack of an unresponsive page. */
 export const DOCUMENT_POLICY = { "document-policy": "include-js-call-stacks-in-crash-reports" }
 
 /** Must run before the app is ready. */

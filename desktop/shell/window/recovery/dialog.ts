@@ -1,4 +1,4 @@
-// The warning that offers the ways on when something has stopped working.
+// The dialog that offers what to do after a failure.
 
 import { app, type BrowserWindow, dialog } from "electron"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -6,28 +6,28 @@ import { nativeT } from "#desktop/shell/native-text.ts"
 
 export interface RecoveryActions {
   relaunch: () => void
-  /** Answers the path of the file. */
+  /** Returns the path of the file. */
   exportDebugLogs: () => Promise<string>
 }
 
 export interface Recovery {
   message: string
   detail: string
-  /** The third button, which Escape chooses too. */
+  /** The third button, which is also chosen by Escape. */
   otherwise: "quit" | "keepWaiting" | "close"
 }
 
-/** What each window shows at the moment. */
+/** The dialog that each window currently shows. */
 const asking = new WeakMap<BrowserWindow, Question>()
 
 interface Question {
   recovery: Recovery
   actions: RecoveryActions
-  /** The newest other trouble that has come meanwhile. */
+  /** The latest other failure that has occurred while the dialog is open. */
   next?: Question
 }
 
-/** A window shows one at a time. */
+/** Shows a recovery dialog. A window shows only one at a time. */
 export async function showRecoveryDialog(window: BrowserWindow, recovery: Recovery, actions: RecoveryActions) {
   const question: Question = { recovery, actions }
   const shown = asking.get(window)
@@ -42,18 +42,19 @@ export async function showRecoveryDialog(window: BrowserWindow, recovery: Recove
   if (isAnswered && next) await showRecoveryDialog(window, next.recovery, next.actions)
 }
 
-/** False when the app quits, or the window is gone. */
+/** Returns false if the app quits or the window is closed. */
 async function ask(window: BrowserWindow, { recovery, actions }: Question) {
   const { message, otherwise } = recovery
   let { detail } = recovery
   const choices = ["relaunch", "exportLogs", otherwise] as const
-  // The box comes while the user types, and takes the Enter that was meant for a message. So that one ends nothing.
+  // The dialog may appear while the user is typing, and receive an Enter that was meant for a message. So the default
+  // button must not end anything.
   const defaultId = choices.indexOf(otherwise === "quit" ? "exportLogs" : otherwise)
   while (!window.isDestroyed()) {
     const buttons = choices.map((choice) => nativeT(`desktop.recovery.action.${choice}`))
     const box = { type: "warning" as const, message, detail, buttons, defaultId, cancelId: 2, noLink: true }
     const choice = choices[(await dialog.showMessageBox(window, box)).response]
-    // Closing the window cancels the box, and is no wish to quit.
+    // Closing the window cancels the dialog, which doesn't mean that the user wants to quit.
     if (window.isDestroyed()) return false
     if (choice === "relaunch") actions.relaunch()
     if (choice === "quit") app.quit()

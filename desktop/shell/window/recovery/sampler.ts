@@ -1,11 +1,11 @@
-// Collects the call stacks of a page that hangs, so that the log tells where.
+// Collects the call stacks of an unresponsive page, so that the log shows where it hangs.
 
 import { write } from "#desktop/shell/log/log.ts"
 
 interface SampledPage {
   name: string
   url: () => string
-  /** False once it is gone, and while its developer tools are open: a breakpoint is no hang. */
+  /** False if the page is closed, or if its developer tools are open, because a breakpoint is no hang. */
   canSample: () => boolean
   callStack: () => Promise<string | void>
 }
@@ -37,7 +37,7 @@ export function createUnresponsiveSampler(page: SampledPage) {
     if (run === mine) mine.next = setTimeout(sample, SAMPLE_INTERVAL_MS)
   }
 
-  /** Answers whether it was sampling. */
+  /** Returns whether it was sampling. */
   function stopAndFlush() {
     if (!run) return false
     clearTimeout(run.next)

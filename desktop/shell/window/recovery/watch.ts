@@ -1,4 +1,4 @@
-// Watches a main window's page: logs what it says, and offers a way on when it fails, crashes or hangs.
+// Watches a main window's page: logs its messages, and shows the recovery dialog if it fails to load, crashes or hangs.
 
 import type { BrowserWindow } from "electron"
 import { write } from "#desktop/shell/log/log.ts"

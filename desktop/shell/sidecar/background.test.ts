@@ -1,11 +1,10 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
-import { installCli, run } from "#desktop/shell/sidecar/background/program.ts"
-import { isLocalAddress, startAccountCli } from "#desktop/shell/sidecar/background/service.ts"
+import { installCli, isLocalAddress, runCli, startAccountCli } from "#desktop/shell/sidecar/background.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-/** A program that notes its commands, and plays the given answers. */
+/** Returns a program that records its commands and gives the specified answers. */
 function standIn(answers: { status?: string; start?: string }) {
   const { status = "echo stopped", start = "echo http://127.0.0.1:4096" } = answers
   const script = `#!/bin/sh
@@ -29,7 +28,7 @@ function standIn(answers: { status?: string; start?: string }) {
 
 const restart = ["stop desktop  0", "status desktop  0"]
 
-test("a service is stopped first, then started with a new password in a file of its own", async () => {
+test("a service is stopped first, and then started with a new password in a new file", async () => {
   const { starting, calls, folder } = standIn({})
   const { url, username, password } = await starting
   expect([url, username]).toEqual(["http://127.0.0.1:4096", "kestrune"])
@@ -53,7 +52,7 @@ test.each([
   expect(calls()).toEqual(commands)
 })
 
-test("a quit during the start waits for it, and then stops the service", async () => {
+test("a quit during the start waits for the start, and then stops the service", async () => {
   const { starting, calls, stop } = standIn({ start: "sleep 0.2; echo http://127.0.0.1:4096" })
   await expect.poll(() => calls().length).toBe(3)
   const refused = expect(starting).rejects.toThrow("Account background CLI startup cancelled")
@@ -74,12 +73,12 @@ test.each([
   ["", false]
 ])("%j is an address of this computer: %s", (address, isLocal) => expect(isLocalAddress(address)).toBe(isLocal))
 
-test("each version of the program is copied once, and runs from there", async () => {
+test("each version of the program is copied once and then reused", async () => {
   const folder = scratchFolder({ kestrune: "#!/bin/sh\necho one" }, 0o600)
   const source = join(folder, "kestrune")
   const copy = await installCli(source, "2.0 (beta)", folder)
   expect(copy).toBe(join(folder, "cli/2.0--beta-/kestrune"))
   writeFileSync(source, "#!/bin/sh\necho two")
-  expect([await installCli(source, "2.0 (beta)", folder), await run(copy, [])]).toEqual([copy, "one"])
-  await expect(run(source, ["--version"])).rejects.toThrow("EACCES")
+  expect([await installCli(source, "2.0 (beta)", folder), await runCli(copy, [])]).toEqual([copy, "one"])
+  await expect(runCli(source, ["--version"])).rejects.toThrow("EACCES")
 })

@@ -1,14 +1,16 @@
-// The stores as the pages see them: texts by key, with the servers' passwords sealed on their way to the disk.
+// The stores for the pages: strings by key. The passwords of servers are encrypted before they are written to disk.
 
 import { applyStoreChange, type StoreChange } from "#common/store-change.ts"
 import { isPageStoreName } from "#common/store-name.ts"
 import { type KeyStore, sealPasswords, unsealPasswords } from "#desktop/shell/storage/store/sealed.ts"
 import { getStore, type Store } from "#desktop/shell/storage/store/store.ts"
 
-/** Answers the account's folder, and throws once the account has changed. */
+/** Returns the account's folder. Throws if the account has changed. */
 type Folder = () => string
 export function createPageStores(keyStore: KeyStore) {
-  /** The key store answers late; still a store's operations must run whole and in their order. */
+  /**
+   * Queues the operations of each store. Encryption is asynchronous, but operations must run completely and in order.
+   */
   const queues = new Map<string, Promise<unknown>>()
 
   async function inTurn<T>(folder: Folder, name: string, work: (store: () => Store) => T | Promise<T>) {
@@ -38,7 +40,7 @@ export function createPageStores(keyStore: KeyStore) {
     change: (folder: Folder, name: string, key: string, change: StoreChange) =>
       inTurn(folder, name, async (store) => save(store, key, applyStoreChange(await read(store, key), change))),
     delete: (folder: Folder, name: string, key: string) => inTurn(folder, name, (store) => store().delete(key)),
-    /** Answers the keys that it had. */
+    /** Returns the deleted keys. */
     clear: (folder: Folder, name: string) =>
       inTurn(folder, name, (store) => {
         const keys = store().keys()

@@ -4,8 +4,7 @@ import { createServer } from "node:http"
 import { type AddressInfo, connect, createServer as createSocketServer, type Server } from "node:net"
 import { promisify } from "node:util"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { followSystemProxy, relaySystemProxy } from "#desktop/shell/environment/system-proxy/relay.ts"
-import { parseRoute } from "#desktop/shell/environment/system-proxy/route.ts"
+import { followSystemProxy, parseRoute, relaySystemProxy } from "#desktop/shell/environment/system-proxy.ts"
 
 const addressOf = (server: Server) => `127.0.0.1:${(server.address() as AddressInfo).port}`
 
@@ -15,7 +14,7 @@ async function listen(server: Server) {
   return addressOf(server)
 }
 
-/** Our own relay serves as the user's proxy too; `seen` tells what went through it. */
+/** Starts our own relay as the user's proxy. `seen` records what passes through it. */
 async function startProxy(seen: string[]) {
   const relay = await relaySystemProxy(async (url) => {
     seen.push(url)
@@ -26,7 +25,7 @@ async function startProxy(seen: string[]) {
   return addressOf(relay!)
 }
 
-/** Speaks version 5, and gives names of its own to this computer. */
+/** Starts a SOCKS 5 proxy that resolves other names to this computer. */
 const startSocks = () =>
   listen(
     createSocketServer((client) => {
@@ -44,7 +43,7 @@ const startSocks = () =>
     })
   )
 
-test("programs that know only variables follow the system's proxy, also when it changes", async () => {
+test("programs that only read variables use the system's proxy, even after it changes", async () => {
   const seen: string[] = []
   const [proxy, socks] = [await startProxy(seen), await startSocks()]
   const site = await listen(
@@ -70,7 +69,7 @@ test("programs that know only variables follow the system's proxy, also when it 
   expect(await curl(named)).toMatch(expected)
   expect(await curl("--proxytunnel", named)).toMatch(expected)
 
-  // Switched off without a word to the system, and then with one.
+  // Switched off first without and then with a notice from the system.
   route = "PROXY 127.0.0.1:1; DIRECT"
   expect(await curl(`http://${site}/a?b`)).toMatch(expected)
   route = "PROXY 127.0.0.1:1"
@@ -78,7 +77,7 @@ test("programs that know only variables follow the system's proxy, also when it 
   expect(seen).toHaveLength(2)
 })
 
-test("a proxy that the user has named is left alone, and one that is switched on later is followed from then on", async () => {
+test("a proxy in the user's variables is kept, and a system proxy that is switched on later is used from then on", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })
   onTestFinished(() => void vi.useRealTimers())
   let route = "PROXY 127.0.0.1:1"

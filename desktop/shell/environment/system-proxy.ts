@@ -1,0 +1,195 @@
+// Makes programs use the system's proxy. Windows and macOS keep it in their settings, where it may depend on the
+// address and change at any time. Node, git and most other programs only read variables, so these point to a local
+// relay that asks the system for every connection.
+
+import { once } from "node:events"
+import {
+  type ClientRequest,
+  createServer,
+  type IncomingMessage,
+  request as sendRequest,
+  type ServerResponse
+} from "node:http"
+import { type AddressInfo, connect, type Socket } from "node:net"
+import type { Duplex } from "node:stream"
+import { nameProxy } from "#common/env-proxy.ts"
+import { proxyFor } from "#common/proxy.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { within } from "#desktop/shell/within.ts"
+
+/** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890; DIRECT". */
+type Resolve = (url: string) => Promise<string>
+
+/** Some systems search the network for proxy settings, which takes long if there are none. */
+const SEARCH_LIMIT_MS = 3000
+const ANY_ADDRESS = "https://example.com/"
+const INTERVAL_MS = 10_000
+
+type Hop = { type: "DIRECT" } | { type: "PROXY" | "SOCKS"; hostname: string; port: number }
+
+const CONNECT_LIMIT_MS = 15_000
+
+/**
+ * Does nothing if the user has set a proxy in the environment. `onLater` is called if the system's proxy is switched on
+ * after the start.
+ */
+export async function followSystemProxy(
+  resolve: Resolve,
+  onLater: (address: string) => void,
+  environment = process.env
+) {
+  if (proxyFor("http", environment) || proxyFor("https", environment)) return
+  if (await relaySystemProxy(resolve, environment)) return
+  const timer = setInterval(() => {
+    relaySystemProxy(resolve, environment).then(
+      (relay) => {
+        if (!relay) return
+        clearInterval(timer)
+        onLater(proxyFor("http", environment))
+      },
+      logFailure("main", "failed to follow the system's proxy")
+    )
+  }, INTERVAL_MS).unref()
+}
+
+/** Starts the relay and sets the variables. Returns undefined if the system has no proxy. */
+export async function relaySystemProxy(resolve: Resolve, environment = process.env) {
+  let hasProxy = false
+  const asked = resolve(ANY_ADDRESS).then((route) => {
+    hasProxy = parseRoute(route)[0]?.type !== "DIRECT"
+  })
+  await within(SEARCH_LIMIT_MS, asked)
+  if (!hasProxy) return undefined
+
+  const relay = createServer((request, response) => {
+    forward(request, response, resolve).catch(() => response.writeHead(502).end())
+  })
+  relay.on("connect", (request, client, head) => {
+    client.on("error", () => client.destroy())
+    relayConnection(request, client, head, resolve).catch(() => client.end("HTTP/1.1 502 Bad Gateway\r\n\r\n"))
+  })
+  relay.listen(0, "127.0.0.1").unref()
+  await once(relay, "listening")
+  const address = `http://127.0.0.1:${(relay.address() as AddressInfo).port}`
+  nameProxy(address, environment)
+  return relay
+}
+
+/** Answers a CONNECT request, with which programs open an encrypted connection. */
+async function relayConnection({ url = "" }: IncomingMessage, client: Duplex, head: Buffer, resolve: Resolve) {
+  const { hostname, port } = new URL(`https://${url}`)
+  const server = await firstThatWorks(await resolve(`https://${url}/`), (hop) =>
+    tunnel(hop, hostname, Number(port) || 443)
+  )
+  server.on("error", () => client.destroy()).on("close", () => client.destroy())
+  client.on("close", () => server.destroy())
+  client.write("HTTP/1.1 200 Connection Established\r\n\r\n")
+  server.write(head)
+  server.pipe(client).pipe(server)
+}
+
+/** Forwards an unencrypted request. A proxy expects the full URL in it, and a server only the path. */
+async function forward(request: IncomingMessage, response: ServerResponse, resolve: Resolve) {
+  const url = new URL(request.url ?? "")
+  const { socket, path } = await firstThatWorks(await resolve(url.href), async (hop) =>
+    hop.type === "PROXY"
+      ? { socket: await dial(hop.hostname, hop.port), path: url.href }
+      : { socket: await tunnel(hop, url.hostname, Number(url.port) || 80), path: url.pathname + url.search }
+  )
+  // The connection isn't reused.
+  const headers = { ...request.headers, connection: "close" }
+  const passed = sendRequest({ createConnection: () => socket, method: request.method, headers, path })
+  passed.on("response", (answer) => {
+    response.writeHead(answer.statusCode ?? 502, answer.headers)
+    answer.pipe(response)
+  })
+  passed.on("error", () => response.destroy())
+  request.pipe(passed)
+}
+
+async function firstThatWorks<Result>(route: string, attempt: (hop: Hop) => Promise<Result>) {
+  let failure: unknown
+  for (const hop of parseRoute(route)) {
+    try {
+      return await attempt(hop)
+    } catch (error) {
+      failure = error
+    }
+  }
+  throw failure
+}
+
+/** Skips proxies of unsupported types. If nothing is left, the connection is direct. */
+export function parseRoute(text: string): Hop[] {
+  const hops = text.split(";").flatMap((part): Hop[] => {
+    const [, kind = "", address] = /^\s*(\w+)(?:\s+(\S+))?\s*$/.exec(part) ?? []
+    if (kind === "DIRECT") return [{ type: "DIRECT" }]
+    const type = kind === "PROXY" || kind === "HTTP" ? "PROXY" : /^SOCKS5?$/.test(kind) ? "SOCKS" : undefined
+    const url = URL.parse(`http://${address}`)
+    return type && address && url ? [{ type, hostname: bare(url.hostname), port: Number(url.port) || 80 }] : []
+  })
+  return hops.length > 0 ? hops : [{ type: "DIRECT" }]
+}
+
+/** Opens a connection to the server, through the proxy if there is one. */
+function tunnel(hop: Hop, hostname: string, port: number) {
+  if (hop.type === "DIRECT") return dial(bare(hostname), port)
+  return hop.type === "PROXY" ? throughProxy(hop, `${hostname}:${port}`) : throughSocks(hop, bare(hostname), port)
+}
+
+async function dial(hostname: string, port: number) {
+  const socket = connect(port, hostname)
+  await inTime(socket, "connect")
+  return socket
+}
+
+/** Waits for an event. After a time-out or an error, destroys the emitter. */
+async function inTime(emitter: Socket | ClientRequest, event: string): Promise<unknown[]> {
+  try {
+    return await once(emitter, event, { signal: AbortSignal.timeout(CONNECT_LIMIT_MS) })
+  } catch (error) {
+    emitter.destroy()
+    throw error
+  }
+}
+
+async function throughProxy(proxy: { hostname: string; port: number }, path: string) {
+  const asked = sendRequest({ ...proxy, method: "CONNECT", path, headers: { host: path }, agent: false }).end()
+  const [answer, socket] = (await inTime(asked, "connect")) as [IncomingMessage, Socket]
+  if (answer.statusCode === 200) return socket
+  socket.destroy()
+  throw new Error(`The proxy refuses ${path} with ${answer.statusCode}`)
+}
+
+/**
+ * Connects with SOCKS 5, without a password. The proxy resolves the name, because this computer's DNS may give a wrong
+ * answer.
+ */
+async function throughSocks(proxy: { hostname: string; port: number }, hostname: string, port: number) {
+  const socket = await dial(proxy.hostname, proxy.port)
+  const name = Buffer.from(hostname)
+  socket.write(Buffer.from([5, 1, 0]))
+  const greeting = await read(socket, 2)
+  socket.write(Buffer.from([5, 1, 0, 3, name.length, ...name, port >> 8, port & 255]))
+  const [, status, , kind] = greeting[1] === 0 ? await read(socket, 4) : [0, 1]
+  if (status !== 0) {
+    socket.destroy()
+    throw new Error(`The proxy refuses ${hostname}`)
+  }
+  // Skips the address that the proxy uses, which isn't needed.
+  const length = kind === 1 ? 4 : kind === 4 ? 16 : (await read(socket, 1))[0]!
+  await read(socket, length + 2)
+  return socket
+}
+
+async function read(socket: Socket, length: number): Promise<Buffer> {
+  for (;;) {
+    const bytes: Buffer | null = socket.read(length)
+    if (bytes) return bytes
+    await inTime(socket, "readable")
+    if (socket.readableEnded) throw new Error("The proxy has closed the connection")
+  }
+}
+
+/** Removes the brackets around an IPv6 address. */
+const bare = (hostname: string) => hostname.replace(/^\[|\]$/g, "")

@@ -9,7 +9,7 @@ const inFolder = <A, E>(work: Effect.Effect<A, E, BackgroundJob>) =>
     Effect.provideService(work, InstanceRef, { directory: "/d", worktree: "/d", project: projectIn("/d"), scope })
   ).pipe(Effect.provide(BackgroundJob.layer))
 
-it.effect("a job ends when all of its work has ended, and as the newest did", () =>
+it.effect("a job ends after all of its work, with the result of the newest", () =>
   inFolder(
     Effect.gen(function* () {
       const jobs = yield* BackgroundJob
@@ -28,7 +28,7 @@ it.effect("a job ends when all of its work has ended, and as the newest did", ()
   )
 )
 
-it.effect("the jobs of a session are cancelled at any depth, also when they cancel their own session meanwhile", () =>
+it.effect("cancels the jobs of a session recursively, even if they cancel their own session in a finalizer", () =>
   inFolder(
     Effect.gen(function* () {
       const jobs = yield* BackgroundJob

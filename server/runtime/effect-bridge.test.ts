@@ -6,7 +6,7 @@ import { currentInstance, InstanceRef } from "#server/runtime/instance/instance.
 import { runtimeOf } from "#server/runtime/runtime.ts"
 import { instanceIn } from "#test/instance.ts"
 
-it("leads plain code back into the instance that it came from", async () => {
+it("runs operations of plain code in the instance that called it", async () => {
   const runtime = runtimeOf(Layer.empty)
   const directory = Effect.map(currentInstance, ({ directory }) => directory)
   const found = ["/甲", "/乙"].map(async (folder) => {

@@ -5,7 +5,7 @@ import { afterEach, assert, it, vi } from "@effect/vitest"
 
 afterEach(() => void vi.unstubAllEnvs())
 
-it("has its folder for temporary files again when the system has swept it away", async () => {
+it("recreates the folder for temporary files if the system has deleted it", async () => {
   const system = mkdtempSync(join(tmpdir(), "system-"))
   vi.stubEnv("TMPDIR", system)
   vi.resetModules()
@@ -16,9 +16,9 @@ it("has its folder for temporary files again when the system has swept it away",
 
 const isPosix = process.getuid !== undefined
 it.runIf(isPosix).each([
-  ["led elsewhere", (folder: string) => symlinkSync(tmpdir(), folder)],
-  ["opened to all", (folder: string) => (mkdirSync(folder), chmodSync(folder, 0o777))]
-])("leaves a folder for temporary files alone that somebody else has %s", async (_, take) => {
+  ["replaced by a link", (folder: string) => symlinkSync(tmpdir(), folder)],
+  ["made writable for all", (folder: string) => (mkdirSync(folder), chmodSync(folder, 0o777))]
+])("doesn't use a folder for temporary files that another user has %s", async (_, take) => {
   const system = mkdtempSync(join(tmpdir(), "system-"))
   vi.stubEnv("TMPDIR", system)
   vi.resetModules()

@@ -2,7 +2,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 
-it.effect("lets one in for each key, and forgets a key that nobody uses", () =>
+it.effect("runs one operation per key at a time, and removes unused keys", () =>
   Effect.gen(function* () {
     const mutex = KeyedMutex.makeUnsafe<string>()
     const diary: string[] = []

@@ -17,7 +17,7 @@ const onBase = <Id>(service: Context.Service<Id, string>, base: LayerNode<Base>)
   })
 
 describe("compile", () => {
-  it.effect("builds a service once for all that stand on it, and a replacement in its place", () =>
+  it.effect("builds a service once for all dependents, and uses its replacement", () =>
     Effect.gen(function* () {
       let built = 0
       const base = LayerNode.unbound(Base)
@@ -29,7 +29,7 @@ describe("compile", () => {
     })
   )
 
-  it("names what is missing, what does not fit, and what goes in a circle", () => {
+  it("fails for unbound nodes, wrong replacements and cycles", () => {
     const base = LayerNode.unbound(Base)
     const left = onBase(Left, base)
     assert.throws(() => LayerNode.compile(left), "Unbound layer node: test/Base")

@@ -15,7 +15,7 @@ class Second extends Context.Service<Second, string>()("test/Second") {}
 class Shared extends Context.Service<Shared, string>()("test/Shared") {}
 class Late extends Context.Service<Late, string>()("test/Late") {}
 
-/** An application with one location service, which stands on the event bus and so on the database. */
+/** An application with one location service, which depends on the event bus and so on the database. */
 function application(fails: () => boolean = () => false) {
   const diary: string[] = []
   const note = (text: string) => Effect.sync(() => void diary.push(text))
@@ -43,7 +43,7 @@ function application(fails: () => boolean = () => false) {
 const at = (directory: string, workspace = {}) =>
   LocationServiceMap.use(({ get }) => get({ directory, ...workspace, project: { id: "p", directory } }))
 
-it.effect("builds a location once for all its users, and the database once for all locations", () => {
+it.effect("builds the services of a location once for all callers, and the database once for all locations", () => {
   const { diary, layer } = application()
   const users = [at("/甲"), at("/甲"), at("/乙"), at("/甲", { workspaceID: "@wrk" })]
   return Effect.gen(function* () {
@@ -52,7 +52,7 @@ it.effect("builds a location once for all its users, and the database once for a
   }).pipe(Effect.provide(layer))
 })
 
-it.effect("closes a location after an idle hour or when it is invalidated, but never under a user", () => {
+it.effect("closes a location after an hour without use or when it is invalidated, but not while it is in use", () => {
   const { diary, layer } = application()
   return Effect.gen(function* () {
     yield* Effect.scoped(Effect.andThen(at("/甲"), TestClock.adjust("2 hours")))
@@ -70,7 +70,7 @@ it.effect("closes a location after an idle hour or when it is invalidated, but n
   }).pipe(Effect.provide(layer))
 })
 
-it.effect("doesn't keep a build that has failed", () => {
+it.effect("retries after a failed build", () => {
   let attempts = 0
   const { layer } = application(() => attempts++ === 0)
   return Effect.gen(function* () {
@@ -79,7 +79,7 @@ it.effect("doesn't keep a build that has failed", () => {
   }).pipe(Effect.scoped, Effect.provide(layer))
 })
 
-it.effect("adds the services of the second runtime when they are asked for, and builds nothing twice", () => {
+it.effect("loads the second runtime on first use, and builds no service twice", () => {
   const diary: string[] = []
   const noted = <Id, Shape>(service: Context.Service<Id, Shape>, shape: Shape) =>
     Layer.effect(

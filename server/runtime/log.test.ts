@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { Path } from "#server/runtime/global.ts"
 import { logging } from "#server/runtime/log.ts"
 
-it.live("writes one line for an entry, from the level that was asked for, and removes old files", () =>
+it.live("writes one line per entry from the chosen level on, and removes old files", () =>
   Effect.gen(function* () {
     for (let day = 10; day < 25; day++) writeFileSync(join(Path.log, `2020-01-${day}.log`), "")
     yield* Effect.gen(function* () {
@@ -19,7 +19,7 @@ it.live("writes one line for an entry, from the level that was asked for, and re
       yield* Effect.logError("failed").pipe(Effect.annotateLogs({ session: "ses_1" }), Effect.withLogSpan("turn"))
       yield* Effect.logWarning("bad", new Error("disk full"))
       yield* Effect.logInfo("", { list: [{ a: 1 }, { b: 2 }], "x\ntimestamp": 1 })
-      // The old files go in the background.
+      // Old files are removed in the background.
       while (readdirSync(Path.log).length > 10) yield* Effect.sleep("5 millis")
     }).pipe(Effect.provide(logging({ level: "info", print: false })))
 

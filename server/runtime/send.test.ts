@@ -17,7 +17,7 @@ async function startProxy() {
   return { asked, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
 }
 
-it.each(["http://", ""])("goes through the environment's proxy, except to this computer: %j", async (scheme) => {
+it.each(["http://", ""])("uses the environment's proxy, except for this computer: %j", async (scheme) => {
   const { asked, address } = await startProxy()
   vi.stubEnv("http_proxy", address.replace("http://", scheme))
   vi.stubEnv("no_proxy", "")
@@ -27,7 +27,7 @@ it.each(["http://", ""])("goes through the environment's proxy, except to this c
   assert.deepStrictEqual(asked, ["/here", "http://provider.test/there"])
 })
 
-it("follows a proxy that the environment names only later", async () => {
+it("uses a proxy that is set after the first request", async () => {
   const { asked, address } = await startProxy()
   await send(`${address}/here`)
   for (const name of ["http_proxy", "https_proxy"]) vi.stubEnv(name, address)

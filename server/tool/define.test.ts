@@ -19,7 +19,7 @@ const echo = defineCustom(
 const call = (args: typeof parameters.Encoded | object) =>
   callTool(echo, args, { directory: folderWith(), config: { tool_output: { max_lines: 2 } } })
 
-it.live("cuts a long output, unless the tool did it", () =>
+it.live("truncates a long output, unless the tool does so itself", () =>
   Effect.gen(function* () {
     const short = yield* call({ text: "a\nb", times: 1 })
     assert.deepInclude(short, { output: "a\nb", metadata: { truncated: false } })
@@ -30,7 +30,7 @@ it.live("cuts a long output, unless the tool did it", () =>
   })
 )
 
-it.live("fails with the tool's own error, or tells all that is wrong with the arguments", () =>
+it.live("fails with the tool's own error, or with a list of all invalid arguments", () =>
   Effect.gen(function* () {
     const defectOf = (args: object) =>
       Effect.map(Effect.exit(call(args)), (exit) => {

@@ -21,28 +21,28 @@ const paper = instance(join(project, "论文"), project)
 it.each([
   ["a file of the folder", join(project, "论文/a.tex"), undefined],
   ["a file of the same repository", join(project, "b.tex"), undefined],
-  ["a file to be made", join(project, "x/y/z.txt"), undefined],
-  ["a link that leads in", join(outside, "in/a.tex"), undefined],
-  ["links in a circle", join(project, "circle/x"), undefined],
+  ["a new file", join(project, "x/y/z.txt"), undefined],
+  ["a link into the project", join(outside, "in/a.tex"), undefined],
+  ["circular links", join(project, "circle/x"), undefined],
   ["a folder outside", join(outside, "notes"), join(outside, "notes/*")],
   ["a file outside", join(outside, "notes/a.txt"), join(outside, "notes/*")],
-  ["a neighbour with a longer name", `${project}-old/a.txt`, `${project}-old/*`],
-  ["a link that leads out", join(project, "out/b.txt"), join(outside, "notes/*")],
-  ["a link to a file to be made outside", join(project, "dangling"), join(outside, "*")],
+  ["a folder whose name begins like the project's", `${project}-old/a.txt`, `${project}-old/*`],
+  ["a link out of the project", join(project, "out/b.txt"), join(outside, "notes/*")],
+  ["a link to a new file outside", join(project, "dangling"), join(outside, "*")],
   ["a file of the root folder", "/passwords", "/passwords"],
   ["the root folder", "/", "/"]
-])("%s", async (_, path, pattern) => {
+])("finds the permission pattern for %s", async (_, path, pattern) => {
   assert.strictEqual(await outsidePattern(paper, path), pattern)
 })
 
-it.effect("rules about a file hold for a link to it", () =>
+it.effect("a link to a project file is also judged by the rules for its target", () =>
   Effect.gen(function* () {
     symlinkSync("b.tex", join(project, "link"))
     assert.deepStrictEqual(yield* ruleNames(paper, join(project, "link")), ["link", "b.tex"])
   })
 )
 
-it("a repository of dot files makes nobody's home a project", async () => {
+it("a repository in the home directory doesn't make all of the user's files part of the project", async () => {
   const directory = join(Path.home, "papers")
   mkdirSync(directory, { recursive: true })
   for (const worktree of [Path.home, "/"]) {

@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { GlobTool } from "#server/tool/glob.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
-it.live("gives whole paths, up to 100 of them", () =>
+it.live("returns up to 100 absolute paths", () =>
   Effect.gen(function* () {
     const names = Array.from({ length: 100 }, (_, index) => [`图/${index}.png`, ""])
     const directory = folderWith({ "a.tex": "", "章/b.tex": "", ...Object.fromEntries(names) })
@@ -25,7 +25,7 @@ it.live("gives whole paths, up to 100 of them", () =>
   })
 )
 
-it.live("gives the newest of all files that match", () =>
+it.live("returns the newest of all matching files", () =>
   Effect.gen(function* () {
     const directory = folderWith(Object.fromEntries(Array.from({ length: 1500 }, (_, index) => [`${index}.csv`, ""])))
     const newest = ["700.csv", "3.csv", "1499.csv"].map((name) => join(directory, name))

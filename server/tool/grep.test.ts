@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { GrepTool } from "#server/tool/grep.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
-it.live("gives the lines by file", () =>
+it.live("groups matching lines by file, newest file first", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "a.tex": "样本量 30\n\n样本数 5\n", "b.md": "样本量 60\n", "c.txt": "无\n" })
     utimesSync(join(directory, "a.tex"), 1, 1)
@@ -30,7 +30,7 @@ it.live("gives the lines by file", () =>
   })
 )
 
-it.live("shows the part of a long line that matched", () =>
+it.live("shortens a long line to the part around the match", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "a.md": `${"前".repeat(2000)}关键词${"后".repeat(2000)}` })
     const { output } = yield* callTool(GrepTool, { pattern: "关键." }, { directory })

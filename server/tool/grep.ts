@@ -56,7 +56,7 @@ export const GrepTool = define(
         const truncated = matches.length === limit
         const metadata = { matches: matches.length, truncated }
         if (matches.length === 0) {
-          // Fails for a folder that the rules hide, so that "no files found" doesn't reveal its content.
+          // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
           yield* refuseHidden(context, target)
           return { title: pattern, output: "No files found", metadata }
         }

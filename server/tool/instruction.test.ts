@@ -14,7 +14,7 @@ import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { projectIn } from "#test/instance.ts"
 
-/** A repository with the given texts, opened in its folder "paper". */
+/** Creates a repository with these files and opens its folder "paper". */
 function repository(files: Readonly<Record<string, string | Uint8Array>>, instructions: readonly string[] = []) {
   const worktree = mkdtempSync(join(tmpdir(), "repository-"))
   const path = (name: string) => join(worktree, name)
@@ -35,7 +35,7 @@ function repository(files: Readonly<Record<string, string | Uint8Array>>, instru
   return { path, within }
 }
 
-it.live("gives every request the user's, the project's and the named texts", () =>
+it.live("adds the instructions of the user, the project and the settings to the system prompt", () =>
   Effect.gen(function* () {
     const global = join(Path.config, "AGENTS.md")
     writeFileSync(global, "global")
@@ -81,7 +81,7 @@ it.live("gives every request the user's, the project's and the named texts", () 
   }).pipe(Effect.scoped)
 )
 
-it.live("follows a link only to another text of the project", () =>
+it.live("follows links only to Markdown files of the project", () =>
   Effect.gen(function* () {
     const outside = join(mkdtempSync(join(tmpdir(), "outside-")), "notes.md")
     writeFileSync(outside, "outside")
@@ -105,7 +105,7 @@ it.live("follows a link only to another text of the project", () =>
   })
 )
 
-it.live("brings the texts of a folder into the conversation once", () =>
+it.live("adds the instructions of a folder to a conversation only once", () =>
   Effect.gen(function* () {
     const { path, within } = repository({
       "AGENTS.md": "root",

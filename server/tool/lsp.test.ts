@@ -8,10 +8,10 @@ import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
 
 it.live(
-  "has a real language server judge what is written and answer questions",
+  "reports errors of a real language server after a write, and queries it",
   () =>
     Effect.gen(function* () {
-      // The server is found on the path, where there is no Node for it.
+      // PATH contains only the language server, and no Node to run it.
       const PATH = folderWith()
       symlinkSync(installed("pyright-langserver"), join(PATH, "pyright-langserver"))
       const model = yield* startModel
@@ -39,7 +39,7 @@ it.live(
       const ask = (operation: string, filePath: string, line = 1, character = 1) =>
         use("lsp", { operation, filePath, line, character })
 
-      // On a busy machine the first write may be over before the server is up.
+      // Retries, because the first write may finish before the language server has started.
       const found = yield* Effect.repeat(write('"三"'), { until: (output) => output.includes("ERROR"), times: 5 })
       assert.match(found, /please fix:\n<diagnostics file=".*main\.py">\nERROR \[3:15\] /)
       assert.strictEqual(yield* write("[3]"), "main.py\nWrote file successfully.")

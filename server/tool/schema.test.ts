@@ -7,32 +7,32 @@ const nothing = { type: "null" }
 const notFinite = { type: "string", enum: ["Infinity", "-Infinity", "NaN"] }
 
 const cases: Readonly<Record<string, readonly [schema: unknown, normalized: unknown]>> = {
-  "lets a property that may be missing not be null": [
+  "removes null from optional properties": [
     { properties: { a: { description: "A", anyOf: [text, nothing] } } },
     { properties: { a: { description: "A", ...text } } }
   ],
-  "keeps null for a property that must be there": [
+  "keeps null for required properties": [
     { properties: { a: { anyOf: [text, nothing] } }, required: ["a"] },
     { properties: { a: { anyOf: [text, nothing] } }, required: ["a"] }
   ],
-  "knows only finite numbers": [
+  "removes NaN and Infinity from numbers": [
     { anyOf: [{ type: "number" }, notFinite], title: "N" },
     { type: "number", title: "N" }
   ],
-  "says object for anything with members": [
+  "replaces a union of any object and any array by an object": [
     { anyOf: [{ type: "object" }, { type: "array" }] },
     { type: "object", properties: {} }
   ],
   "keeps a real union": [{ anyOf: [text, { type: "number" }] }, { anyOf: [text, { type: "number" }] }],
-  "joins rules that speak of different things": [
+  "merges an intersection without common keys": [
     { type: "integer", allOf: [{ minimum: 0 }, { maximum: 9 }] },
     { type: "integer", minimum: 0, maximum: 9 }
   ],
-  "keeps rules apart that speak of the same": [
+  "keeps an intersection with common keys": [
     { allOf: [{ minimum: 0 }, { minimum: 1 }] },
     { allOf: [{ minimum: 0 }, { minimum: 1 }] }
   ],
-  "bounds integers": [
+  "adds limits to integers": [
     [{ type: "integer" }, { type: "integer", minimum: 0 }, { type: "integer", maximum: 9 }],
     [
       { type: "integer", minimum: Number.MIN_SAFE_INTEGER, maximum: Number.MAX_SAFE_INTEGER },
@@ -40,7 +40,7 @@ const cases: Readonly<Record<string, readonly [schema: unknown, normalized: unkn
       { type: "integer", maximum: 9 }
     ]
   ],
-  "closes no object": [
+  "removes additionalProperties if it is true": [
     { type: "object", additionalProperties: true, items: { additionalProperties: false } },
     { type: "object", items: { additionalProperties: false } }
   ]
@@ -49,7 +49,7 @@ for (const [name, [schema, normalized]] of Object.entries(cases)) {
   it(name, () => assert.deepEqual(normalize(schema), normalized))
 }
 
-it("puts definitions where they are used, but for the one that never ends", () => {
+it("replaces references by their definitions, except for recursive ones", () => {
   const tree = { type: "object", properties: { name: { $ref: "#/$defs/name" }, child: { $ref: "#/$defs/tree" } } }
   const inlined = inlineLocalReferences({
     properties: { top: { $ref: "#/$defs/tree", description: "here" }, other: { $ref: "#/$defs/missing" } },
@@ -63,7 +63,7 @@ it("puts definitions where they are used, but for the one that never ends", () =
   })
 })
 
-it("describes the arguments of a tool", () => {
+it("converts a schema to JSON Schema", () => {
   const item = Schema.Struct({ name: Schema.String }).annotate({ identifier: "Item" })
   const parameters = Schema.Struct({
     items: Schema.Array(item).annotate({ description: "All of them" }),

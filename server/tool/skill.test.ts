@@ -31,7 +31,7 @@ const config = Layer.mock(Config, {
 const skills = Effect.provide(LayerNode.compile(Skill.node, [[Config.node, config]]))
 const load = (name: string) => callTool(Effect.orDie(skills(SkillTool)), { name }, { directory })
 
-it.live("offers an agent the skills that its rules leave it", () =>
+it.live("lists all skills, and those that an agent's rules allow", () =>
   Effect.gen(function* () {
     const permission = [{ permission: "skill", pattern: "pl*", action: "deny" as const }]
     const found = yield* Skill.use(({ all, available }) => Effect.all([all(), available({ permission })])).pipe(
@@ -47,7 +47,7 @@ it.live("offers an agent the skills that its rules leave it", () =>
   }).pipe(skills)
 )
 
-it.live("loads the nearest skill of a name, with a sample of its files", () =>
+it.live("loads the nearest of several skills with one name, with a sample of its files", () =>
   Effect.gen(function* () {
     const dir = join(directory, ".kestrune/skill/cite")
     const { output, asks } = yield* load("引用")

@@ -4,7 +4,7 @@ import { SessionTodo } from "#server/history/todo.ts"
 import { TodoWriteTool } from "#server/tool/todo-write.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
-it.live("hands the whole list over", () =>
+it.live("stores the whole list and returns it as text", () =>
   Effect.gen(function* () {
     const stored: unknown[] = []
     const list = Layer.mock(SessionTodo, { update: (input) => Effect.sync(() => void stored.push(input)) })

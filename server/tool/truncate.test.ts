@@ -19,10 +19,10 @@ import { saveOutput } from "#server/tool/saved-output.ts"
 import { cutText, Truncate } from "#server/tool/truncate.ts"
 import { configured } from "#test/configured.ts"
 
-describe("a text is cut to whole lines", () => {
+describe("cutText keeps whole lines", () => {
   const limits = { maxLines: 3, maxBytes: 10 }
   it.each<[string, string, string | undefined, string, string | undefined]>([
-    // text, from the start, removed, from the end, removed
+    // text, kept from the start, removed, kept from the end, removed
     ["123\n567\n90", "123\n567\n90", undefined, "123\n567\n90", undefined],
     ["1\n2\n3\n4", "1\n2\n3", "1 lines", "2\n3\n4", "1 lines"],
     ["123\n567\n901", "123\n567", "4 bytes", "567\n901", "4 bytes"],
@@ -34,7 +34,7 @@ describe("a text is cut to whole lines", () => {
   })
 })
 
-it.effect("a long output names the file that holds all of it", () =>
+it.effect("saves the full text and names its file if the output is truncated", () =>
   Effect.gen(function* () {
     const truncate = yield* Truncate
     assert.deepStrictEqual(yield* truncate.limits(), { maxLines: 2000, maxBytes: 8 })
@@ -50,7 +50,7 @@ it.effect("a long output names the file that holds all of it", () =>
   }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
 )
 
-it.effect("only an agent that has the task tool is told to delegate", () =>
+it.effect("advises delegation only to an agent that may start subagents", () =>
   Effect.gen(function* () {
     const { output } = yield* Truncate
     const hint = (task: "allow" | "deny") => output("论文\n123", {}, { permission: fromConfig({ task }) })
@@ -59,7 +59,7 @@ it.effect("only an agent that has the task tool is told to delegate", () =>
   }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
 )
 
-it.effect("an endless output fills no disk, and its file is not called whole", () =>
+it.effect("limits the size of the saved output, and says that it is incomplete", () =>
   Effect.gen(function* () {
     const saved = yield* saveOutput("1234", 6)
     for (const text of ["5678", "9"]) yield* saved.append(text)
@@ -68,7 +68,7 @@ it.effect("an endless output fills no disk, and its file is not called whole", (
   })
 )
 
-it.effect.runIf(existsSync("/dev/full"))("an output that finds no room gives its room back, and says where", () =>
+it.effect.runIf(existsSync("/dev/full"))("removes the saved output if the disk is full, and names the folder", () =>
   Effect.gen(function* () {
     const saved = yield* saveOutput("1")
     rmSync(saved.path)
@@ -78,7 +78,7 @@ it.effect.runIf(existsSync("/dev/full"))("an output that finds no room gives its
   })
 )
 
-it.effect("a week later it is removed", () =>
+it.effect("removes saved outputs after a week", () =>
   Effect.gen(function* () {
     const now = Date.now()
     const day = 24 * 60 * 60 * 1000

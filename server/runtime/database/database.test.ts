@@ -31,7 +31,7 @@ const opened = <A, E>(file: string, use: (db: Database["Service"]["db"]) => Effe
   Database.use(({ db }) => use(db)).pipe(Effect.provide(Database.at(file)))
 
 describe("a new database", () => {
-  it.live("is made once when several servers start at the same moment", () =>
+  it.live("is created once if several servers start at the same time", () =>
     Effect.gen(function* () {
       const file = newFile()
       const start = `
@@ -46,7 +46,7 @@ describe("a new database", () => {
     })
   )
 
-  it.live("waits for somebody who is looking into the file", () =>
+  it.live("waits for another process that is reading the file", () =>
     Effect.gen(function* () {
       const file = newFile()
       const reader = new DatabaseSync(file)
@@ -58,7 +58,7 @@ describe("a new database", () => {
     })
   )
 
-  it.live("is closed to other users of the computer", () =>
+  it.live("is not readable for other users", () =>
     Effect.gen(function* () {
       const file = fileWith("")
       yield* opened(file, (db) =>
@@ -78,13 +78,13 @@ describe("a file that is not the server's own", () => {
     ["with a log", () => fileWith("PRAGMA journal_mode = WAL; CREATE TABLE notes (text)"), "no session table"],
     ["with other sessions", () => fileWith("CREATE TABLE session (id, cookie)"), "session has no column project_id"],
     [
-      "with another history",
+      "with unknown migrations",
       () => fileWith(`${sessionTable}; CREATE TABLE old_migrations AS SELECT 1769552634000 AS created_at`),
       "Legacy migration timestamp 1769552634000 does not match any known migration"
     ],
-    // This shows only after most of the tables are made.
+    // This error occurs after most tables have been created.
     [
-      "with events that contradict each other",
+      "with duplicate events",
       () =>
         fileWith(`${sessionTable}; CREATE TABLE session_input (id, admitted_seq);
           CREATE TABLE event (id, aggregate_id, seq, type, data);
@@ -92,7 +92,7 @@ describe("a file that is not the server's own", () => {
       "UNIQUE constraint failed"
     ],
     ["with text", () => fileOf("Chapter 1. ".repeat(500)), "not a database"]
-  ] as const)("is refused and stays as it was: %s", ([, make, reason]) =>
+  ] as const)("is refused without changing it: %s", ([, make, reason]) =>
     Effect.gen(function* () {
       const file = make()
       const before = readFileSync(file)
@@ -104,7 +104,7 @@ describe("a file that is not the server's own", () => {
   )
 })
 
-it.live("a transaction waits for another process that writes, and the server works on meanwhile", () =>
+it.live("a transaction waits for a write of another process without blocking the server", () =>
   Effect.gen(function* () {
     const file = newFile()
     yield* opened(file, (db) =>

@@ -6,7 +6,7 @@ import { migrate } from "#server/runtime/database/migration.ts"
 
 const times = "time_created integer NOT NULL, time_updated integer NOT NULL"
 
-/** The tables of the first version, with one conversation in them. */
+/** The tables of the first version, with one conversation. */
 const firstVersion = `
   CREATE TABLE project (id text PRIMARY KEY, worktree text NOT NULL, vcs text, name text, icon_url text, icon_color text,
     ${times}, time_initialized integer, sandboxes text NOT NULL);
@@ -31,7 +31,7 @@ const firstVersion = `
   INSERT INTO part VALUES ('t', 'm2', 's', 1, 1, '{"type":"text","text":"你好"}');
   INSERT INTO permission VALUES ('p', 1, 1, '[]')`
 
-/** What later versions added before the event log was started anew. */
+/** Tables that later versions added, before the format of the event log changed. */
 const laterTables = `
   CREATE TABLE session_entry (id text PRIMARY KEY, session_id text REFERENCES session (id) ON DELETE CASCADE);
   CREATE TABLE workspace (id text PRIMARY KEY, type text NOT NULL, branch text, directory text, extra text,
@@ -46,7 +46,7 @@ const laterTables = `
   INSERT INTO event VALUES ('e1', 's', 0, 'x', '{}'), ('e2', 's', 0, 'x', '{}');
   UPDATE session SET workspace_id = 'w'`
 
-/** Opens a database that holds what the statements make, brings it to the present, and looks at it. */
+/** Creates a database with these statements, migrates it and runs `look`. */
 const migrated = <A, E>(statements: readonly string[], look: (db: SqlClient.SqlClient) => Effect.Effect<A, E>) =>
   SqlClient.SqlClient.use((db) =>
     Effect.gen(function* () {
@@ -65,8 +65,8 @@ const indexes = (db: SqlClient.SqlClient) => db`
 describe("a database of an older version", () => {
   it.effect.each([
     ["the first", [firstVersion]],
-    ["one from before the event log was started anew", [firstVersion, laterTables]]
-  ] as const)("gets the tables of a new one and keeps its conversations: %s", ([, statements]) =>
+    ["one from before the new event log", [firstVersion, laterTables]]
+  ] as const)("gets the current tables and keeps its conversations: %s", ([, statements]) =>
     Effect.gen(function* () {
       const fresh = yield* migrated([], (db) => Effect.all([columns(db), indexes(db)]))
       yield* migrated(
@@ -104,7 +104,7 @@ describe("a database of an older version", () => {
               }
             ]
           )
-          // Its settings have been running all along.
+          // Folders with conversations are trusted.
           assert.deepStrictEqual(yield* db`SELECT directory, reach, settings FROM trusted_folder`, [
             { directory: "/纸", reach: "project", settings: null }
           ])
@@ -127,19 +127,19 @@ describe("a database of an older version", () => {
 })
 
 it.effect.each([
-  ["under their names", "DROP TABLE session_input", ""],
-  ["nowhere but in the shape of the tables", "DELETE FROM migration", ""],
+  ["by name", "DROP TABLE session_input", ""],
+  ["only in the structure of the tables", "DELETE FROM migration", ""],
   [
-    "by an earlier tool, under their names",
+    "by name in the table of an earlier tool",
     "DELETE FROM migration; DROP TABLE session_input; CREATE TABLE old_migrations (name text, created_at integer)",
     "INSERT INTO old_migrations (name) VALUES ('20260604172448_event_sourced_session_input'), (NULL)"
   ],
   [
-    "by an earlier tool, by their time",
+    "by time in the table of an earlier tool",
     "DELETE FROM migration; DROP TABLE session_input; CREATE TABLE old_migrations (created_at integer)",
     `INSERT INTO old_migrations VALUES (${Date.UTC(2026, 5, 4, 17, 24, 48, 300)}), (5), (NULL)`
   ]
-])("changes that were made before are not made again when they are recorded %s", ([, ...records]) =>
+])("doesn't repeat migrations that are recorded %s", ([, ...records]) =>
   migrated([], (db) =>
     Effect.gen(function* () {
       const statements = [

@@ -9,6 +9,6 @@ it.each([
   ["dev", ":memory:", false, ":memory:"],
   ["dev", "sub/x.db", false, "/data/sub/x.db"],
   ["dev", "/papers/x.db", false, "/papers/x.db"]
-])("channel %j, chosen %j, shared %j: %s", (channel, chosen, isShared, file) => {
+])("channel %j with setting %j, shared %j: %s", (channel, chosen, isShared, file) => {
   expect(databasePath("/data", channel, isShared, chosen)).toBe(file)
 })

@@ -30,7 +30,7 @@ it.each<[string, unknown]>([
   ["Timeout { a, b }", new Timeout()],
   ["Unexpected error (unserializable)", circular],
   ["Error (no message)", Object.create(null)]
-])("says %j", (expected, error) => assert.strictEqual(errorMessage(error), expected))
+])("returns the message %j", (expected, error) => assert.strictEqual(errorMessage(error), expected))
 
 it.each<[unknown, object]>([
   ["boom", { type: "string", message: "boom", formatted: "boom" }],
@@ -40,4 +40,4 @@ it.each<[unknown, object]>([
     { type: "Object", code: 5, detail: "[object Object]", inner: "no" }
   ],
   [Object.create(null), { type: "Object", message: "Error (no message)" }]
-])("flattens %o", (error, expected) => assert.deepInclude(errorData(error), expected))
+])("converts %o to a flat record", (error, expected) => assert.deepInclude(errorData(error), expected))

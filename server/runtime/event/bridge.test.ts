@@ -10,7 +10,7 @@ import { projectIn } from "#test/instance.ts"
 
 const bridge = EventV2Bridge.layer.pipe(Layer.provideMerge(EventV2.layer), Layer.provide(Database.at(":memory:")))
 
-/** Everything that reaches the server-wide channel. */
+/** Collects all events of the global bus. */
 const received = Effect.acquireRelease(
   Effect.sync(() => {
     const items: GlobalEvent[] = []
@@ -33,7 +33,7 @@ const inInstance =
       })
     )
 
-it.effect("events carry the place of their instance", () =>
+it.effect("adds the location of the instance to events", () =>
   Effect.gen(function* () {
     const items = yield* received
     const events = yield* EventV2Bridge
@@ -54,7 +54,7 @@ it.effect("events carry the place of their instance", () =>
   }).pipe(Effect.provide(bridge), Effect.scoped)
 )
 
-it.effect("the copy of a durable event directly follows it, also with many publishers", () =>
+it.effect("the sync copy of a durable event directly follows it, even with many publishers", () =>
   Effect.gen(function* () {
     const items = yield* received
     const events = yield* EventV2Bridge

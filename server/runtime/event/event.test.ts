@@ -10,7 +10,7 @@ const storage = EventV2.layer.pipe(Layer.provideMerge(Database.at(":memory:")))
 
 const removed = (messageID: string) => ({ sessionID: "s", messageID })
 
-/** The bus and its database, and everything that a listener has heard. */
+/** The bus, its database, and all events that a listener has received. */
 const setUp = Effect.gen(function* () {
   const events = yield* EventV2
   const { db } = yield* Database
@@ -25,11 +25,11 @@ const setUp = Effect.gen(function* () {
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index)
 
 describe("durable events", () => {
-  it.effect("of many publishers arrive in the order of their numbers, without gaps", () =>
+  it.effect("of many publishers arrive in the order of their sequence numbers, without gaps", () =>
     Effect.gen(function* () {
       const { events, db, heard, storedNumbers } = yield* setUp
       const afterwards: number[] = []
-      // The first announcement takes longer than all the other commits.
+      // The first listener call ends after all other commits.
       const longWork = yield* Deferred.make<void>()
       yield* events.listen(({ durable }) =>
         Effect.andThen(
@@ -44,7 +44,7 @@ describe("durable events", () => {
             const publish = events.publish(Event.MessageRemoved, removed(`${index}`))
             yield* Effect.exit(db.withTransaction(Effect.andThen(publish, Effect.fail("undone"))))
             const { durable } = yield* publish
-            assert.isTrue(afterwards.includes(durable!.seq), "publishing ends when everybody has heard")
+            assert.isTrue(afterwards.includes(durable!.seq), "publishing returns after all listeners have run")
           })
         )
       )
@@ -60,7 +60,7 @@ describe("durable events", () => {
     }).pipe(Effect.provide(storage))
   )
 
-  it.effect("leave nothing behind when a projector fails", () =>
+  it.effect("are not stored if a projector fails", () =>
     Effect.gen(function* () {
       const { events, db, heard, storedNumbers } = yield* setUp
       yield* events.project(Event.MessageRemoved, ({ durable, data }) =>
@@ -85,7 +85,7 @@ describe("durable events", () => {
     }).pipe(Effect.provide(storage))
   )
 
-  it.effect("of an open transaction are announced after its commit, and never when it is undone", () =>
+  it.effect("of a transaction reach listeners after the commit, and never after a rollback", () =>
     Effect.gen(function* () {
       const { events, db, heard } = yield* setUp
       const ids = () => heard.map(({ data }) => data.messageID ?? data.file)
@@ -111,7 +111,7 @@ describe("durable events", () => {
 })
 
 describe("a listener", () => {
-  it.effect("may publish; what it publishes comes after what it was told", () =>
+  it.effect("can publish events, which arrive after the current one", () =>
     Effect.gen(function* () {
       const { events, heard } = yield* setUp
       const isDone = yield* Deferred.make<void>()
@@ -129,7 +129,7 @@ describe("a listener", () => {
     }).pipe(Effect.provide(storage))
   )
 
-  it.effect("that fails undoes no stored event and keeps it from nobody, but fails a live one", () =>
+  it.effect("that fails doesn't affect a durable event, but makes publishing a live one fail", () =>
     Effect.gen(function* () {
       const events = yield* EventV2
       const calls: string[] = []
@@ -150,7 +150,7 @@ describe("a listener", () => {
     }).pipe(Effect.provide(storage))
   )
 
-  it.effect("of one transaction are told in their order, without those that were undone", () =>
+  it.effect("gets the events of a transaction in order, without those that were rolled back", () =>
     Effect.gen(function* () {
       const { events, db, heard } = yield* setUp
       const publish = (id: string) => events.publish(Event.MessageRemoved, removed(id))
@@ -186,13 +186,13 @@ describe("a copy of another server's events", () => {
     ["Replay owner mismatch for aggregate s: expected one, got two", [message(2)], ofOwner("two", true)]
   ]
 
-  it.effect("is taken over once and in order, or refused as a whole", () =>
+  it.effect("is stored once and in order, or refused completely", () =>
     Effect.gen(function* () {
       const { events, db, heard, storedNumbers } = yield* setUp
       assert.strictEqual(yield* latestSequence(db, "s"), -1)
       for (const _ of "ab") assert.strictEqual(yield* events.replayAll([message(0), message(1)], ofOwner("one")), "s")
       yield* events.replay(message(2), ofOwner("two"))
-      assert.deepStrictEqual(yield* storedNumbers, [0, 1], "another owner's event is passed over")
+      assert.deepStrictEqual(yield* storedNumbers, [0, 1], "another owner's event is skipped")
       for (const [reason, copies, options] of refusals) {
         const exit = yield* Effect.exit(events.replayAll(copies, { ...ofOwner("one"), ...options }))
         assert.include(`${exit}`, reason)
@@ -214,7 +214,7 @@ describe("a copy of another server's events", () => {
 })
 
 describe("a stream", () => {
-  it.effect("of an aggregate has its old events and its new ones, each once", () =>
+  it.effect("of an aggregate contains stored and new events, each once", () =>
     Effect.gen(function* () {
       const { events } = yield* setUp
       const publish = (id: number) => events.publish(Event.MessageRemoved, removed(`${id}`))
@@ -230,7 +230,7 @@ describe("a stream", () => {
     }).pipe(Effect.provide(storage))
   )
 
-  it.effect("of everything fails for a reader that falls behind, and for nobody else", () =>
+  it.effect("of all events fails only for a reader that falls behind", () =>
     Effect.gen(function* () {
       const { events } = yield* setUp
       const all = yield* Effect.forkChild(Stream.runCollect(Stream.take(events.subscribe(Event.FileEdited), 9)))

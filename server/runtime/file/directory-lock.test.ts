@@ -10,7 +10,7 @@ import { Hash } from "#server/runtime/hash.ts"
 
 const folderOf = (key: string) => join(Path.state, "locks", `${Hash.fast(key)}.lock`)
 
-/** A process of its own that holds the lock until it is told to end. */
+/** Starts a process that holds the lock until it gets input. */
 const holder = (key: string) =>
   Effect.promise(async () => {
     const hold = `
@@ -26,7 +26,7 @@ const holder = (key: string) =>
     return child
   })
 
-it.live("a lock of another process is had only when that is done", () =>
+it.live("waits for the lock until another process releases it", () =>
   Effect.gen(function* () {
     const living = yield* holder("living")
     const waiter = yield* Effect.forkChild(Flock.withLock("living", Effect.succeed(living.exitCode)))
@@ -38,7 +38,7 @@ it.live("a lock of another process is had only when that is done", () =>
   })
 )
 
-it.live("a lock is kept over a sleep, after which its owner shows up late, and not over a crash", () =>
+it.live("keeps a lock whose heartbeat is late after sleep, and breaks it after a crash", () =>
   Effect.gen(function* () {
     const owner = yield* holder("asleep")
     const beforeSleep = Date.now() / 1000 - 3600
@@ -51,7 +51,7 @@ it.live("a lock is kept over a sleep, after which its owner shows up late, and n
   })
 )
 
-/** A lock whose owner was last seen so many seconds ago. */
+/** Creates a lock whose files were last modified so many seconds ago. */
 function foreignLock(key: string, secondsAgo: number, files: readonly string[]) {
   const folder = folderOf(key)
   mkdirSync(folder, { recursive: true })
@@ -86,7 +86,7 @@ it.live.each([
   ["lock token mismatch (not the owner)", '{ "token": "successor" }'],
   ["lock is compromised (metadata invalid)", '{ "tok'],
   ["lock is compromised (metadata missing)", undefined]
-] as const)("an owner that has lost its lock leaves its successor's alone, and says: %s", ([reason, owner]) =>
+] as const)("doesn't release a lock that it has lost: %s", ([reason, owner]) =>
   Effect.gen(function* () {
     const file = join(folderOf(reason), "meta.json")
     const successor = Effect.sync(() => (owner === undefined ? rmSync(file) : writeFileSync(file, owner)))
@@ -96,7 +96,7 @@ it.live.each([
   })
 )
 
-it.live("a lock is free again after a failure and after an interruption", () =>
+it.live("releases the lock after a failure and after an interruption", () =>
   Effect.gen(function* () {
     yield* Effect.exit(Flock.withLock("again", Effect.fail("no")))
     yield* Effect.timeoutOption(Flock.withLock("again", Effect.never), "20 millis")

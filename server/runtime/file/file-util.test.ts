@@ -26,7 +26,7 @@ const write = (...[path, content, options]: Parameters<FSUtil["Service"]["writeW
 const modeOf = (path: string) => statSync(path).mode & 0o777
 
 describe("writeWithDirs", () => {
-  it.live("creates folders, keeps the mode, follows links and leaves nothing else behind", () =>
+  it.live("creates folders, keeps the mode, follows links and leaves no temporary files", () =>
     Effect.gen(function* () {
       const folder = newFolder()
       const paper = join(folder, "新 文件夹", `${"论".repeat(80)}.tex`)
@@ -48,14 +48,14 @@ describe("writeWithDirs", () => {
     })
   )
 
-  it.live("removes what a crash has left of an earlier write, and nothing else", () =>
+  it.live("removes temporary files that a crash has left, and no other files", () =>
     Effect.gen(function* () {
       const folder = newFolder()
       const writtenBy = (pid: number) => `.kestrune-${pid.toString(16).padStart(8, "0")}${randomUUID().slice(8)}`
       const [running, old, gone, notes] = [
         writtenBy(process.ppid),
         writtenBy(process.ppid),
-        // Before the computer was started anew, another server had the number of this one.
+        // A server with the same process id, from before the computer was restarted.
         writtenBy(process.pid),
         ".kestrune-notes"
       ]
@@ -66,7 +66,7 @@ describe("writeWithDirs", () => {
     })
   )
 
-  it.live("keeps all names of a file that has several", () =>
+  it.live("keeps hard links", () =>
     Effect.gen(function* () {
       const folder = newFolder()
       writeFileSync(join(folder, "a"), "a longer old text")
@@ -76,7 +76,7 @@ describe("writeWithDirs", () => {
     })
   )
 
-  it.live("names what it could not write, and says why", () =>
+  it.live("fails with the path and the reason", () =>
     Effect.gen(function* () {
       const folder = newFolder()
       mkdirSync(join(folder, "book"))
@@ -86,8 +86,8 @@ describe("writeWithDirs", () => {
     })
   )
 
-  // The limit on file sizes stands for a disk that fills up in the middle of a write.
-  it.live.each(["one name", "two names"])("leaves the old text of a file with %s when the disk is full", (names) =>
+  // A limit on file sizes simulates a disk that gets full during the write.
+  it.live.each(["one name", "two names"])("keeps the old content of a file with %s if the disk is full", (names) =>
     Effect.sync(() => {
       const folder = newFolder()
       const paper = join(folder, "论文.txt")
@@ -112,7 +112,7 @@ describe("writeWithDirs", () => {
   )
 })
 
-it.live("looks for names from a folder up to another, innermost first", () =>
+it.live("finds files in a folder and its parents, innermost first", () =>
   Effect.gen(function* () {
     const fs = yield* FSUtil
     const top = newFolder()

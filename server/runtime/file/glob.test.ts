@@ -16,6 +16,6 @@ it.each<[string, GlobOptions, readonly string[]]>([
   ["agents/*", { include: "all" }, ["agents/deep"]],
   ["{other/c,agents/deep/b}.md", { absolute: true }, [join(cwd, "agents/deep/b.md"), join(cwd, "other/c.md")]],
   ["*", { cwd: join(cwd, "missing") }, []]
-])("%s with %j", async (pattern, options, expected) => {
+])("finds %s with %j", async (pattern, options, expected) => {
   assert.deepStrictEqual(await Glob.scan(pattern, { cwd, ...options }), expected)
 })

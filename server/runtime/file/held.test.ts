@@ -8,7 +8,7 @@ it.effect.each<[string, NodeJS.Platform, number, boolean, number]>([
   ["EBUSY", "win32", Infinity, false, 41],
   ["ENOENT", "win32", Infinity, false, 1],
   ["EPERM", "linux", 1, false, 1]
-])("%s on %s, %d times: succeeds %s after %d attempts", ([code, platform, refusals, succeeds, attempts]) =>
+])("%s on %s, %d times: succeeds is %s after %d attempts", ([code, platform, refusals, succeeds, attempts]) =>
   Effect.gen(function* () {
     let count = 0
     const work = Effect.suspend(() =>

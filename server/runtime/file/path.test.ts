@@ -21,9 +21,9 @@ describe("on Windows", () => {
     [B`C:\Papers`, B`D:\Papers\a`, false],
     [B`\\nas\share`, B`\\NAS\share\a`, true],
     [B`C:\Papers`, B`\\nas\share\Papers`, false]
-  ])("%s holds %s: %s", (parent, path, expected) => assert.strictEqual(contains(parent, path, "win32"), expected))
+  ])("%s contains %s: %s", (parent, path, expected) => assert.strictEqual(contains(parent, path, "win32"), expected))
 
-  it("tells no spellings apart", () => {
+  it("ignores case and slashes when it compares paths", () => {
     assert.isTrue(isSamePath(B`C:\Papers`, "c:/papers/", "win32"))
     assert.isFalse(isSamePath("/Papers", "/papers", "linux"))
   })
@@ -36,13 +36,13 @@ describe("on Windows", () => {
     ["/usr/bin/bash", "/usr/bin/bash"],
     ["c/x", "c/x"],
     [B`C:\x`, B`C:\x`]
-  ])("a shell's %s is %s", (text, expected) => assert.strictEqual(windowsPath(text, "win32"), expected))
+  ])("converts %s to %s", (text, expected) => assert.strictEqual(windowsPath(text, "win32"), expected))
 
   it.each([
     [B`C:\papers\A`, B`C:\Papers\a`, B`C:\Papers\a`],
     [B`C:\Users\ANNZHA~1\a`, B`C:\Users\Ann Zhang\a`, B`C:\Users\Ann Zhang\a`],
     [B`z:\papers`, B`\\nas\ann\Papers`, B`Z:\Papers`]
-  ])("%s, which the system calls %s, is %s", (followed, named, expected) =>
+  ])("%s, for which the system returns %s, becomes %s", (followed, named, expected) =>
     assert.strictEqual(spelledAs(followed, named, "win32"), expected)
   )
 
@@ -51,14 +51,14 @@ describe("on Windows", () => {
     [B`\\?\c:\long\path`, B`C:\long\path`],
     [B`\\?\UNC\nas\share\a`, B`\\nas\share\a`],
     ["d:/", "D:\\"]
-  ])("%s is properly %s", (path, expected) => assert.strictEqual(normalizePath(path, "win32"), expected))
+  ])("normalises %s to %s", (path, expected) => assert.strictEqual(normalizePath(path, "win32"), expected))
 
   it.each([
     ["*", "*"],
     ["c:/*", B`C:\*`],
     [B`c:\a b/*`, B`C:\a b\*`],
     ["c:/a/b.tex", B`C:\a\b.tex`]
-  ])("the pattern %s is properly %s", (pattern, expected) =>
+  ])("normalises the pattern %s to %s", (pattern, expected) =>
     assert.strictEqual(normalizePathPattern(pattern, "win32"), expected)
   )
 
@@ -66,7 +66,7 @@ describe("on Windows", () => {
     [B`C:\a\.env::$DATA`, B`C:\a\.env`],
     [B`C:\a\.env:x`, B`C:\a\.env`],
     [B`C:\a\.env`, B`C:\a\.env`]
-  ])("%s is a name of %s", (path, expected) => assert.strictEqual(withoutStream(path, "win32"), expected))
+  ])("%s refers to the file %s", (path, expected) => assert.strictEqual(withoutStream(path, "win32"), expected))
 
   it.each([
     [B`C:\papers\nul`, "nul"],
@@ -78,10 +78,10 @@ describe("on Windows", () => {
     [B`C:\papers\console.tex`, undefined],
     [B`C:\论文\..\.git\第 1 章 (终稿).tex`, undefined],
     [B`\\nas\share\a.tex`, undefined]
-  ])("of %s, it can't name %s", (path, expected) => assert.strictEqual(impossibleName(path, "win32"), expected))
+  ])("the invalid name in %s is %s", (path, expected) => assert.strictEqual(impossibleName(path, "win32"), expected))
 })
 
-it("leaves paths elsewhere as they are", () => {
+it("doesn't change paths on other systems", () => {
   for (const path of ["/c/x", "/a/../b/*", "nul", "a:b?"]) {
     assert.strictEqual(windowsPath(path, "linux"), path)
     assert.strictEqual(normalizePath(path, "linux"), path)

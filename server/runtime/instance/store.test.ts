@@ -10,7 +10,7 @@ import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 
-/** A store whose instances take a moment to open and to close, and write down both. */
+/** A store whose instances open and close slowly, and record both in `diary`. */
 function makeStore(check: Effect.Effect<void, Error> = Effect.void, ending = Effect.sleep("5 millis")) {
   const diary: string[] = []
   const bootstrap = Layer.succeed(InstanceBootstrap, {
@@ -37,7 +37,7 @@ function makeStore(check: Effect.Effect<void, Error> = Effect.void, ending = Eff
 const directory = realpathSync(mkdtempSync(join(tmpdir(), "论文 ")))
 
 describe("load", () => {
-  it.live("opens one instance for all who come first, by whichever path", () => {
+  it.live("opens one instance for concurrent callers, even with different paths", () => {
     const { diary, layer } = makeStore()
     const link = `${directory}-link`
     symlinkSync(directory, link)
@@ -54,7 +54,7 @@ describe("load", () => {
     )
   })
 
-  it.live("goes on when the one who came first has gone", () => {
+  it.live("continues to open if the first caller is interrupted", () => {
     const { diary, layer } = makeStore()
     return Effect.gen(function* () {
       const { load } = yield* InstanceStore
@@ -64,7 +64,7 @@ describe("load", () => {
     }).pipe(Effect.provide(layer))
   })
 
-  it.live("tries again after a failed start", () => {
+  it.live("retries after a failed start", () => {
     let attempts = 0
     const { layer } = makeStore(Effect.suspend(() => (++attempts === 1 ? Effect.fail(new Error("bad")) : Effect.void)))
     return Effect.gen(function* () {
@@ -83,7 +83,7 @@ describe("load", () => {
 })
 
 describe("dispose", () => {
-  it.live("lets the next one in when the old instance is closed, and says what has gone", () => {
+  it.live("opens the next instance after the old one is closed, and publishes events", () => {
     const { diary, layer } = makeStore()
     const heard: GlobalEvent[] = []
     const listen = (event: GlobalEvent) => void heard.push(event)
@@ -110,7 +110,7 @@ describe("dispose", () => {
     }).pipe(Effect.provide(layer), Effect.ensuring(Effect.sync(() => GlobalBus.off(listen))))
   })
 
-  it.live("lets nobody in early when settings change twice in a row", () => {
+  it.live("opens the next instance only after the old one is closed, even if all are disposed twice", () => {
     const ended = Latch.makeUnsafe()
     const { diary, layer } = makeStore(Effect.void, Effect.asVoid(ended.await))
     return Effect.gen(function* () {
@@ -126,7 +126,7 @@ describe("dispose", () => {
     }).pipe(Effect.provide(layer))
   })
 
-  it.live("takes those who wait for a start along to the next instance", () => {
+  it.live("callers that wait for a start get the next instance if this one is disposed", () => {
     const started = Latch.makeUnsafe()
     const hangsOnce = Effect.suspend(() => (started.openUnsafe() ? Effect.never : Effect.void))
     const { diary, layer } = makeStore(hangsOnce)

@@ -16,7 +16,7 @@ function isAlive(pid: string) {
   }
 }
 
-it.live("gives exit code and outputs, and no input to wait for", () =>
+it.live("returns exit code and outputs, and closes the input", () =>
   Effect.gen(function* () {
     const apart = yield* sh("echo 输出; echo oops >&2; exit 3")
     assert.deepStrictEqual([apart.exitCode, apart.stdout.toString(), apart.stderr.toString()], [3, "输出\n", "oops\n"])
@@ -24,7 +24,7 @@ it.live("gives exit code and outputs, and no input to wait for", () =>
   })
 )
 
-it.live("keeps the first bytes and lets the command write on", () =>
+it.live("keeps the first bytes of a long output without blocking the command", () =>
   Effect.gen(function* () {
     const result = yield* sh("head -c 1000000 /dev/zero | tr '\\0' x; exit 4", { maxOutputBytes: 10 })
     assert.deepStrictEqual(
@@ -34,21 +34,21 @@ it.live("keeps the first bytes and lets the command write on", () =>
   })
 )
 
-it.live("does not wait for what a command leaves in the background, and ends it", () =>
+it.live("doesn't wait for background processes of a command, and ends them", () =>
   Effect.gen(function* () {
     const { stdout } = yield* sh("sleep 300 & echo $!").pipe(Effect.timeout("20 seconds"))
     assert.isFalse(isAlive(stdout.toString()))
   })
 )
 
-it.live("ends a command that takes too long, and names it", () =>
+it.live("stops a command at the timeout, and names it in the error", () =>
   Effect.gen(function* () {
     const error = yield* Effect.flip(sh("sleep 300", { timeout: 50 }))
     assert.strictEqual(error.message, "Command failed: /bin/sh -c 'sleep 300': Timed out")
   })
 )
 
-it.live("tells that a program is missing", () =>
+it.live("fails for a missing program", () =>
   Effect.gen(function* () {
     const { run } = yield* AppProcess
     const error = yield* Effect.flip(run(ChildProcess.make("no-such-program", ["a b"])))
@@ -56,7 +56,7 @@ it.live("tells that a program is missing", () =>
   }).pipe(Effect.provide(AppProcess.layer))
 )
 
-it.live("a program that ignores its end is gone with the server", () =>
+it.live("kills a program that ignores SIGTERM when the server exits", () =>
   Effect.sync(() => {
     const script = `
       import { Effect, Stream } from "effect"
@@ -70,13 +70,13 @@ it.live("a program that ignores its end is gone with the server", () =>
         yield* Effect.forkDetach(stopProcess(child), { startImmediately: true })
         process.exit()
       }).pipe(Effect.scoped, Effect.provide(AppProcess.layer), Effect.runPromise)`
-    // It returns when nobody holds the output any more.
+    // Returns once all processes have closed the output.
     const { error } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { timeout: 120_000 })
     assert.isUndefined(error)
   })
 )
 
-it.live("feeds a command, and streams the lines of one that then fails", () =>
+it.live("passes input to a command, and streams lines until a command fails", () =>
   Effect.gen(function* () {
     const { run, runStream } = yield* AppProcess
     const long = "论文\n".repeat(100_000)

@@ -3,13 +3,13 @@ import { finished } from "node:stream/promises"
 import { assert, it } from "vitest"
 import { lastWords } from "#server/runtime/process/last-words.ts"
 
-/** "'npx' 不是内部或外部命令", as cmd.exe writes it on a Chinese Windows. */
+/** "'npx' 不是内部或外部命令" in GBK, as cmd.exe prints it on Chinese Windows. */
 const gbk = "276e707827" + "20" + "b2bbcac7c4dab2bfbbf2cde2b2bfc3fcc1ee"
 
 it.each([
   [Buffer.from(gbk, "hex"), "'npx' 不是内部或外部命令"],
   [Buffer.from(`${"x".repeat(100)}模型服务器没有找到端口`), "服务器没有找到端口"]
-])("reads %o", async (bytes, expected) => {
+])("returns the last part of %o", async (bytes, expected) => {
   const output = Readable.from([bytes.subarray(0, 9), bytes.subarray(9)], { objectMode: false })
   const words = lastWords(output, 29)
   await finished(output)

@@ -7,7 +7,7 @@ import { killTreeOnWindows } from "#common/taskkill.ts"
 import { Process } from "#server/runtime/process/process.ts"
 import { descendants, disown, endTree, isAlive } from "#server/runtime/process/tree.ts"
 
-it("fails with the exit code and the error output, unless told not to", async () => {
+it("fails with the exit code and the error output, unless `nothrow` is set", async () => {
   const command = ["sh", "-c", "echo 糟糕 >&2; exit 2"]
   await expect(Process.run(command)).rejects.toThrow(`Command failed with code 2: ${command.join(" ")}\n糟糕`)
   assert.strictEqual((await Process.run(command, { nothrow: true })).code, 2)
@@ -32,7 +32,7 @@ it("ends grandchildren that ignore the signal", async () => {
   await vi.waitFor(() => assert.isEmpty(below.filter(isAlive)), 60_000)
 })
 
-it("doesn't count a disowned child, nor what that has started", async ({ onTestFinished }) => {
+it("ignores a disowned child and its descendants", async ({ onTestFinished }) => {
   const child = Process.spawn(["sh", "-c", "sleep 300 & echo; wait"], { stdout: "pipe", detached: true })
   onTestFinished(() => void process.kill(-child.pid!, "SIGKILL"))
   await once(child.stdout!, "data")
@@ -42,7 +42,7 @@ it("doesn't count a disowned child, nor what that has started", async ({ onTestF
   assert.isEmpty((await descendants(process.pid)).filter((pid) => family.includes(pid)))
 })
 
-it("has Windows end a whole tree, and tells when that refuses", async ({ onTestFinished }) => {
+it("ends a process tree with taskkill, and returns false if that fails", async ({ onTestFinished }) => {
   const folder = mkdtempSync(join(tmpdir(), "windows "))
   const script = `#!/bin/sh\n[ "$1 $3 $4" = "/pid /T /F" ] && kill -KILL "$2"`
   writeFileSync(join(folder, "taskkill"), script, { mode: 0o755 })

@@ -16,7 +16,7 @@ const node = (code: string, args: readonly string[] = [], env: Program["env"] = 
 })
 
 describe.runIf(process.platform === "linux")("a starter", () => {
-  it("hands on folder, arguments and environment exactly as Node does", async () => {
+  it("passes folder, arguments and environment exactly like Node", async () => {
     const texts = ["", "论 文", "'", "\\", "a\nb\r\n", "$(touch x) `id` $HOME ~ * !!", "-n", "é".repeat(20_000)]
     const env = {
       ...Object.fromEntries(texts.map((text, index) => [`V${index}`, text])),
@@ -33,13 +33,13 @@ describe.runIf(process.platform === "linux")("a starter", () => {
   it.each<[string, Program]>([
     ["a marker byte", node("", ["a\x01b"])],
     ["a variable of bash", node("", [], { UID: "7" })],
-    ["a name that is none to bash", node("", [], { "a;touch x": "7" })],
-    ["more than the system takes", node("", ["a".repeat(300_000)])],
-    ["a missing program", { ...node(""), command: "no-such-program" }],
+    ["a variable name that bash doesn't allow", node("", [], { "a;touch x": "7" })],
+    ["arguments that are too long", node("", ["a".repeat(300_000)])],
+    ["a missing command", { ...node(""), command: "no-such-program" }],
     ["a missing folder", { ...node(""), cwd: `${cwd}/none` }]
-  ])("leaves %s to the usual way", async (_, program) => assert.isUndefined(await start(program)))
+  ])("doesn't start a program with %s", async (_, program) => assert.isUndefined(await start(program)))
 
-  it("keeps the outputs and exit codes of many programs apart", async () => {
+  it("keeps the outputs and exit codes of many programs separate", async () => {
     const runs = Array.from({ length: 40 }, async (_, index) => {
       const program = {
         ...node(""),
@@ -55,26 +55,26 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     await Promise.all(runs)
   })
 
-  it("gives a program a group of its own, and doesn't take its pause for its end", async () => {
+  it("starts a program in its own process group, and doesn't mistake a pause for its end", async () => {
     const args = ["-c", "(sleep 0.2; kill -CONT -$$) & kill -STOP $$; exit 7"]
     assert.strictEqual(await (await start({ command: "sh", args, cwd, env: { PATH: "/usr/bin:/bin" } }))!.exited, 7)
   })
 
-  it("tells when it has been killed, and the next program gets another", async () => {
+  it("fails if its shell is killed, and starts the next program with another", async () => {
     await expect(start(node("process.kill(process.ppid, 'SIGKILL')")).then((child) => child!.exited)).rejects.toThrow(
       "killed"
     )
     assert.strictEqual(await (await start(node("process.exit(3)")))!.exited, 3)
   })
 
-  /** Starts two programs from a process of its own that has prepared their shells, and goes on until it is killed. */
+  /** Starts a process that prepares two shells, runs two programs with them and then waits until it is killed. */
   const another = async (environment: NodeJS.ProcessEnv) => {
     const code = `
       import { prepareStarters, start } from ${JSON.stringify(new URL("starter.ts", import.meta.url))}
       prepareStarters()
       const program = { command: "/bin/sh", args: ["-c", "exit 0"], cwd: "/", env: {} }
       const started = await Promise.all([start(program), start(program)])
-      console.log(JSON.stringify(await Promise.all(started.map((one) => one?.exited ?? "the usual way"))))
+      console.log(JSON.stringify(await Promise.all(started.map((one) => one?.exited ?? "not started"))))
       setInterval(() => {}, 1000)`
     const child = spawn(process.execPath, ["--input-type=module", "-e", code], {
       env: { ...process.env, ...environment }
@@ -83,7 +83,7 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     return { child, exits: JSON.parse(`${line}`) }
   }
 
-  it("leaves no shell behind when the server is killed", async () => {
+  it("ends all shells if the server is killed", async () => {
     const { child, exits } = await another({})
     const shells = await descendants(child.pid!)
     assert.deepStrictEqual([exits, shells.length], [[0, 0], 3])
@@ -91,13 +91,13 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     await expect.poll(() => shells.filter(isAlive), { timeout: 10_000 }).toEqual([])
   })
 
-  it("leaves all to the usual way where there is no bash", async () => {
+  it("starts no program without bash", async () => {
     const { child, exits } = await another({ PATH: "/none" })
     child.kill("SIGKILL")
-    assert.deepStrictEqual(exits, ["the usual way", "the usual way"])
+    assert.deepStrictEqual(exits, ["not started", "not started"])
   })
 
-  it("lasts when the shell that starts the others is killed", async () => {
+  it("recovers if the first shell is killed", async () => {
     const run = async (count: number) => {
       const programs = await Promise.all(Array.from({ length: count }, () => start(node("console.log(process.ppid)"))))
       return Promise.all(programs.map(async (program) => program && Number(await text(program.stdout))))

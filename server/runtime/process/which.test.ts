@@ -8,7 +8,7 @@ it.each<[string, readonly string[]]>([
   ["npx", [B`C:\Node\npx.exe`, B`C:\Node\npx.cmd`, B`D:\工具 箱\npx.exe`, B`D:\工具 箱\npx.cmd`]],
   ["node.EXE", [B`C:\Node\node.EXE`, B`D:\工具 箱\node.EXE`]],
   [B`E:\R\bin\R`, [B`E:\R\bin\R.exe`, B`E:\R\bin\R.cmd`]]
-])("looks on Windows for %s", (command, expected) => {
+])("tries the extensions of Windows for %s", (command, expected) => {
   const environment = { Path: B`C:\Node;relative;"D:\工具 箱"`, PATHEXT: ".EXE;.CMD;" }
   const found = candidates(command, environment, "win32")
   assert.deepStrictEqual(found.slice(0, expected.length), expected)

@@ -2,7 +2,7 @@ import { assert, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Scope } from "effect"
 import { afterBatch, batch, State } from "#server/runtime/registry/state.ts"
 
-/** A registry of texts that counts how often it was built. */
+/** A registry of texts that counts its builds. */
 function registry(finalize: (texts: string[]) => Effect.Effect<void> = () => Effect.void) {
   let builds = 0
   const state = State.create({
@@ -17,7 +17,7 @@ function registry(finalize: (texts: string[]) => Effect.Effect<void> = () => Eff
   return { ...state, builds: () => builds, adding: (text: string) => state.transform((texts) => void texts.push(text)) }
 }
 
-it.effect("is made anew, in the order of its transforms, when one comes or goes", () =>
+it.effect("is rebuilt in the order of its transforms when one is added or removed", () =>
   Effect.gen(function* () {
     const { get, adding, builds } = registry()
     const scope = yield* Scope.make()
@@ -32,7 +32,7 @@ it.effect("is made anew, in the order of its transforms, when one comes or goes"
   })
 )
 
-it.effect("is built once for a batch, and that before anybody is told", () =>
+it.effect("is rebuilt once per batch, before `afterBatch` runs", () =>
   Effect.gen(function* () {
     const [one, two] = [registry(), registry()]
     const heard: unknown[] = []
@@ -48,7 +48,7 @@ it.effect("is built once for a batch, and that before anybody is told", () =>
   })
 )
 
-it.effect("takes what was begun in a batch and outlives it for work outside", () =>
+it.effect("rebuilds at once for work that outlives its batch", () =>
   Effect.gen(function* () {
     const { get, adding } = registry()
     const go = yield* Deferred.make<void>()
@@ -59,7 +59,7 @@ it.effect("takes what was begun in a batch and outlives it for work outside", ()
   })
 )
 
-it.effect("keeps its value when it can't be built, and so do no others of the batch", () =>
+it.effect("keeps its value if a rebuild fails, while the others of the batch are rebuilt", () =>
   Effect.gen(function* () {
     const broken = registry((texts) => (texts.includes("bad") ? Effect.die("refused") : Effect.void))
     const other = registry()
@@ -74,7 +74,7 @@ it.effect("keeps its value when it can't be built, and so do no others of the ba
   })
 )
 
-it.effect("leaves out what fails, and tells only whoever has just registered it", () =>
+it.effect("omits a transform that fails, and reports the error only to its registration", () =>
   Effect.gen(function* () {
     const { get, adding, transform, reload } = registry()
     let isBroken = false
@@ -96,7 +96,7 @@ it.effect("leaves out what fails, and tells only whoever has just registered it"
   })
 )
 
-it.effect("says so when a transform waits for its own registry, also by way of another", () =>
+it.effect("fails for a transform that reloads its own registry, even through another one", () =>
   Effect.gen(function* () {
     const [one, two] = [registry(), registry()]
     const selfish = one.transform(() => one.reload())

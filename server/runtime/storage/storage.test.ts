@@ -11,7 +11,7 @@ import { folderWith } from "#test/tool.ts"
 const inFolder = (data: string) =>
   Effect.provide(Layer.provide(Storage.layerAt(data), [AppProcess.layer, FSUtil.layer]))
 
-it.live("loses no change of many at once, lists by prefix, and lets no key out of the store", () =>
+it.live("applies concurrent changes, lists keys by prefix and refuses keys outside the store", () =>
   Effect.gen(function* () {
     const storage = yield* Storage
     yield* storage.write(["session", "论文", "b", "c"], { count: 0 })
@@ -33,7 +33,7 @@ it.live("loses no change of many at once, lists by prefix, and lets no key out o
   }).pipe(inFolder(folderWith()))
 )
 
-it.live("brings the documents of the oldest layout along", () => {
+it.live("migrates documents of the oldest layout", () => {
   const root = folderWith()
   const commit = "git init -q && git -c user.name=a -c user.email=a@b commit -qm a --allow-empty && git rev-parse HEAD"
   const id = execSync(commit, { cwd: root, encoding: "utf8" }).trim()

@@ -5,7 +5,7 @@ import { withoutTypes } from "#server/runtime/typescript/types.ts"
 
 const options: Options = { ecmaVersion: "latest", sourceType: "module", locations: true }
 
-/** The meaning of some JavaScript, without places and empty statements. */
+/** The syntax tree of JavaScript code, without positions and empty statements. */
 const meaning = (code: string) =>
   JSON.stringify(parse(code, options), (key, value) =>
     ["start", "end", "loc"].includes(key)
@@ -27,7 +27,7 @@ it.each([
   "const f = () => { return <\n  T,\n>(a: T) => a }\nconst g = async <\n  T\n>(a: T): Promise<{\n  b: T\n}> => a",
   "class A { b = 1\n private ['c'] = 2\n public *d() {} }; [a < b > -c]",
   "const a = 1, b = 2; [a < b, a ? (b) : (d) => d, { as: 1 }.as]"
-])("understands as Node does: %s", (code) => {
+])("removes the same types as Node: %s", (code) => {
   const plain = withoutTypes(code, options)
   assert.strictEqual(meaning(plain), meaning(stripTypeScriptTypes(code)))
   assert.lengthOf(plain, code.length)

@@ -92,7 +92,7 @@ const wordsWithinLines = function* (file: TextLines, lines: readonly string[], w
   }
 }
 
-/** Matches a quotation that has escapes too many, such as "\\n" for a line break, or lacks those of the file. */
+/** Matches a quotation with needless escapes, such as "\\n" for a line break, or without those that the file has. */
 export const EscapeNormalizedReplacer: Replacer = function* (file, edit) {
   // The new text is not unescaped: "\times" doesn't contain a tab.
   const plain = { ...edit, old: unescape(edit.old) }

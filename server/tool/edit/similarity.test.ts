@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { isSimilar, levenshtein } from "#server/tool/edit/similarity.ts"
 
-it("counts the changes from one text to another, as far as they matter", () => {
+it("computes the edit distance, exactly up to the limit", () => {
   const cases = [
     ["kitten", "sitting", 3],
     ["", "三十", 2],
@@ -15,7 +15,7 @@ it("counts the changes from one text to another, as far as they matter", () => {
   }
 })
 
-it("takes a long paragraph for the same after a few changes, and a line without end only when it is the same", () => {
+it("finds a long paragraph similar after a few changes, and gives up on extremely long lines", () => {
   const paragraph = "我们测量了三十个样本的温度。".repeat(200)
   assert.isTrue(isSimilar(paragraph, `首先，${paragraph.slice(0, -5)}湿度。`))
   assert.isFalse(isSimilar(paragraph, "完全不同的一段文字，没有共同之处。".repeat(160)))

@@ -4,7 +4,7 @@ import { fileDiff } from "#server/tool/file/diff.ts"
 const long = "文".repeat(500_000)
 const near = "文".repeat(200)
 
-it("shows of a paper in one line what changed, and of its neighbours a little", () => {
+it("cuts a very long line to the changed part and its surroundings", () => {
   const { patch, ...rest } = fileDiff("a", `${long}\n${long}旧${long}\n`, `${long}\n${long}新${long}\n`)
   assert.strictEqual(
     patch,
@@ -13,7 +13,7 @@ it("shows of a paper in one line what changed, and of its neighbours a little", 
   assert.deepEqual(rest, { file: "a", additions: 1, deletions: 1 })
 })
 
-it("shows all of a long line that goes", () => {
+it("shows a removed long line completely", () => {
   for (const after of ["a\n", "a\nb\n"])
     assert.isTrue(fileDiff("a", `a\n${long}\n`, after).patch.includes(`-${long}\n`))
 })

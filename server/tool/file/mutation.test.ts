@@ -28,7 +28,7 @@ import { callTool, folderWith, nothingKnown } from "#test/tool.ts"
 
 type Asked = Parameters<ToolContext["ask"]>[0]
 
-/** A project folder, and the tools at work in it. */
+/** Creates a project folder, and functions that call the tools in it. */
 function project(
   files: Readonly<Record<string, string | Uint8Array>>,
   own: {
@@ -87,7 +87,7 @@ const messageOf = <A>(call: Effect.Effect<A, unknown>) =>
     return String(Exit.isFailure(exit) && exit.cause.reasons.map((reason) => "defect" in reason && reason.defect))
   })
 
-it.live("writes to the home directory what is meant for it, and not into a folder called ~", () =>
+it.live("resolves ~ to the home directory, and creates no folder with this name", () =>
   Effect.gen(function* () {
     const { call, path } = project({})
     const { asks } = yield* call("write", { filePath: "~/草稿/一.md", content: "一\n" })
@@ -103,7 +103,7 @@ it.live.each([
   ["write", { filePath: "报告.docx", content: "# 报告\n" }],
   ["write", { filePath: "报告.PDF", content: "# 报告\n" }],
   ["patch", patchOf("*** Update File: 报告.md", "*** Move to: 报告.docx")]
-] as const)("makes no document that Word could not open: %s %j", ([name, args]) =>
+] as const)("refuses to write text to a file of an Office type: %s %j", ([name, args]) =>
   Effect.gen(function* () {
     const { call, path } = project({ "报告.md": "# 报告\n" })
     assert.match(yield* messageOf(call(name, args)), /No program could open .*报告\.\w+: /)
@@ -115,9 +115,9 @@ describe("a changed file", () => {
   const gb18030 = Buffer.from([0xd2, 0xbb, 0x0a, 0xb6, 0xfe, 0x0a, 0xc8, 0xfd, 0x0a]) // 一二三, a line each
   const formats: Readonly<Record<string, readonly [before: string | Uint8Array, after: string | Uint8Array]>> = {
     "a byte-order mark": ["\uFEFF一\n二\n", "\uFEFF一\n贰\n"],
-    "line endings of Windows": ["一\r\n二\r\n", "一\r\n贰\r\n"],
+    "Windows line endings": ["一\r\n二\r\n", "一\r\n贰\r\n"],
     "mixed line endings": ["一\r\n二\n三\r\n", "一\r\n贰\n三\r\n"],
-    "the encoding of older Chinese programs": [
+    "the encoding GB18030": [
       gb18030,
       Buffer.concat([gb18030.subarray(0, 3), Buffer.from([0xb7, 0xa1]), gb18030.subarray(5)])
     ]
@@ -138,7 +138,7 @@ describe("a changed file", () => {
     ["a\r\nb\nc\r\nd", "a\r\nb\nc", "A\nB\nC\nx", "A\r\nB\nC\r\nx\r\nd"],
     ["a\nb\r\nc", "a\nb\nc", "x\na\nb\nc\ny", "x\na\nb\r\nc\r\ny"],
     ["a\r\nb\nc\r\n", "b\n", "", "a\r\nc\r\n"]
-  ])("leaves each line of %j the end that it had", ([before, oldString, newString, after]) =>
+  ])("keeps the line endings of untouched lines in %j", ([before, oldString, newString, after]) =>
     Effect.gen(function* () {
       const { call, read } = project({ "a.txt": before! })
       yield* call("edit", { filePath: "a.txt", oldString, newString })
@@ -146,7 +146,7 @@ describe("a changed file", () => {
     })
   )
 
-  it.live("keeps its format when it is written anew", () =>
+  it.live("keeps its byte-order mark and line endings when it is overwritten", () =>
     Effect.gen(function* () {
       const { call, read } = project({ "a.txt": "\uFEFF一\r\n二\r\n" })
       const { metadata } = yield* call("write", { filePath: "a.txt", content: "三\n四\n" })
@@ -155,7 +155,7 @@ describe("a changed file", () => {
     })
   )
 
-  it.live("may be quoted with the line endings that it has", () =>
+  it.live("is found by a quotation with Windows line endings", () =>
     Effect.gen(function* () {
       const { call, read } = project({ "a.txt": "甲，一\r\n二，乙\r\n" })
       const { metadata } = yield* call("edit", { filePath: "a.txt", oldString: "一\r\n二", newString: "一\r\n贰" })
@@ -164,7 +164,7 @@ describe("a changed file", () => {
     })
   )
 
-  it.live("comes back with its errors, and with those of five other files", () =>
+  it.live("is reported with its own errors and those of five other files", () =>
     Effect.gen(function* () {
       const found = (severity: number) => ({ range: { start: { line: 0, character: 4 } }, severity, message: "no" })
       const others = Object.fromEntries([..."123456"].map((name) => [name, [found(1)]]))
@@ -186,7 +186,7 @@ describe("a changed file", () => {
     })
   )
 
-  it.live("keeps its mark when a formatter drops it", () =>
+  it.live("keeps its byte-order mark when a formatter removes it", () =>
     Effect.gen(function* () {
       const format = (path: string) => (writeFileSync(path, "formatted\n"), true)
       const { call, read } = project({ "a.txt": "\uFEFFa\n" }, { format })
@@ -197,7 +197,7 @@ describe("a changed file", () => {
   )
 })
 
-it.live("asks with the change before anything is written", () =>
+it.live("shows the diff in the permission request, and writes nothing if it is refused", () =>
   Effect.gen(function* () {
     const { call, path, read, events } = project({ "a.txt": "    one\n    two\n" })
     const asked: Asked[] = []
@@ -217,7 +217,7 @@ it.live("asks with the change before anything is written", () =>
 )
 
 describe("a file that changes while the user is asked", () => {
-  /** What the user types before she answers, and what is there in the end. */
+  /** `typed` is what the user writes to the file before answering, `after` the content after the call. */
   const cases = [
     { tool: "edit", typed: "new\none\ntwo\n", after: "new\none\n2\n" },
     { tool: "edit", typed: "one\n two \n", after: "one\n 2 \n" },
@@ -243,7 +243,7 @@ describe("a file that changes while the user is asked", () => {
     )
   }
 
-  it.live("does not lose the words that an edit would only resemble", () =>
+  it.live("keeps words that are only similar to the quoted ones", () =>
     Effect.gen(function* () {
       const { call, path, read } = project({ "a.txt": "A\nthe first result\nB\n" })
       const type = () => Effect.sync(() => writeFileSync(path("a.txt"), "A\nthe best result\nB\n"))
@@ -254,7 +254,7 @@ describe("a file that changes while the user is asked", () => {
   )
 })
 
-it.live.each(["", "chapters"])("nothing is written where a folder was before the user moved it: %j", (folder) =>
+it.live.each(["", "chapters"])("writes nothing if the folder is moved while the user is asked: %j", (folder) =>
   Effect.gen(function* () {
     const { call, path } = project({ "chapters/a.txt": "a\n" })
     const move = () =>
@@ -268,7 +268,7 @@ it.live.each(["", "chapters"])("nothing is written where a folder was before the
   })
 )
 
-it.live("what git and this server do later is asked for apart, by whatever name it is written", () =>
+it.live("needs a separate permission for git hooks and settings of the server, also through links", () =>
   Effect.gen(function* () {
     const { call, path } = project({ ".git/config": "" })
     symlinkSync(".git", path("figures"))
@@ -286,7 +286,7 @@ it.live("what git and this server do later is asked for apart, by whatever name 
   })
 )
 
-it.live("makes all of several edits to one file, whatever name it goes by", () =>
+it.live("applies all of several concurrent edits to one file, also through a link", () =>
   Effect.gen(function* () {
     const lines = Array.from({ length: 20 }, (_, index) => `line ${index}.`)
     const { call, path, read } = project({ "a.txt": lines.join("\n") })
@@ -301,7 +301,7 @@ it.live("makes all of several edits to one file, whatever name it goes by", () =
         )
       )
     )
-    // None of those that wait for an answer holds the file.
+    // Edits that wait for permission don't lock the file.
     yield* call("edit", { filePath: "a.txt", oldString: "line 0.", newString: "Line 0.\nline 0." })
     yield* Deferred.succeed(answered, undefined)
     yield* Effect.forEach(edits, Fiber.join)
@@ -326,7 +326,7 @@ describe("a patch over several files", () => {
     "+d"
   )
 
-  it.live("is applied as a whole", () =>
+  it.live("changes, deletes, moves and adds files", () =>
     Effect.gen(function* () {
       const { call, path, read, events } = project(files)
       chmodSync(path("c.txt"), 0o750)
@@ -381,10 +381,10 @@ describe("a patch over several files", () => {
   )
 
   const refusals: Readonly<Record<string, readonly [patch: ReturnType<typeof patchOf>, message: RegExp]>> = {
-    "a file to add is there": [patchOf("*** Add File: a.txt", "+x"), /exists already/],
+    "a file to add exists": [patchOf("*** Add File: a.txt", "+x"), /exists already/],
     "a file to delete is missing": [patchOf("*** Delete File: x.txt"), /no such file/],
-    "a move would bury a file": [patchOf("*** Update File: a.txt", "*** Move to: b.txt"), /exists already/],
-    "there is nothing in it": [patchOf(), /names no file/]
+    "the target of a move exists": [patchOf("*** Update File: a.txt", "*** Move to: b.txt"), /exists already/],
+    "it is empty": [patchOf(), /names no file/]
   }
   for (const [name, [patchText, message]] of Object.entries(refusals)) {
     it.live(`is refused when ${name}`, () =>
@@ -406,7 +406,7 @@ describe("a patch over several files", () => {
     })
   )
 
-  it.live("shows the text of a file whose place another one takes", () =>
+  it.live("shows the deleted text of a file that is replaced by a moved one", () =>
     Effect.gen(function* () {
       const { call, read } = project(files)
       const { asks } = yield* call(
@@ -418,7 +418,7 @@ describe("a patch over several files", () => {
     })
   )
 
-  it.live("moves and deletes files that are no texts, and changes none", () =>
+  it.live("can move and delete binary files, but not edit them", () =>
     Effect.gen(function* () {
       const pdf = Buffer.from("%PDF-1.7\n\0\xFF\xFE\r\n", "latin1")
       const { call, path } = project({ "a.pdf": pdf, "b.pdf": pdf })
@@ -434,7 +434,7 @@ describe("a patch over several files", () => {
     })
   )
 
-  it.live("may name a file twice", () =>
+  it.live("can contain several changes to one file", () =>
     Effect.gen(function* () {
       const { call, read } = project(files)
       const { metadata } = yield* call(
@@ -451,7 +451,7 @@ describe("a patch over several files", () => {
   )
 })
 
-it.live("asks for the folder of a file outside of the project, and reads nothing before", () =>
+it.live("asks for the folder of a file outside the project before it reads anything there", () =>
   Effect.gen(function* () {
     const { call } = project({})
     const outside = folderWith()

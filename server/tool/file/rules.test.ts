@@ -14,11 +14,11 @@ it.each([
   [{ "*": "deny", "/drafts/paper/*": "allow" }, "a.tex", "allow"],
   [{ "*": "deny", "章/*": "allow" }, "章/a.tex", "allow"],
   [{ "*": "allow", "*draft*": "deny" }, "a.tex", "allow"]
-] as const)("%j says of %s: %s", (edit, name, action) => {
+] as const)("with the rules %j, editing %s is: %s", (edit, name, action) => {
   assert.strictEqual(evaluateFile("edit", name, "/drafts/paper", fromConfig({ edit })).action, action)
 })
 
-it.live("no answer of a tool depends on what a forbidden file holds, or on whether it is there", () =>
+it.live("tools answer the same whatever a denied file contains, and whether or not it exists", () =>
   Effect.gen(function* () {
     const project = folderWith({
       "secret/key-2026.txt": "token abc\n".repeat(200),
@@ -62,7 +62,7 @@ it.live("no answer of a tool depends on what a forbidden file holds, or on wheth
   })
 )
 
-it.live("no patch gives a file that may not be read another name", () =>
+it.live("a patch can't rename a file that must not be read", () =>
   Effect.gen(function* () {
     const project = folderWith({ "secret/key.txt": "token abc\n" })
     const model = yield* startModel

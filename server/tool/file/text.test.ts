@@ -10,17 +10,17 @@ const paper = gb(0xc2, 0xdb, 0xce, 0xc4, 0x0d, 0x0a)
 describe("a text file", () => {
   it.effect.each<[string, Uint8Array, string, Partial<TextFormat>]>([
     ["UTF-8", Buffer.from("论文 é\n"), "论文 é\n", {}],
-    ["UTF-8 with a mark", Buffer.from("\uFEFF论文\r\n结论\r\n"), "论文\n结论\n", { bom: true, lineEnding: "\r\n" }],
-    ["UTF-16", Buffer.from("\uFEFF论文\n", "utf16le"), "论文\n", { encoding: "utf-16le", bom: true }],
     [
-      "UTF-16, high byte first",
-      Buffer.from("\uFEFFa\n", "utf16le").swap16(),
-      "a\n",
-      { encoding: "utf-16be", bom: true }
+      "UTF-8 with a byte-order mark",
+      Buffer.from("\uFEFF论文\r\n结论\r\n"),
+      "论文\n结论\n",
+      { bom: true, lineEnding: "\r\n" }
     ],
+    ["UTF-16", Buffer.from("\uFEFF论文\n", "utf16le"), "论文\n", { encoding: "utf-16le", bom: true }],
+    ["big-endian UTF-16", Buffer.from("\uFEFFa\n", "utf16le").swap16(), "a\n", { encoding: "utf-16be", bom: true }],
     ["GBK", paper, "论文\n", { encoding: "gb18030", lineEnding: "\r\n" }],
     [
-      "GBK far behind English",
+      "GBK after a long English beginning",
       Buffer.concat([Buffer.alloc(200_000, "a"), paper]),
       `${"a".repeat(200_000)}论文\n`,
       { encoding: "gb18030", lineEnding: "\r\n" }
@@ -31,11 +31,11 @@ describe("a text file", () => {
       "第三章的結論：許功蓋十卅\n",
       { encoding: "big5" }
     ],
-    ["an accent of the West", Buffer.from("caf\xe9 \x93x\x94\n", "latin1"), "café “x”\n", { encoding: "windows-1252" }],
-    ["mixed line ends", Buffer.from("a\r\nb\nc"), "a\r\nb\nc", {}],
-    ["a stray carriage return", Buffer.from("a\r\r\nb\r\n"), "a\r\r\nb\r\n", {}],
-    ["nothing", Buffer.from(""), "", {}]
-  ])("in %s is read and written back byte for byte", ([, bytes, text, format]) =>
+    ["Windows-1252", Buffer.from("caf\xe9 \x93x\x94\n", "latin1"), "café “x”\n", { encoding: "windows-1252" }],
+    ["UTF-8 with mixed line endings", Buffer.from("a\r\nb\nc"), "a\r\nb\nc", {}],
+    ["UTF-8 with a stray carriage return", Buffer.from("a\r\r\nb\r\n"), "a\r\r\nb\r\n", {}],
+    ["an empty file", Buffer.from(""), "", {}]
+  ])("is read and written back without a change: %s", ([, bytes, text, format]) =>
     Effect.gen(function* () {
       const file = yield* decode(bytes)
       assert.strictEqual(file.text, text)
@@ -44,7 +44,7 @@ describe("a text file", () => {
     })
   )
 
-  it.effect("takes new text in its own encoding and with its own line ends", () =>
+  it.effect("encodes new text with the encoding and line endings of the file", () =>
     Effect.gen(function* () {
       const { format } = yield* decode(paper)
       const bytes = yield* encode("论文𠮷€\r\n镕\n", format)
@@ -52,7 +52,7 @@ describe("a text file", () => {
     })
   )
 
-  it.effect("in an encoding that nobody knows takes no new characters but plain ones", () =>
+  it.effect("accepts only new ASCII characters if the encoding is uncertain", () =>
     Effect.gen(function* () {
       const japanese = Buffer.from("985f95b682cc95fb964082c68c8b89ca0a", "hex")
       const { text, format } = yield* decode(japanese)
@@ -62,7 +62,7 @@ describe("a text file", () => {
     })
   )
 
-  it.effect("is left alone when writing it would damage it", () =>
+  it.effect("is refused if decoding or encoding would damage it", () =>
     Effect.gen(function* () {
       const damaged = Buffer.concat([Buffer.from("很长的一篇论文"), gb(0xff), Buffer.from("结论")])
       assert.include((yield* Effect.flip(decode(damaged))).message, "utf-8")
@@ -74,7 +74,7 @@ describe("a text file", () => {
   )
 })
 
-it("GB18030 has every character but 19 that nobody defined", () => {
+it("encodes every Unicode character in GB18030, except for 19 undefined ones", () => {
   const units = Array.from({ length: 0x10000 }, (_, unit) => unit).filter((unit) => unit < 0xd800 || unit > 0xdfff)
   const read = new TextDecoder("gb18030").decode(encodeGb18030(String.fromCharCode(...units)))
   const lost = units.filter((unit, index) => read.charCodeAt(index) !== unit)

@@ -48,6 +48,6 @@ it.each([
   ["a_l_get", "a:l_get", "*", "a_l_get"],
   ["u1f_get", "知网_get", "*", "知网_get"],
   ["u1f_get", "知网_get", "u1f_*", "u1f_get"]
-])("judges %s, written %s, under a rule for %s as %s", (key, writtenKey, permission, judged) =>
+])("the tool %s, originally %s, is judged by a rule for %s as %s", (key, writtenKey, permission, judged) =>
   expect(judgedName(key, writtenKey, [{ permission, pattern: "*", action: "ask" }])).toBe(judged)
 )

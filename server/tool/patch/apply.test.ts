@@ -12,27 +12,33 @@ const outcomeOf = <A>(result: Result.Result<A, Error>) =>
 describe("a patch", () => {
   const add = (path: string, contents: string) => ({ type: "add", path, contents })
   const cases: Readonly<Record<string, readonly [patch: string, outcome: unknown]>> = {
-    "holds sections": [
+    "consists of sections": [
       wrap("*** Add File: a b.md", "+one", "+二", "", "*** Delete File:c.md"),
       [add("a b.md", "one\n二"), { type: "delete", path: "c.md" }]
     ],
-    "ends a new file with a line feed when told so": [wrap("*** Add File: a", "+one", "+"), [add("a", "one\n")]],
-    "may come wrapped, with line endings of Windows": [
+    "can end a new file with a line feed": [wrap("*** Add File: a", "+one", "+"), [add("a", "one\n")]],
+    "may be wrapped in a heredoc and have Windows line endings": [
       `apply_patch <<'EOF'\n${wrap("*** Add File: a", "+one")}\nEOF\n`.replaceAll("\n", "\r\n"),
       [add("a", "one")]
     ],
-    "may hold remarks where no text can stand": [
+    "may contain remarks between the sections": [
       wrap("First the old one:", "*** Delete File: a", "That is all."),
       [{ type: "delete", path: "a" }]
     ],
-    "needs its end": ["*** Begin Patch\n*** Delete File: a", "Invalid patch format: missing Begin/End markers"],
-    "needs something to do": [wrap("*** Update File: a"), "Invalid update hunk for a: expected at least one @@ chunk"]
+    "is refused without an end marker": [
+      "*** Begin Patch\n*** Delete File: a",
+      "Invalid patch format: missing Begin/End markers"
+    ],
+    "is refused if an update is empty": [
+      wrap("*** Update File: a"),
+      "Invalid update hunk for a: expected at least one @@ chunk"
+    ]
   }
   for (const [name, [patch, outcome]] of Object.entries(cases)) {
     it(name, () => assert.deepEqual(outcomeOf(Result.map(parsePatch(patch), ({ hunks }) => hunks)), outcome))
   }
 
-  it("skips the lines that fit nowhere, and names them", () => {
+  it("skips lines that it can't interpret, and returns them", () => {
     const patch = wrap(
       "*** Delete File: a\n+one",
       "*** Add File: b\n+one\ntwo\n+three",
@@ -72,7 +78,7 @@ describe("a patch", () => {
     [["bash", "-lc", `cd x && apply_patch <<'EOF'\n${patch}\nEOF\n`], "Body"],
     [["bash", "-lc", `apply_patch <<EOF\n${patch}\nEOF\n`], "NotApplyPatch"],
     [["cat", patch], "NotApplyPatch"]
-  ])("may come as the command %j", (words, type) => assert.strictEqual(maybeParseApplyPatch(words).type, type))
+  ])("is recognised in the command %j", (words, type) => assert.strictEqual(maybeParseApplyPatch(words).type, type))
 })
 
 describe("an update", () => {
@@ -82,25 +88,33 @@ describe("an update", () => {
       ["@@", "-a", "+A", "@@", " d", "-e", "+E", "+F"],
       "A\nb\nc\nd\nE\nF\n"
     ],
-    "begins after its context": ["## 一\nx\n## 二\nx\n", ["@@ ## 二", "-x", "+y"], "## 一\nx\n## 二\ny\n"],
-    "narrows its place by two contexts": ["a\nb\nx\nb\nx\n", ["@@ b", "@@ b", "-x", "+y"], "a\nb\nx\nb\ny\n"],
-    "may lack its first @@": ["a\nb\n", ["-a", "+A"], "A\nb\n"],
-    "appends what has no place": ["a\nb", ["@@ a", "+c"], "a\nb\nc\n"],
-    "appends before an empty line at the end": ["a\n\n", ["@@", "+b"], "a\nb\n\n"],
-    "prefers the end when told so": ["x\na\nx\n", ["@@", "-x", "+y", "*** End of File"], "x\na\ny\n"],
-    "takes an unmarked empty line as kept": ["a\n\nb\n", ["@@", " a", "", "-b", "+c"], "a\n\nc\n"],
-    "ends before an empty line that the file lacks": ["a\nb\n", ["@@", " a", "-b", "+c", " "], "a\nc\n"],
+    "searches after its context line": ["## 一\nx\n## 二\nx\n", ["@@ ## 二", "-x", "+y"], "## 一\nx\n## 二\ny\n"],
+    "searches after two context lines": ["a\nb\nx\nb\nx\n", ["@@ b", "@@ b", "-x", "+y"], "a\nb\nx\nb\ny\n"],
+    "may lack the first @@": ["a\nb\n", ["-a", "+A"], "A\nb\n"],
+    "appends a chunk that only adds lines": ["a\nb", ["@@ a", "+c"], "a\nb\nc\n"],
+    "appends before an empty last line": ["a\n\n", ["@@", "+b"], "a\nb\n\n"],
+    "searches at the end of the file first if it is marked so": [
+      "x\na\nx\n",
+      ["@@", "-x", "+y", "*** End of File"],
+      "x\na\ny\n"
+    ],
+    "treats an empty line without a mark as context": ["a\n\nb\n", ["@@", " a", "", "-b", "+c"], "a\n\nc\n"],
+    "ignores an empty last line that the file doesn't have": ["a\nb\n", ["@@", " a", "-b", "+c", " "], "a\nc\n"],
     "keeps the file's own white space and quotes": [
       "\t他说：“好。” \nold\n",
       ["@@", ' 他说:"好。"', "-old", "+new"],
       "\t他说：“好。” \nnew\n"
     ],
-    "prefers an exact place to a nearer one": ["  x\nx\n", ["@@", "-x", "+y"], "  x\ny\n"],
+    "prefers an exact match to a nearer loose one": ["  x\nx\n", ["@@", "-x", "+y"], "  x\ny\n"],
     "keeps empty lines at the end": ["a\n\n\n", ["@@", "-a", "+b"], "b\n\n\n"],
-    "may empty a file": ["a\n", ["@@", "-a"], ""],
-    "needs its context": ["a\n", ["@@ b", "-a"], "Failed to find context 'b' in f"],
-    "needs its lines": ["a\nb\n", ["@@", " a", "-c"], "Failed to find expected lines in f:\na\nc"],
-    "needs its lines in order": ["a\nb\n", ["@@", "-b", "@@", "-a"], "Failed to find expected lines in f:\na"]
+    "can remove all lines": ["a\n", ["@@", "-a"], ""],
+    "fails if its context is not found": ["a\n", ["@@ b", "-a"], "Failed to find context 'b' in f"],
+    "fails if its lines are not found": ["a\nb\n", ["@@", " a", "-c"], "Failed to find expected lines in f:\na\nc"],
+    "fails if its chunks are not in order": [
+      "a\nb\n",
+      ["@@", "-b", "@@", "-a"],
+      "Failed to find expected lines in f:\na"
+    ]
   }
   for (const [name, [file, chunks, after]] of Object.entries(cases)) {
     it(name, () => {
@@ -112,7 +126,7 @@ describe("an update", () => {
   }
 })
 
-it("the simple diff compares lines by their positions", () => {
+it("generateUnifiedDiff compares lines at the same positions", () => {
   assert.strictEqual(generateUnifiedDiff("a\nb", "a\nb"), "")
   assert.strictEqual(generateUnifiedDiff("a\nb", "a\nx\nb"), "@@ -1 +1 @@\n a\n-b\n+x\n+b\n")
 })

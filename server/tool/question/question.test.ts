@@ -13,7 +13,7 @@ const services = Question.layer.pipe(
   Layer.provide(Database.at(":memory:"))
 )
 
-it.effect("a question ends with the user's answers, with her no, or with the tool that asked", () =>
+it.effect("a question ends when the user answers or dismisses it, or when the asking tool is interrupted", () =>
   Effect.gen(function* () {
     const { ask, reply, reject, list } = yield* Question
     const heard: string[] = []

@@ -25,19 +25,23 @@ describe("lines", () => {
   }
 
   it.each<[string, Parameters<typeof window>, Omit<ReturnType<typeof window>, "shortened">]>([
-    ["a last line feed adds none", ["foo\n"], { raw: ["foo"], count: 1, cut: false, more: false }],
-    ["the last may lack its end", ["a\r\n\nb"], { raw: ["a", "", "b"], count: 3, cut: false, more: false }],
-    ["some in the middle", ["1\n2\n3\n4\n5\n", 2, 2], { raw: ["2", "3"], count: 5, cut: false, more: true }],
-    ["the last ones", ["1\n2\n3\n", 2, 2], { raw: ["2", "3"], count: 3, cut: false, more: false }],
-    ["none behind the end", ["1\n2\n", 5], { raw: [], count: 2, cut: false, more: false }],
+    ["a line feed at the end adds no line", ["foo\n"], { raw: ["foo"], count: 1, cut: false, more: false }],
+    ["the last line may lack a line feed", ["a\r\n\nb"], { raw: ["a", "", "b"], count: 3, cut: false, more: false }],
     [
-      "a character that is cut off",
+      "a range in the middle is returned",
+      ["1\n2\n3\n4\n5\n", 2, 2],
+      { raw: ["2", "3"], count: 5, cut: false, more: true }
+    ],
+    ["a range at the end is returned", ["1\n2\n3\n", 2, 2], { raw: ["2", "3"], count: 3, cut: false, more: false }],
+    ["an offset beyond the end returns no lines", ["1\n2\n", 5], { raw: [], count: 2, cut: false, more: false }],
+    [
+      "an incomplete character is replaced",
       [Buffer.from("论文论\n文").subarray(0, -1)],
       { raw: ["论文论", "\uFFFD"], count: 2, cut: false, more: false }
     ],
-    ["none at all", [""], { raw: [], count: 0, cut: false, more: false }],
+    ["an empty file has no lines", [""], { raw: [], count: 0, cut: false, more: false }],
     [
-      "characters that come in pieces",
+      "characters may be split between chunks",
       ["论文\n结论\n", 1, 9, 2],
       { raw: ["论文", "结论"], count: 2, cut: false, more: false }
     ]
@@ -45,12 +49,12 @@ describe("lines", () => {
     assert.deepStrictEqual(window(...input), { ...expected, shortened: false })
   })
 
-  it("end with the last one that fits into 50 KB", () => {
+  it("stop at the last line that fits into 50 KB", () => {
     const { raw, ...rest } = window(`${"x".repeat(100)}\n`.repeat(3000))
     assert.deepStrictEqual([raw.length, rest], [506, { count: 507, cut: true, more: true, shortened: false }])
   })
 
-  it("are cut when they are long, between characters", () => {
+  it("are truncated between characters if they are too long", () => {
     const [long, pair, short] = window(`${"论".repeat(1_000_000)}\n${"x".repeat(1999)}𠮷\n${"论".repeat(2000)}`).raw
     assert.strictEqual(long, `${"论".repeat(MAX_LINE_LENGTH)}... (line truncated to 2000 chars)`)
     assert.strictEqual(pair, `${"x".repeat(1999)}... (line truncated to 2000 chars)`)
@@ -62,7 +66,7 @@ it.live.each([
   { encoding: "gb18030", bom: false },
   { encoding: "utf-16le", bom: true },
   { encoding: "utf-8", bom: true }
-] as const)("a paper in $encoding is read as its author wrote it", (format) =>
+] as const)("decodes a file in $encoding", (format) =>
   Effect.gen(function* () {
     const text = `${"\\usepackage{ctex}\n".repeat(9000)}论文\n结论\n`
     const directory = folderWith({ "论文.tex": yield* encode(text, { ...newFile, ...format, lineEnding: "\r\n" }) })
@@ -81,7 +85,7 @@ it.live.each([
   })
 )
 
-it.live("says where to go on, and what was wrong with a place", () =>
+it.live("tells the model the next offset, and reports an offset beyond the end", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "a.txt": "1\n2\n3\n", empty: "" })
     const { output } = yield* read(directory, { filePath: "a.txt", limit: 2 })
@@ -94,13 +98,13 @@ it.live("says where to go on, and what was wrong with a place", () =>
 it.live.each([
   [2000, false],
   [2001, true]
-] as const)("a line of %i characters is previewed as the file only if it is whole", ([length, truncated]) =>
+] as const)("the preview of a line with %i characters is marked as truncated only if it is", ([length, truncated]) =>
   Effect.map(read(folderWith({ "a.md": "论".repeat(length) }), { filePath: "a.md" }), ({ metadata }) =>
     assert.include(metadata["display"], { truncated })
   )
 )
 
-it.live("pictures are attached as what they are; other files without text are not read", () =>
+it.live("attaches images and PDFs by their content, and refuses other binary files", () =>
   Effect.gen(function* () {
     const png = Buffer.from("89504e470d0a1a0a0000", "hex")
     const directory = folderWith({
@@ -125,7 +129,7 @@ it.live("pictures are attached as what they are; other files without text are no
   })
 )
 
-it.live("a folder gives its names, and a missing file those that are like it", () =>
+it.live("lists a folder, and suggests similar names for a missing file", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "README.md": "", "readme-old.md": "", "论文/a.tex": "" })
     symlinkSync(join(directory, "论文"), join(directory, "link"))
@@ -142,7 +146,7 @@ it.live("a folder gives its names, and a missing file those that are like it", (
   })
 )
 
-it.live("a file outside of the project is asked for, unless the user gave it", () =>
+it.live("asks before it reads outside the project, unless the user attached the file", () =>
   Effect.gen(function* () {
     const filePath = join(folderWith({ "a.txt": "a" }), "a.txt")
     const permissions = (context: Partial<ToolContext>) =>
@@ -152,7 +156,7 @@ it.live("a file outside of the project is asked for, unless the user gave it", (
   })
 )
 
-it.live("the instructions of its folder come with a file", () =>
+it.live("adds the instructions of the file's folder", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "a.txt": "a" })
     const instructions = [{ path: "/x/AGENTS.md", content: "Write British English." }]
@@ -162,7 +166,7 @@ it.live("the instructions of its folder come with a file", () =>
   })
 )
 
-it.live("keeps a picture that breaks off from the model, whose provider would refuse every later turn", () =>
+it.live("doesn't send a truncated image to the model, whose provider would reject every later request", () =>
   Effect.gen(function* () {
     const project = folderWith({ "图.png": Buffer.from("\x89PNG\r\n\x1A\n\0\0", "latin1") })
     const model = yield* startModel

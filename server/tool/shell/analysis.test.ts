@@ -14,7 +14,7 @@ const instance = { directory, worktree: directory } as Instance
 
 const scan = (line: string, shell = "bash", cwd = directory) => collect(line, { cwd, instance, shell })
 
-describe("commands as rules see them", () => {
+describe("finds the permission patterns of commands", () => {
   it.each<[string, readonly string[], readonly string[]]>([
     ["git status --short", ["git status --short"], ["git status *"]],
     ["npm run build && npm test", ["npm run build", "npm test"], ["npm run build *", "npm test *"]],
@@ -27,7 +27,7 @@ describe("commands as rules see them", () => {
     ["./cd x; PATH=. cd y", ["./cd x", "PATH=. cd y", "cd y"], ["./cd *", "PATH=. cd *", "cd *"]],
     ["ls x > /dev/null 2>&1 && { ls; } 2>&-", ["ls x", "ls"], ["ls *"]],
 
-    // Of a program that runs what it is given, "always" allows the one command.
+    // For an interpreter, "always" allows only the exact command.
     ["python3 -c 'print(1)'", ["python3 -c 'print(1)'"], ["python3 -c 'print(1)'"]],
     [
       "X=1 /bin/Rscript a.R",
@@ -42,11 +42,11 @@ describe("commands as rules see them", () => {
     ["git -C a status", ["git -C a status"], ["git -C a status"]],
     ["CD src", ["CD src"], ["CD *"]],
 
-    // What a rule would read as more than it is.
+    // With a wildcard in the command, "always" would allow other commands too.
     ["git * push", ["git * push"], []],
     ["./*.sh a", ["./*.sh a"], []],
 
-    // Ways around a rule about "rm".
+    // Attempts to evade a rule for "rm".
     ["X=1 rm -rf y", ["X=1 rm -rf y", "rm -rf y"], ["X=1 rm *", "rm *"]],
     ["2>err rm y", ["2>err rm y", "rm y"], ["2>err rm *", "rm *"]],
     ["\\rm y; 'r'm y", ["rm y"], ["rm *"]],
@@ -67,7 +67,7 @@ describe("commands as rules see them", () => {
     ["cat <<E > a\n$(rm b)\nE", ["cat > a", "rm b"], ["cat *", "rm *"]],
     ["export A=$(rm b)", ["export A=$(rm b)", "rm b"], ["export *", "rm *"]],
 
-    // Commands in values, which bash runs all the same. The next value may hold others, so "always" can't speak of them.
+    // Commands in the values of variables. "Always" can't allow them, because the value may differ the next time.
     ["x='a[$(rm b)]'; ls $((x))", ["ls $((x))", "$((x))"], ["ls *"]],
     ["[[ -v 'a[$(rm b)]' ]]; ls", ["[[ -v 'a[$(rm b)]' ]]", "ls"], ["ls *"]],
     ["x='a[$(rm b)]'; ls \"$a[x]\" $a[1]", ['ls "$a[x]" $a[1]', "$a[x]"], ["ls *"]],
@@ -79,7 +79,7 @@ describe("commands as rules see them", () => {
     ["wc <<'E'\n`rm b`\nE", ["wc"], ["wc *"]],
     ["[ -f a ] && ls ${f%.tex} ${a[0]} $((1+2))", ["ls ${f%.tex} ${a[0]} $((1+2))"], ["ls *"]],
 
-    // What acts without being a command.
+    // Syntax that has effects without a command.
     ["ls $(<.env)", ["ls $(<.env)", "<.env"], ["ls *", "<.env"]],
     ["> paper.tex", ["> paper.tex"], ["> paper.tex"]],
     ["PATH=/evil; ls", ["PATH=/evil", "ls"], ["PATH=/evil", "ls *"]],
@@ -96,7 +96,7 @@ describe("commands as rules see them", () => {
   })
 })
 
-describe("a command that the grammar overlooks is judged all the same", () => {
+describe("finds commands that the grammar misses", () => {
   it.each([
     "ls \\\r\nrm a",
     "ls \\ #; rm a",
@@ -129,10 +129,10 @@ describe("a command that the grammar overlooks is judged all the same", () => {
     "ls <<'EOF'\n  $(x) & 1 \\\\\nEOF",
     "ls <<-END\n\t$name\n\tEND\n",
     "ls 'a\\\nb' \"c\nd\""
-  ])("and nothing is seen in %j", async (line) => assert.deepEqual((await scan(line)).always, ["ls *"]))
+  ])("finds no hidden command in %j", async (line) => assert.deepEqual((await scan(line)).always, ["ls *"]))
 })
 
-describe("folders outside of the project", () => {
+describe("finds folders outside the project", () => {
   const at = (...names: readonly string[]) => join(parent, ...names)
   it.each<[string, readonly string[]]>([
     ["rm -rf src/x ./y 'z z'", []],
@@ -161,7 +161,7 @@ describe("folders outside of the project", () => {
     ["(cd src; make) > ../log", [at("*")]],
     ["make > /dev/null 2>&1", []],
 
-    // Where a relative path leads depends on where the line is by then.
+    // Relative paths depend on the directory changes before them.
     ["cd src && cat ../a.tex", []],
     ["mkdir build && cd build && cp ../a.tex .", []],
     ["cd build; cat ../a.tex", [at("*")]],
@@ -177,7 +177,7 @@ describe("folders outside of the project", () => {
     assert.deepStrictEqual((await scan(line)).outside, outside)
   })
 
-  it("count the folder in which the command runs", async () => {
+  it("includes the working directory", async () => {
     const { outside } = await scan("ls", "bash", at("other"))
     assert.deepStrictEqual(outside, [at("other/*")])
   })
@@ -201,7 +201,7 @@ it.each<[string, readonly string[], readonly string[]]>([
   assert.deepStrictEqual([found.patterns, found.outside], [patterns, outside])
 })
 
-describe("what PowerShell does beside a command is judged too", () => {
+describe("finds effects of PowerShell code besides commands", () => {
   it.each([
     "ls $a#b;rm x",
     "ls 'a’; rm x; ls ‘b'",
@@ -234,7 +234,7 @@ describe("what PowerShell does beside a command is judged too", () => {
     "ls <# a; b #> `\n c",
     "$a = 1; $a++; [int]$b, $c = 1, 2; ls $a[0] $env:TEMP",
     'foreach ($a in $b) { ls "$a.tex" }'
-  ])("but nothing is seen in %j", async (line) =>
+  ])("finds no effect in %j", async (line) =>
     assert.deepEqual(
       (await scan(line, "pwsh")).patterns.filter((pattern) => !pattern.startsWith("ls ")),
       []
@@ -242,7 +242,7 @@ describe("what PowerShell does beside a command is judged too", () => {
   )
 })
 
-it.effect("the folder is asked for before the command, and a change of directory alone needs only that", () =>
+it.effect("asks for the folder before the command, and only for the folder if the line is a `cd`", () =>
   Effect.gen(function* () {
     const asks: (readonly unknown[])[] = []
     const context = {
@@ -270,7 +270,7 @@ describe("cmd.exe", () => {
     ["copy paper(1).pdf b.pdf", ["copy paper(1).pdf b.pdf"], ["copy *"]],
     [B`"C:\Program Files\Git\cmd\git.exe" push`, [B`C:\Program Files\Git\cmd\git.exe push`, "git push"], []],
 
-    // Ways around a rule about "del".
+    // Attempts to evade a rule for "del".
     ["del/q a", ["del /q a"], ["del *"]],
     ["@DEL a|d^el b", ["DEL a", "del b"], ["DEL *", "del *"]],
     ["if not exist a (del b) else (del c)", ["del b", "del c"], ["del *"]],
@@ -280,7 +280,7 @@ describe("cmd.exe", () => {
     ['cmd /c "del a & dir"', ['cmd /c "del a & dir"', "del a", "dir"], ['cmd /c "del a & dir"', "del *", "dir *"]],
     ['start "" /b del a', ['start "" /b del a', "del a"], ["start *", "del *"]],
     ["call x.bat a", ["call x.bat a", "x.bat a", "x a"], ["call *", "x.bat *", "x *"]],
-    // What cmd.exe makes of a line before it reads it.
+    // Escapes and variables, which cmd.exe replaces before it parses the line.
     ["d^\r\nel a", ["del a"], ["del *"]],
     ['dir %OS:"=% & del a', ['dir %OS:"=% & del a', '%OS:"=%', 'dir %OS:"=%', "del a"], []],
     ["dir %CMDCMDLINE%", ["dir %CMDCMDLINE%", "%CMDCMDLINE%"], []],
@@ -317,7 +317,7 @@ describe("cmd.exe", () => {
   )
 })
 
-it("finds the commands that bash gives to the shells of Windows", async () => {
+it("finds commands for cmd.exe and PowerShell in a bash line", async () => {
   const { patterns } = await scan("cmd //c 'del a' && git.exe push; powershell -nop -enc cgBtACAAeAA=")
   const windows = ["powershell -nop -enc cgBtACAAeAA=", "rm x"]
   assert.sameMembers([...patterns], ["cmd //c 'del a'", "del a", "git.exe push", "git push", ...windows])

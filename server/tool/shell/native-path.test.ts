@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { assert, it } from "vitest"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 
-/** Plays Git's bash, which is asked for the folders that only it knows. */
+/** Simulates Git Bash, which resolves folders like "/tmp" with cygpath. */
 const bash = join(mkdtempSync(join(tmpdir(), "git ")), "bash")
 const answer = String.raw`[ "$5" = "/tmp/a b" ] && printf 'C:\\Temp\\a b\r\n'`
 writeFileSync(bash, `#!/bin/sh\n[ "$1" = -lc ] && set -- 0 "$@" && ${answer}\n`, { mode: 0o755 })
@@ -15,6 +15,6 @@ it.each([
   [bash, "/unknown", "/unknown"],
   [bash, "src/a.tex", "src/a.tex"],
   ["cmd.exe", "/tmp/a b", "/tmp/a b"]
-])("%s: %s is %s", async (shell, path, expected) =>
+])("%s: converts %s to %s", async (shell, path, expected) =>
   assert.strictEqual(await nativePath(shell, path, "win32"), expected)
 )

@@ -1,4 +1,4 @@
-// Finds the commands in the syntax tree of a PowerShell line.
+// Finds the commands in the syntax tree of a PowerShell line, and the separators that the grammar misses.
 
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"

@@ -11,13 +11,13 @@ const run = (args: object, context: Partial<ToolContext> = {}, directory = folde
 
 const textOf = (path: unknown) => readFileSync(String(path), "utf8")
 
-/** Waits for something that other processes bring about. */
+/** Polls until the test returns true. */
 const until = (test: () => boolean) =>
   Effect.gen(function* () {
     while (!test()) yield* Effect.sleep("20 millis")
   }).pipe(Effect.timeout("20 seconds"))
 
-/** A background process that shows that it lives. */
+/** Starts a background process that keeps updating the file "beat". */
 const beating = "(while sleep 0.05; do echo > beat; done) &"
 function isBeating(directory: string) {
   const beat = statSync(join(directory, "beat"), { throwIfNoEntry: false })
@@ -46,7 +46,7 @@ it.live.each<[string, string, number]>([
   })
 )
 
-it.live("gives the end of a long output, shows it while it grows and keeps all of it", () =>
+it.live("returns the end of a long output, shows progress and saves the full text", () =>
   Effect.gen(function* () {
     const shown: number[] = []
     const metadata: ToolContext["metadata"] = (update) =>
@@ -61,7 +61,7 @@ it.live("gives the end of a long output, shows it while it grows and keeps all o
   })
 )
 
-it.live("gives the end of a line that is too long, in whole characters", () =>
+it.live("returns the end of a very long line without splitting characters", () =>
   Effect.gen(function* () {
     const { output, metadata } = yield* run({ command: "printf '论%.0s' {1..1000}; echo" })
     assert.match(output, /\n\n论{333}\n$/)
@@ -69,7 +69,7 @@ it.live("gives the end of a line that is too long, in whole characters", () =>
   })
 )
 
-it.live("keeps the whole output when it has many short lines", () =>
+it.live("saves the full output if it has too many lines", () =>
   Effect.gen(function* () {
     const { output, metadata } = yield* run({ command: "seq 1 21" })
     assert.isTrue(output.endsWith(`\n\n${Array.from({ length: 19 }, (_, index) => index + 3).join("\n")}\n`))
@@ -77,7 +77,7 @@ it.live("keeps the whole output when it has many short lines", () =>
   })
 )
 
-it.live("refuses a command that is too long for the system without repeating it", () =>
+it.live("doesn't repeat a command in the error that it is too long", () =>
   Effect.gen(function* () {
     const exit = String(yield* Effect.exit(run({ command: `cat > 第一章.md << EOF\n${"论".repeat(1_000_000)}\nEOF` })))
     assert.include(exit, "It is too long")
@@ -85,7 +85,7 @@ it.live("refuses a command that is too long for the system without repeating it"
   })
 )
 
-it.live("returns while a background process goes on, whatever that prints", () =>
+it.live("returns while a background process continues and prints", () =>
   Effect.gen(function* () {
     const directory = folderWith()
     const command = "(until [ -e go ]; do sleep 0.05; done; seq 1 100000; echo done > done.txt) & echo started"
@@ -96,7 +96,7 @@ it.live("returns while a background process goes on, whatever that prints", () =
   })
 )
 
-it.live("stops everything that a command started, when its time is over", () =>
+it.live("stops a command and its background processes at the timeout", () =>
   Effect.gen(function* () {
     const directory = folderWith()
     const { output, metadata } = yield* run({ command: `${beating} sleep 60`, timeout: 300 }, {}, directory)
@@ -106,7 +106,7 @@ it.live("stops everything that a command started, when its time is over", () =>
   })
 )
 
-it.live("tells how far a command came that the user stopped", () =>
+it.live("returns the output so far if the user stops the command", () =>
   Effect.gen(function* () {
     const directory = folderWith()
     const controller = new AbortController()
@@ -123,7 +123,7 @@ it.live("tells how far a command came that the user stopped", () =>
   })
 )
 
-it.live("leaves nothing running when its call is interrupted", () =>
+it.live("stops all processes if the call is interrupted", () =>
   Effect.gen(function* () {
     const directory = folderWith()
     const call = yield* Effect.forkChild(run({ command: `${beating} sleep 60` }, {}, directory))
@@ -133,7 +133,7 @@ it.live("leaves nothing running when its call is interrupted", () =>
   })
 )
 
-it.live("runs in another folder after an ask, and in none that is missing", () =>
+it.live("asks before it runs in a folder outside the project, and fails if the folder is missing", () =>
   Effect.gen(function* () {
     const workdir = folderWith()
     const { output, asks } = yield* run({ command: "pwd", workdir })

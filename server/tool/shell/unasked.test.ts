@@ -1,5 +1,5 @@
-// Writes command lines that hide the program "hit" in all ways that shells know, and runs those that need no permission.
-// SEED=2 writes others.
+// Generates command lines that hide a call of the program "hit" in many ways. Runs those that the default rules allow,
+// none of which may call it. The environment variable SEED selects other lines.
 
 import { execFileSync } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
@@ -57,7 +57,7 @@ const forms: Readonly<Record<string, readonly string[]>> = {
     "${PWD#§word}",
     "${PWD/a/§word}"
   ],
-  // An index that a shell computes, a pattern, and plain code; written so that no sign of it is seen.
+  // An array index with a command, a glob pattern with one, a substitution and plain code, with escaped characters.
   value: ["$'path[\\44\\50hit\\51]'", "$'*\\50+hit\\51'", "$'\\44\\50hit\\51'", "hit"],
   effect: [
     "pwd §use",
@@ -104,7 +104,7 @@ const forms: Readonly<Record<string, readonly string[]>> = {
   ]
 }
 
-/** The same numbers for the same seed. */
+/** A pseudo-random generator that returns the same numbers for the same seed. */
 const numbersFrom = (seed: number) => () => {
   seed = (seed * 48_271) % 2_147_483_647
   return seed / 2_147_483_647
@@ -114,14 +114,14 @@ function writeLines(seed: number) {
   const next = numbersFrom(seed)
   const write = (text: string): string =>
     text.replace(/§(\w+)/g, (_, name: string) => write(forms[name]![Math.floor(next() * forms[name]!.length)]!))
-  // "of 1" stands for the first argument of a function.
+  // "of 1" replaces the variable x by the first argument of a function.
   const lines = Array.from({ length: LINES }, () =>
     write("§line").replace(/\{ (.*) of 1;/s, (_, effect: string) => `{ ${effect.replace(/(?<!\w)x\b/g, "1")};`)
   )
   return [...new Set(lines)]
 }
 
-/** Runs each line as the tool would, with a program "hit" that notes the line. */
+/** Runs the lines in a shell, and returns those that called the program "hit". */
 function runAll(shell: string, lines: readonly string[], directory: string) {
   const programs = folderWith({ hit: `#!/bin/sh\nprintf '%s\\n' "$LINE" >> "$HITS"\n` })
   execFileSync("chmod", ["+x", join(programs, "hit")])
@@ -132,20 +132,16 @@ function runAll(shell: string, lines: readonly string[], directory: string) {
   return existsSync(hits) ? readFileSync(hits, "utf8") : ""
 }
 
-it.for(["zsh", "bash"])(
-  "no line runs a hidden program in %s without an ask",
-  { timeout: 60_000 },
-  async (name, { skip }) => {
-    const shell = which(name) ?? skip()
-    const directory = folderWith({ a: "", "b.tex": "" })
-    const instance = { directory, worktree: directory } as Instance
-    const unasked: string[] = []
-    for (const line of writeLines(Number(process.env["SEED"] ?? 1))) {
-      const { patterns } = await collect(line, { cwd: directory, instance, shell })
-      if (patterns.every((pattern) => evaluate("bash", pattern, defaultRules).action === "allow")) unasked.push(line)
-    }
-    assert.include(runAll(shell, ["hit"], directory), "hit")
-    assert.isNotEmpty(unasked)
-    assert.strictEqual(runAll(shell, unasked, directory), "")
+it.for(["zsh", "bash"])("no allowed line runs a hidden program in %s", { timeout: 60_000 }, async (name, { skip }) => {
+  const shell = which(name) ?? skip()
+  const directory = folderWith({ a: "", "b.tex": "" })
+  const instance = { directory, worktree: directory } as Instance
+  const unasked: string[] = []
+  for (const line of writeLines(Number(process.env["SEED"] ?? 1))) {
+    const { patterns } = await collect(line, { cwd: directory, instance, shell })
+    if (patterns.every((pattern) => evaluate("bash", pattern, defaultRules).action === "allow")) unasked.push(line)
   }
-)
+  assert.include(runAll(shell, ["hit"], directory), "hit")
+  assert.isNotEmpty(unasked)
+  assert.strictEqual(runAll(shell, unasked, directory), "")
+})

@@ -171,7 +171,10 @@ const isChosenByUser = (name: string, { extra, messages }: ToolContext) =>
 const subagentFailed = (sessionID: string, reason: string) =>
   new TaskError({ message: `Subagent failed (task_id: ${sessionID}): ${reason}` })
 
-/** Inherits the parent's denials. Also denies subtasks and the todo list, unless the subagent has rules for them. */
+/**
+ * Inherits the parent's denials, and its rules for folders outside the project. Also denies subtasks and the todo list,
+ * unless the subagent has rules for them.
+ */
 const deriveSubagentSessionPermission = (input: {
   /** Only the rules written for this subagent, without those for all agents. */
   readonly subagent: Pick<AgentInfo, "permission">

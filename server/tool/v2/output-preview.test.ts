@@ -1,20 +1,20 @@
 import { assert, describe, it } from "@effect/vitest"
 import { boundedPreview, excerpt, preview } from "#server/tool/v2/output-preview.ts"
 
-describe("a preview is the beginning and the end", () => {
+describe("preview keeps the beginning and the end", () => {
   it.each<[string, number, number, string, string]>([
     // text, lines, bytes, head, tail
     ["1\n2\n3", 3, 9, "1\n2\n3", ""],
     ["1\n2\n3\n4\n5", 3, 9, "1\n2", "5"],
     ["1\n2", 1, 9, "1", ""],
     ["123456789", 9, 5, "123", "89"],
-    // A character of three bytes is not cut.
+    // Characters of three bytes are not split.
     ["论文论文", 9, 8, "论", "文"]
   ])("%j in %d lines and %d bytes", (text, lines, bytes, head, tail) => {
     assert.deepStrictEqual(preview(text, lines, bytes), { head, tail })
   })
 
-  it("keeps both limits with its marker, or is the marker alone", () => {
+  it("stays within both limits including the marker, or returns only the marker", () => {
     const text = "一行字\n".repeat(50)
     for (const [lines, bytes] of [
       [5, 100],
@@ -34,7 +34,7 @@ describe("a preview is the beginning and the end", () => {
   })
 })
 
-it("data that is too much keeps its form", () => {
+it("excerpt shortens data without changing its structure", () => {
   const data = { name: "甲".repeat(6), list: ["1234", "5678", "9"], last: true }
   assert.deepStrictEqual(excerpt(data, 14), { name: "甲".repeat(6), list: ["1234", "56"], last: true })
 })

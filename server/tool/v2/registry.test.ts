@@ -19,7 +19,7 @@ const services = LayerNode.compile(LayerNode.group([ApplicationTools.node, ToolR
   [ConfigV2.node, config]
 ])
 
-/** Says who it is, as often as it is told. */
+/** A tool that returns its name, repeated `times` times. */
 const named = (name: string, permission?: string) =>
   ToolV2.make({
     description: name,
@@ -35,7 +35,7 @@ const call = ({ settle }: MaterializedTools, name: string, input: unknown = {}) 
 const resultOf = (tools: MaterializedTools, name: string, input?: unknown) =>
   Effect.map(call(tools, name, input), ({ result }) => result.value)
 
-it.effect("the newest tool of a name holds, and a call never reaches another one than was advertised", () =>
+it.effect("the newest tool with a name wins, and a call never runs another tool than the one that was offered", () =>
   Effect.gen(function* () {
     const application = yield* ApplicationTools
     const { register, materialize } = yield* ToolRegistryV2
@@ -61,24 +61,22 @@ it.effect("the newest tool of a name holds, and a call never reaches another one
   }).pipe(Effect.scoped, Effect.provide(services))
 )
 
-it.effect(
-  "a tool that the rules forbid altogether is not there; one with a bad name keeps out the others with it",
-  () =>
-    Effect.gen(function* () {
-      const { register, materialize } = yield* ToolRegistryV2
-      yield* register({ write: named("write", "edit"), read: named("read") })
-      const error = yield* Effect.flip(register({ fine: named("fine"), "论 文": named("bad") }))
-      assert.include(error.message, "论 文")
-      const tools = yield* materialize([{ action: "edit", resource: "*", effect: "deny" }])
-      assert.deepStrictEqual(
-        tools.definitions.map(({ name }) => name),
-        ["read"]
-      )
-      assert.strictEqual(yield* resultOf(tools, "write"), "Unknown tool: write")
-    }).pipe(Effect.scoped, Effect.provide(services))
+it.effect("omits tools that the rules disable, and registers none if one has an invalid name", () =>
+  Effect.gen(function* () {
+    const { register, materialize } = yield* ToolRegistryV2
+    yield* register({ write: named("write", "edit"), read: named("read") })
+    const error = yield* Effect.flip(register({ fine: named("fine"), "论 文": named("bad") }))
+    assert.include(error.message, "论 文")
+    const tools = yield* materialize([{ action: "edit", resource: "*", effect: "deny" }])
+    assert.deepStrictEqual(
+      tools.definitions.map(({ name }) => name),
+      ["read"]
+    )
+    assert.strictEqual(yield* resultOf(tools, "write"), "Unknown tool: write")
+  }).pipe(Effect.scoped, Effect.provide(services))
 )
 
-it.effect("what the model can mend is an error result, and everything else fails the step", () =>
+it.effect("returns errors that the model can correct as a result, and fails for all others", () =>
   Effect.gen(function* () {
     const { register, materialize } = yield* ToolRegistryV2
     const failing = (error: Error) =>
@@ -102,7 +100,7 @@ it.effect("what the model can mend is an error result, and everything else fails
   }).pipe(Effect.scoped, Effect.provide(services))
 )
 
-it.effect("a long output names the file that holds all of it; data and files go along", () =>
+it.effect("names the file with the full output if it is truncated, and keeps data and attachments", () =>
   Effect.gen(function* () {
     const { register, materialize } = yield* ToolRegistryV2
     const picture = { type: "media", mime: "image/png", data: "AAAA", name: "图.png" } as const

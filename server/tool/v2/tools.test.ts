@@ -9,7 +9,7 @@ import { folderWith } from "#test/tool.ts"
 
 const textOf = ({ result }: SettledCall) => String(result.value)
 
-it.live("clients get paths within the location, and the model whole ones", () => {
+it.live("returns relative paths to clients and absolute paths to the model", () => {
   const directory = folderWith({ "章/a.md": "样本量 30\n\n样本 5\n", "b.md": "x" })
   return withLocationTools(directory, ({ call, asks }) =>
     Effect.gen(function* () {
@@ -20,7 +20,7 @@ it.live("clients get paths within the location, and the model whole ones", () =>
         textOf(yield* call("grep", { pattern: "样本", path: "章" })),
         `Found 2 matches\n${join(directory, "章/a.md")}:\n  Line 1: 样本量 30\n  Line 3: 样本 5`
       )
-      // Its folder is searched in the place of a file that is not there.
+      // If the file doesn't exist, its folder is searched.
       assert.include(textOf(yield* call("grep", { pattern: "量", path: "章/b.md" })), "Found 1 matches")
       assert.strictEqual(textOf(yield* call("grep", { pattern: "量", path: "b.md" })), "No files found")
       assert.deepInclude(asks, { action: "read", resources: ["章/a.md"] })
@@ -28,7 +28,7 @@ it.live("clients get paths within the location, and the model whole ones", () =>
   )
 })
 
-describe("why a call was refused stands in the log alone", () => {
+describe("hides the reason of a refused call from the model", () => {
   const directory = folderWith({ "out.md": "" })
   const cases: readonly (readonly [string, string, object, string])[] = [
     ["glob", "glob", { pattern: "*" }, "Unable to find files matching *"],
@@ -41,7 +41,7 @@ describe("why a call was refused stands in the log alone", () => {
     ["webfetch", "none", { url: "ftp://localhost/" }, "Unable to fetch ftp://localhost/"],
     ["question", "question", { questions: [] }, "Permission denied: question"],
     ["skill", "none", { name: "引用" }, 'Unable to load the skill "引用"'],
-    // These tell what the user said.
+    // These tools report that the user has refused.
     ["shell", "bash", { command: "ls" }, "The user rejected permission to use this specific tool call."],
     ["read", "read", { path: "out.md" }, "The user rejected permission to use this specific tool call."]
   ]
@@ -60,7 +60,7 @@ describe("why a call was refused stands in the log alone", () => {
   }
 })
 
-it.live("what the agent may not read shows in no answer", () => {
+it.live("no tool reveals a file that the agent may not read", () => {
   const directory = folderWith({ "secret/key.md": "k-1", "a.md": "k-1" })
   symlinkSync("secret", join(directory, "other"))
   const denial = { permission: "read", pattern: "secret/*", action: "deny" as const }
@@ -81,7 +81,7 @@ it.live("what the agent may not read shows in no answer", () => {
   )
 })
 
-it.live("a command's long output is cut once, and the file that holds all of it can be read and searched", () => {
+it.live("a long output is truncated once, and the file with the full output can be read and searched", () => {
   const directory = folderWith()
   return withLocationTools(directory, ({ call, asks }) =>
     Effect.gen(function* () {
@@ -106,7 +106,7 @@ it.live("a command's long output is cut once, and the file that holds all of it 
   )
 })
 
-it.live("of several commands in one reply, she is asked about the first one first", () =>
+it.live("asks about several commands of one reply in their order", () =>
   withLocationTools(folderWith(), ({ call, asks }) =>
     Effect.gen(function* () {
       const commands = ["touch 第1章 第2章 第3章", "true"]
@@ -122,7 +122,7 @@ it.live("of several commands in one reply, she is asked about the first one firs
   )
 )
 
-it.live("a command is stopped when its time is over", () =>
+it.live("stops a command at the timeout", () =>
   withLocationTools(folderWith(), ({ call }) =>
     Effect.gen(function* () {
       const settled = yield* call("shell", { command: "echo 一; sleep 30", timeout: 500 })
@@ -132,7 +132,7 @@ it.live("a command is stopped when its time is over", () =>
   )
 )
 
-it.live("what the user writes while she is asked about a file is not overwritten", () => {
+it.live("doesn't overwrite changes that the user makes while the permission request is open", () => {
   const directory = folderWith({ "论文.md": "old" })
   const file = join(directory, "论文.md")
   return withLocationTools(
@@ -141,13 +141,13 @@ it.live("what the user writes while she is asked about a file is not overwritten
       Effect.gen(function* () {
         const told = textOf(yield* call("write", { path: "论文.md", content: "the model's" }))
         assert.include(told, "was changed in the meantime")
-        assert.strictEqual(readFileSync(file, "utf8"), "hers")
+        assert.strictEqual(readFileSync(file, "utf8"), "the user's")
       }),
-    { meanwhile: () => writeFileSync(file, "hers") }
+    { meanwhile: () => writeFileSync(file, "the user's") }
   )
 })
 
-it.live("the files of a patch change together or not at all", () => {
+it.live("a patch changes all of its files or none", () => {
   const directory = folderWith({ "a.md": "“一”\nold\n\n", "b.md": "b\n", "c.md": "c\n" })
   return withLocationTools(directory, ({ call, asks }) =>
     Effect.gen(function* () {
@@ -161,7 +161,7 @@ it.live("the files of a patch change together or not at all", () => {
       const patchText = `*** Begin Patch\n${update}\n*** Update File: b.md\n*** Move to: 新/b.md\n@@\n-b\n+B\n*** Delete File: c.md\n*** End Patch`
       const done = yield* call("apply_patch", { patchText })
       assert.strictEqual(textOf(done), "Patch applied successfully.\nmodified a.md\nmodified 新/b.md\ndeleted c.md")
-      // What stays is not what the model wrote, but what the file had.
+      // Context lines keep the quotes of the file, not those of the patch.
       assert.strictEqual(readFileSync(join(directory, "a.md"), "utf8"), "“一”\nnew\n\n")
       assert.strictEqual(readFileSync(join(directory, "新/b.md"), "utf8"), "B\n")
       assert.deepStrictEqual(asks, [{ action: "edit", resources: ["a.md", "b.md", "新/b.md", "c.md"] }])
@@ -169,7 +169,7 @@ it.live("the files of a patch change together or not at all", () => {
   )
 })
 
-it.live("a link is deleted without the paper that it leads to", () => {
+it.live("deletes a link, but not its target", () => {
   const directory = folderWith({ "论文.md": "text" })
   symlinkSync("论文.md", join(directory, "link.md"))
   return withLocationTools(directory, ({ call, asks }) =>
@@ -182,7 +182,7 @@ it.live("a link is deleted without the paper that it leads to", () => {
   )
 })
 
-it.live("a skill comes with a sample of its files, which can be read without an ask", () => {
+it.live("lists files of a skill, which can be read without permission for the folder", () => {
   const skills = folderWith({
     "cite/SKILL.md": "---\nname: 引用\n---\n\nHow to cite.\n",
     "cite/.样式": "APA",
@@ -204,7 +204,7 @@ it.live("a skill comes with a sample of its files, which can be read without an 
   return withLocationTools(folderWith(), run, { skills })
 })
 
-it.live("a picture is made fit for the model, and a damaged one is kept from it", () =>
+it.live("shrinks a large image for the model, and refuses a damaged one", () =>
   Effect.gen(function* () {
     const wide = { width: 3000, height: 30, channels: 3, background: "white" } as const
     const png = yield* Effect.promise(() => sharp({ create: wide }).png().toBuffer())

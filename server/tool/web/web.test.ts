@@ -25,7 +25,7 @@ const serve = (listener: RequestListener) =>
 
 const rules = [{ permission: "webfetch", pattern: "*/closed", action: "deny" }] as const
 
-/** The output, or what the call failed with. */
+/** Returns the output or the error message. */
 const told = (tool: typeof WebSearchTool, args: object, context = {}) =>
   Effect.matchCause(callTool(tool, args, { directory: "/", context: { rules, ...context } }), {
     onSuccess: ({ output }) => output,
@@ -46,16 +46,16 @@ it.live.each<[string, RequestListener, object, RegExp]>([
     /^# 苍鹭\n\n\*\*no\*\*\n\nA \*grey\* & tall bird$/
   ],
   ["a page as text", send("text/html", html), { format: "text" }, /^苍鹭A grey & tall bird$/],
-  ["a page as it is", send("text/html", html), { format: "html" }, /^<h1>苍鹭/],
-  ["a text as it is", send("text/plain", "<b>a</b>"), {}, /^<b>a<\/b>$/],
+  ["a page as HTML", send("text/html", html), { format: "html" }, /^<h1>苍鹭/],
+  ["plain text without a change", send("text/plain", "<b>a</b>"), {}, /^<b>a<\/b>$/],
   ["a page in GBK", send("text/html", encodeGb18030('<meta charset="gbk"><p>小</p>')), {}, /^小$/],
   [
-    "a page that names the wrong encoding",
+    "a page that declares the wrong encoding",
     send("text/html; charset=utf-8", encodeGb18030("<p>论文</p>")),
     {},
     /^论文$/
   ],
-  ["a page in UTF-8 that still says GBK", send("text/html; charset=gb2312", "<p>论文</p>"), {}, /^论文$/],
+  ["a page in UTF-8 that declares GBK", send("text/html; charset=gb2312", "<p>论文</p>"), {}, /^论文$/],
   ["a rare character of a page in GBK", send("text/html; charset=gbk", encodeGb18030("<p>𠮷田</p>")), {}, /^𠮷田$/],
   [
     "a damaged page in Big5",
@@ -64,53 +64,73 @@ it.live.each<[string, RequestListener, object, RegExp]>([
     /^論文\uFFFD$/
   ],
   ["an endless list as text", send("text/html", `<ol>${"<li>鹭\n".repeat(120_000)}`), {}, /plain text.\)\n\n鹭\n鹭/],
-  ["nothing nested without end", send("text/html", "<div>".repeat(1_000_000)), { format: "text" }, /too intricate/],
   [
-    "a page that has moved",
+    "an error for a page that is nested too deeply",
+    send("text/html", "<div>".repeat(1_000_000)),
+    { format: "text" },
+    /too intricate/
+  ],
+  [
+    "the target of a redirect",
     ({ url }, out) =>
       url === "/" ? out.writeHead(301, { location: Buffer.from("/论").toString("latin1") }).end() : out.end(url),
     {},
     /^\/%E8%AE%BA$/
   ],
-  ["nothing that moves in a circle", (_, out) => out.writeHead(302, { location: "/" }).end(), {}, /Too many redirects/],
   [
-    "nothing that has moved to a forbidden place",
+    "an error for circular redirects",
+    (_, out) => out.writeHead(302, { location: "/" }).end(),
+    {},
+    /Too many redirects/
+  ],
+  [
+    "an error for a redirect to a denied address",
     (_, out) => out.writeHead(302, { location: "/closed" }).end(),
     {},
     /rule of the user forbids/
   ],
-  ["no archive", send("application/zip", "PK\x03\x04\0"), {}, /is no text/],
-  ["all that is allowed", send("text/plain", Buffer.alloc(MAX_RESPONSE_SIZE, "x\n")), {}, /output was truncated/],
-  ["no more, without waiting for an end", (_, out) => out.write(Buffer.alloc(MAX_RESPONSE_SIZE + 1)), {}, /too large/],
+  ["an error for an archive", send("application/zip", "PK\x03\x04\0"), {}, /is no text/],
   [
-    "nothing declared too large",
+    "a page of the maximum size",
+    send("text/plain", Buffer.alloc(MAX_RESPONSE_SIZE, "x\n")),
+    {},
+    /output was truncated/
+  ],
+  [
+    "an error as soon as a page exceeds the maximum size",
+    (_, out) => out.write(Buffer.alloc(MAX_RESPONSE_SIZE + 1)),
+    {},
+    /too large/
+  ],
+  [
+    "an error if the declared size is too large",
     (_, out) => out.setHeader("content-length", MAX_RESPONSE_SIZE + 1).flushHeaders(),
     {},
     /too large/
   ],
-  ["nothing that never ends", (_, out) => out.write("."), { timeout: 0.2 }, /Request timed out/],
+  ["an error if the response doesn't end in time", (_, out) => out.write("."), { timeout: 0.2 }, /Request timed out/],
   [
-    "no refusal",
+    "an error for status 403",
     ({ headers }, out) => out.writeHead(headers["user-agent"] === "kestrune" ? 200 : 403).end(),
     {},
     /status 403/
   ],
   [
-    "a page behind a challenge",
+    "a page that challenges browsers",
     ({ headers }, out) =>
       out.writeHead(headers["user-agent"] === "kestrune" ? 200 : 403, { "cf-mitigated": "challenge" }).end("in"),
     {},
     /^in$/
   ],
-  ["no file", send("", ""), { url: "file:///etc/passwd" }, /URL must start with http/],
-  ["nothing from a closed port", send("", ""), { url: "http://127.0.0.1:2/" }, /ECONNREFUSED/]
-])("fetches %s", ([, page, args, expected]) =>
+  ["an error for a file URL", send("", ""), { url: "file:///etc/passwd" }, /URL must start with http/],
+  ["an error for a closed port", send("", ""), { url: "http://127.0.0.1:2/" }, /ECONNREFUSED/]
+])("returns %s", ([, page, args, expected]) =>
   Effect.gen(function* () {
     assert.match(yield* told(WebFetchTool, { url: yield* serve(page), ...args }), expected)
   })
 )
 
-it.live("attaches a picture as what it is, after an ask", () =>
+it.live("attaches an image with the type of its content, after asking", () =>
   Effect.gen(function* () {
     const url = yield* serve(send("image/png; x=1", "GIF89a"))
     const { title, attachments, asks } = yield* callTool(WebFetchTool, { url }, { directory: "/" })
@@ -127,7 +147,7 @@ it.live("attaches a picture as what it is, after an ask", () =>
   })
 )
 
-it.live("asks again before a redirect to another server of this computer, and never reaches it unasked", () =>
+it.live("asks again before it follows a redirect to another server on this computer", () =>
   Effect.gen(function* () {
     let visits = 0
     const router = yield* serve((_, out) => out.end(`visit ${++visits}`))
@@ -145,7 +165,7 @@ it.live("asks again before a redirect to another server of this computer, and ne
     })
     assert.match(yield* told(WebFetchTool, { url }, answering(router)), /rejected/i)
     assert.deepStrictEqual([asked, visits], [[url, router], 0])
-    // The time in which the user makes up her mind is not the site's.
+    // Waiting for the user's answer doesn't count towards the timeout.
     const slow = { ask: ({ patterns }: ToolAsk) => Effect.sleep(patterns.includes(router) ? "700 millis" : 0) }
     assert.strictEqual(yield* told(WebFetchTool, { url, timeout: 0.6 }, slow), "visit 1")
   })
@@ -158,9 +178,9 @@ it.each([
   ["https://papers.test/", ["93.184.216.34", "10.0.0.1"], true],
   ["https://papers.test/", ["fd00::1"], true],
   ["https://papers.test/", ["93.184.216.34", "2606:2800::1"], false],
-  // What a proxy on this computer gives to every name.
+  // Some proxies assign such an address to every host name.
   ["https://papers.test/", ["198.18.0.7"], false]
-])("%s at %j lies in the own network: %s", async (url, addresses, expected) => {
+])("%s with the addresses %j is in the user's own network: %s", async (url, addresses, expected) => {
   const known = addresses.map((address) => ({ address, family: 0 }))
   assert.strictEqual(await isInOwnNetwork(url, known.length > 0 ? async () => known : undefined), expected)
 })
@@ -173,12 +193,12 @@ it.each([
   ["", "b", {}, "parallel"],
   ["EXA", "a", { exa: true, parallel: true }, "parallel"],
   ["exa", "b", { parallel: true }, "exa"]
-])("with %j forced, session %j and %j, %s searches", (forced, sessionID, switches, provider) => {
+])("with the setting %j, session %j and flags %j, the provider is %s", (forced, sessionID, switches, provider) => {
   vi.stubEnv("KESTRUNE_WEBSEARCH_PROVIDER", forced)
   assert.strictEqual(selectWebSearchProvider(sessionID, switches), provider)
 })
 
-it("a service that is not set up is never chosen over the one that is", () => {
+it("chooses the only provider that is set up", () => {
   vi.stubEnv("KESTRUNE_EXA_URL", "http://localhost/")
   assert.strictEqual(selectWebSearchProvider("b", {}), "exa")
   vi.stubEnv("KESTRUNE_PARALLEL_URL", "http://localhost/")

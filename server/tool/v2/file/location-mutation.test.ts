@@ -31,7 +31,7 @@ describe("a path inside a location", () => {
     ["章/a.tex", "章/a.tex"],
     ["chapter/new/b.tex", "章/new/b.tex"],
     [join(directory, "章"), "章"],
-    // The same folder by its other name.
+    // The location's real path.
     [join(root, "章/a.tex"), "章/a.tex"],
     ["", "."]
   ])("%s is %s", ([path, resource]) =>
@@ -42,7 +42,7 @@ describe("a path inside a location", () => {
   )
 })
 
-describe("a path outside of it needs its folder", () => {
+describe("a path outside the location needs permission for its folder", () => {
   it.effect.each<[string, string]>([
     [join(outside, "notes/a.md"), join(outside, "notes")],
     [join(outside, "notes/x/y/z.md"), join(outside, "notes")],
@@ -58,7 +58,7 @@ describe("a path outside of it needs its folder", () => {
     })
   )
 
-  it.effect("also when it begins at the home directory", () =>
+  it.effect("also if it begins with ~", () =>
     Effect.gen(function* () {
       const { canonical, externalDirectory } = yield* resolve("~/草稿.md")
       assert.strictEqual(canonical, join(realpathSync(Path.home), "草稿.md"))
@@ -66,16 +66,16 @@ describe("a path outside of it needs its folder", () => {
     })
   )
 
-  it.effect("and an approval never opens the whole disk", () =>
+  it.effect("and an approval never allows the whole disk", () =>
     Effect.map(resolve("/new.md"), ({ externalDirectory }) => assert.strictEqual(externalDirectory?.save, "/new.md"))
   )
 })
 
-describe("a path that leads out or nowhere is refused", () => {
+describe("a path that leads out of the location, or below a file, is refused", () => {
   it.effect.each<[string, string]>([
     ["../x.md", "relative_escape"],
     ["out/notes/a.md", "location_escape"],
-    // The write would create the link's target.
+    // Writing would create the link's target outside.
     ["dangling", "location_escape"],
     ["章/a.tex/b", "non_directory_ancestor"]
   ])("%s: %s", ([path, reason]) =>

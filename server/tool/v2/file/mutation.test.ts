@@ -28,7 +28,7 @@ const files = Effect.provide(
   ])
 )
 
-describe("a text keeps the form of the one that it replaces", () => {
+describe("a new text gets the byte-order mark, line endings and encoding of the old one", () => {
   it.effect.each<[string, string, string | Buffer, boolean]>([
     ["marked", "abc", `${bom}abc`, true],
     ["plain", "abc", "abc", true],
@@ -46,7 +46,7 @@ describe("a text keeps the form of the one that it replaces", () => {
   )
 })
 
-it.effect("nothing is overwritten that the caller does not know", () =>
+it.effect("doesn't overwrite a file whose content is not the expected one", () =>
   Effect.gen(function* () {
     const { create, remove, write, writeIfUnchanged, writeTextPreservingBom } = yield* FileMutationV2
     const target = at("里/new")
@@ -64,7 +64,7 @@ it.effect("nothing is overwritten that the caller does not know", () =>
     assert.deepInclude(yield* remove({ target }), { operation: "remove", existed: true })
     assert.deepInclude(yield* remove({ target }), { operation: "remove", existed: false })
     assert.isFalse(existsSync(target.canonical))
-    // Whoever opened the pipe would wait for ever.
+    // Opening the pipe would block forever.
     execFileSync("mkfifo", ["pipe"], { cwd: directory })
     for (const name of ["picture.png", "pipe"]) {
       assert.strictEqual(

@@ -6,7 +6,7 @@ import { parsePatchHunks } from "#server/tool/v2/patch/parser.ts"
 const parse = (...lines: readonly string[]) =>
   Result.mapError(parsePatchHunks(["*** Begin Patch", ...lines, "*** End Patch"].join("\n")), ({ message }) => message)
 
-it("reads every kind of hunk", () => {
+it("parses every kind of hunk", () => {
   const hunks = parse(
     "*** Add File: 新.md",
     "+一",
@@ -44,7 +44,7 @@ it("reads every kind of hunk", () => {
   ])
 })
 
-describe("refuses a patch in which something fits nowhere", () => {
+describe("refuses an invalid patch", () => {
   it.each<[string, readonly string[]]>([
     ["Invalid patch line: ", ["*** Delete File: a", "", "*** Delete File: b"]],
     ["Invalid patch line: x", ["x"]],
@@ -60,12 +60,12 @@ describe("refuses a patch in which something fits nowhere", () => {
     assert.deepStrictEqual(parse(...lines), Result.fail(message))
   })
 
-  it("or one without its markers", () => {
+  it("refuses a patch without markers", () => {
     assert.isTrue(Result.isFailure(parsePatchHunks("*** Delete File: a")))
   })
 })
 
-it("adds lines behind an empty last line", () => {
+it("can add lines after an empty last line", () => {
   const chunks = [{ lines: [{ mark: "+", text: "new" }] }] as const
   assert.deepStrictEqual(deriveNewContentsFromChunks("a", chunks, "x\n\n", "end"), Result.succeed("x\n\nnew\n"))
 })

@@ -30,7 +30,7 @@ mkdirSync(join(folder, "empty"))
 const files = <A, E>(use: (files: ReadToolFileSystem["Service"]) => Effect.Effect<A, E>) =>
   Effect.provide(ReadToolFileSystem.use(use), LayerNode.compile(ReadToolFileSystem.node))
 
-it.effect("lists folders first, and no link that leads out", () =>
+it.effect("lists folders first, and omits links that lead out", () =>
   Effect.gen(function* () {
     const list = (page: object) => files((reader) => reader.list(join(folder, "list"), page))
     const { entries, truncated } = yield* list({})
@@ -45,7 +45,7 @@ it.effect("lists folders first, and no link that leads out", () =>
   })
 )
 
-describe("shows of a file", () => {
+describe("reads", () => {
   const text = { type: "text-page", mime: "text/plain" }
   it.effect.each<[string, object, object]>([
     ["five.txt", { offset: 3, limit: 2 }, { ...text, content: "3\n4", offset: 3, truncated: true, next: 5 }],

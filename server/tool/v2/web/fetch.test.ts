@@ -5,7 +5,7 @@ import { withLocationTools } from "#test/location.ts"
 import { serveSite } from "#test/site.ts"
 import { folderWith } from "#test/tool.ts"
 
-describe("what comes from the web is a text", () => {
+describe("accepts only text", () => {
   const png = "\x89PNG\r\n\x1A\n\0"
   it.each<[type: string, body: string, refusal: string | undefined]>([
     ["text/html; charset=utf-8", "<p>", undefined],
@@ -21,7 +21,7 @@ describe("what comes from the web is a text", () => {
   })
 })
 
-it.live("the data of a page say what it was, and the model gets its text alone", () =>
+it.live("returns the page with its type to clients, and only its text to the model", () =>
   Effect.gen(function* () {
     const { url } = yield* serveSite({ "/论文": "样本" })
     yield* withLocationTools(folderWith(), ({ call, asks }) =>

@@ -6,7 +6,7 @@ import { folderWith } from "#test/tool.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
-it.live("the web is searched where a service for it is set up, whichever that is", () =>
+it.live("offers the search only if a service is set up, and uses that service", () =>
   Effect.gen(function* () {
     const search = withLocationTools(folderWith(), ({ call }) => call("websearch", { query: "苍鹭" }))
     assert.strictEqual((yield* search).result.value, "Unknown tool: websearch")

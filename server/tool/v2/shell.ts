@@ -25,13 +25,14 @@ import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
-import { modelOutput } from "#server/tool/v2/shell/summary.ts"
 import { type ToolContextV2, ToolV2 } from "#server/tool/v2/tool.ts"
 
 const Run = Schema.Struct({
   /** The output, or only its end if it is long. */
   output: Schema.String,
+  /** Absent if the command was stopped. */
   exit: Schema.optionalKey(Schema.Int),
+  /** Whether the time limit stopped the command. */
   timeout: Schema.Boolean,
   warnings: Schema.optionalKey(Schema.Array(Schema.String))
 })
@@ -128,3 +129,10 @@ function* make() {
       }).pipe(explainingRefusal, failingAs(`Unable to run ${command}`))
   })
 }
+
+/** The summary for the model after the output of a command. */
+const modelOutput = ({ exit, timeout, warnings = [] }: typeof Run.Type) =>
+  [
+    ...(warnings.length > 0 ? ["Warnings:", ...warnings.map((warning) => `- ${warning}`), ""] : []),
+    timeout ? "Command timed out before completion." : `Command exited with code ${exit}.`
+  ].join("\n")

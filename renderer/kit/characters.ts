@@ -1,8 +1,6 @@
 let segmenter: Intl.Segmenter | undefined
 
-/**
- * Splits a text into characters as a reader counts them. A rare Chinese character or an emoji has several UTF-16 units.
- */
+/** Splits a text into characters as a reader counts them. An emoji, for example, has several UTF-16 units. */
 export function characters(text: string) {
   segmenter ??= new Intl.Segmenter()
   return Array.from(segmenter.segment(text), (part) => part.segment)

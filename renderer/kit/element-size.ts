@@ -1,9 +1,6 @@
 import { createSignal, onCleanup } from "solid-js"
 
-/**
- * Measures the content box of the element that gets `observe` as its `ref`. The size is zero before layout and while
- * hidden.
- */
+/** The content box of the element with `observe` as its `ref`. Zero before layout and while hidden. */
 export function createElementSize() {
   const [size, setSize] = createSignal({ width: 0, height: 0 })
   const observer = new ResizeObserver((entries) => {

@@ -19,8 +19,7 @@ export function keepKeyboardPlace(root: HTMLElement) {
   document.addEventListener("focusout", ({ target, relatedTarget }) => {
     clearTimeout(timer)
     if (!(target instanceof HTMLElement)) return
-    // Menus and dialogs are rendered outside the root. The control that opened one may be hidden while it lacks the
-    // focus.
+    // Menus and dialogs are outside the root. The control that opened one may be hidden without the focus.
     const isInPage = root.contains(target)
     const isBusy = target.matches(":disabled")
     // A control that is about to be removed is still in the page here.

@@ -1,8 +1,6 @@
 import { onCleanup } from "solid-js"
 
-/**
- * Shares one object per key among the reactive owners that request it, and removes it when the last one is disposed.
- */
+/** Shares one object per key among the reactive owners that request it, until the last one is disposed. */
 export function createRefCountMap<Key, Item, Identity = Key>(
   create: (key: Key) => Item,
   remove?: (identity: Identity, item: Item) => void,

@@ -1,9 +1,6 @@
 import { createContext, type ParentProps, Show, useContext } from "solid-js"
 
-/**
- * Creates a context, its provider and its hooks. `init` runs once. The children are rendered when the value's `ready`
- * is true, or at once if `gate` is false.
- */
+/** Creates a context with its hooks. The children wait for the value's `ready`, unless `gate` is false. */
 export function createSimpleContext<Value extends object, Props extends object = object>(definition: {
   name: string
   init: (props: ParentProps<Props>) => Value

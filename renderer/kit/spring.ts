@@ -13,10 +13,7 @@ interface SpringOptions {
   velocity?: number
 }
 
-/**
- * Returns a number that follows `target` like a spring. It jumps when `snapKey` changes, and requests no frames at
- * rest.
- */
+/** Returns a number that follows `target` like a spring. It jumps when `snapKey` changes, and idles at rest. */
 export function useSpring(
   target: () => number,
   options: SpringOptions | (() => SpringOptions) = {},

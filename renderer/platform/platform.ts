@@ -55,10 +55,7 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   windowID: string
   /** The desktop manages the servers, so the settings don't offer to add or remove any. */
   managedSettings: boolean
-  /**
-   * The provider of a model gateway. Model pickers list it first, and offer to connect no other. Undefined without a
-   * gateway.
-   */
+  /** The provider of a model gateway. Model pickers list it first, and offer to connect no other. */
   modelPickerProvider: string
   aboutSettings: Component
   /** Only on Windows. `useWslServers` has the current state. */
@@ -80,10 +77,7 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   /** The page extends to the top of the window, and the system draws the window buttons over it. */
   frameless: boolean
   smartApproval: SmartApproval
-  /**
-   * The writing, chat and review products are available. Undefined with local services, because they belong to the
-   * cloud.
-   */
+  /** The writing, chat and review products are available. Undefined with local services, without a cloud. */
   webProducts: true
   /** The account's balance and bookings. Undefined with local services, which charge nothing. */
   coins: Pick<QuorvelApi, "usage" | "billingHistory">
@@ -91,10 +85,7 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   billing: Pick<QuorvelApi, "sessionBilling" | "subscribeAccount">
   /** The prices of the built-in provider's models, for the built-in server. */
   modelPrices(): Promise<unknown>
-  /**
-   * Offers a prompt to a running roundtable. If this returns undefined, or resolves to false, the prompt goes to the
-   * agent.
-   */
+  /** Offers a prompt to a running roundtable. If this returns undefined or false, the agent gets the prompt. */
   submitConversationInput(input: ConversationInput): Promise<boolean> | undefined
   /** Returns a function that removes the recorder. */
   registerConversationRecorder(recorder: ConversationRecorder): () => void

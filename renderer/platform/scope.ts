@@ -9,10 +9,7 @@ const SEPARATOR = "\0"
 export type ServerScope = string
 export const ServerScope = {
   local: "local",
-  /**
-   * `canonicalLocalKey` is the key of a server that replaces the built-in one, such as the page's own server in a
-   * browser.
-   */
+  /** `canonicalLocalKey` is the key of a server that replaces the built-in one, as in a browser. */
   fromServerKey: (key: string, canonicalLocalKey?: string): ServerScope =>
     key === canonicalLocalKey ? ServerScope.local : key
 }

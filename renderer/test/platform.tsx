@@ -15,10 +15,7 @@ import { SettingsProvider, useSettings } from "#renderer/platform/settings/setti
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
 import { type NamedStore, storesByName } from "#renderer/platform/storage/named-store.ts"
 
-/**
- * The storage that outlasts a page. Two platforms with the same disk are two windows, or one window before and after a
- * restart.
- */
+/** Storage that outlasts a page. Platforms with the same disk are two windows, or one before and after a restart. */
 export const createDisk = () => ({
   /** The keys consist of the store's name, ":" and the item's key. */
   items: new Map<string, string>(),
@@ -75,10 +72,7 @@ export interface MountOptions {
   wrapper?: Component<ParentProps>
 }
 
-/**
- * Renders the view with platform, language, settings and commands until the test ends. Resolves after the first
- * rendering.
- */
+/** Renders the view with platform, language, settings and commands until the test ends. */
 export async function mount(view: () => JSX.Element, options: MountOptions = {}) {
   const { platform = createTestPlatform(), locale = "zh", classic = false, wrapper: Wrapper = Unwrapped } = options
   await loadLocaleDict(locale)

@@ -5,9 +5,7 @@ import { session } from "#renderer/test/records.ts"
 
 export const notFound = () => new Error("not found", { cause: { status: 404 } })
 
-/**
- * A session store for a server that has every session. All are empty and idle, unless `reader` returns something else.
- */
+/** A session store for a server that has every session, all empty and idle unless `reader` says otherwise. */
 export const createTestStore = (reader: Partial<SessionReader> = {}) =>
   createServerSession({
     session: async (id) => session(id),

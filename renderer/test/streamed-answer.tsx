@@ -14,10 +14,7 @@ const section = (index: number) =>
   `第 ${index} 段，系数 $\\rho_{${index}} = \\sum_j w_{ij} T_j$ 刻画**空间溢出**。` +
   `${"相邻街区的地表温度彼此影响，".repeat(7)}\n\n${"绿地的降温作用随距离而减弱。".repeat(7)}\n\n`
 
-/**
- * Returns the median time in milliseconds from a delta until it is laid out, after a number of sections with a formula
- * each.
- */
+/** Returns the median milliseconds until a delta is laid out, after a number of sections with a formula. */
 export async function measureDelta(sections: number) {
   const [text, setText] = createSignal(section(0))
   const container = document.body.appendChild(document.createElement("div"))

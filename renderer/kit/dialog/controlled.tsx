@@ -29,9 +29,7 @@ interface ControlledDialogProps extends Pick<
   footer?: JSX.Element
 }
 
-/**
- * A complete dialog whose open state belongs to the caller. Closing it returns the focus to the element that opened it.
- */
+/** A dialog whose caller holds the open state. Closing it returns the focus to the element that opened it. */
 export function ControlledDialogV2(props: ControlledDialogProps) {
   const open = createMemo(() => props.open)
   const request = (next: boolean) => (next || props.dismissible !== false) && props.onOpenChange(next)
@@ -112,8 +110,7 @@ export const ConfirmationDialogV2 = (props: ConfirmationProps) => (
           size="small"
           variant="danger"
           disabled={props.busy || props.confirmDisabled}
-          // The second click of the double click that opened the dialog may land here, before the user could read
-          // anything.
+          // The second click of the double click that opened the dialog must not confirm it unread.
           onClick={(event) => event.detail < 2 && props.onConfirm()}
         >
           {props.confirmLabel}

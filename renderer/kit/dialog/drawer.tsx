@@ -12,8 +12,7 @@ export function Drawer(props: ComponentProps<typeof Base> & { open: boolean }) {
     setStarting(true)
     afterFrames(START_FRAMES, () => setStarting(false))
   })
-  // The overlay receives presses outside the drawer. If the library disabled the page's pointer events, they could stay
-  // off.
+  // The overlay receives presses outside. If the library disabled the page's pointer events, they could stay off.
   return <Base noOutsidePointerEvents={false} {...props} open={props.open || isStarting()} />
 }
 

@@ -20,8 +20,7 @@ export function createDialogFocus() {
 
   function onOpenAutoFocus(event: Event) {
     if (field()) event.preventDefault()
-    // This runs inside the headless dialog's effect: it would track signals that focus listeners read, and close its
-    // focus scope.
+    // The headless dialog's effect would track signals that focus listeners read, and close its focus scope.
     untrack(() => field()?.focus({ preventScroll: true }))
     focusLateFieldSoon()
   }

@@ -2,9 +2,7 @@
 
 const focusable = "a[href], button, [tabindex]"
 
-/**
- * Call this before the dialog takes the focus. Returns a function that focuses the opener again, if it still exists.
- */
+/** Call this before the dialog takes the focus. Returns a function that focuses the opener again, if it exists. */
 export function rememberOpener(): () => void {
   const focused = document.activeElement
   const opener = focused instanceof HTMLElement ? dialogReturnFocus(focused) : undefined
@@ -30,10 +28,7 @@ export function rememberOpener(): () => void {
   }
 }
 
-/**
- * A focused menu item or option no longer exists when the dialog closes, so this returns the trigger of the outermost
- * menu.
- */
+/** A focused menu item is gone when the dialog closes, so this returns the trigger of the outermost menu. */
 function dialogReturnFocus(focused: HTMLElement): HTMLElement {
   const visited = new Set<Element>()
   let menu = focused.closest('[role="menu"], [role="listbox"]')

@@ -11,7 +11,5 @@ export const DialogOverlay = (props: { style?: JSX.CSSProperties; onDismiss: () 
   />
 )
 
-/**
- * For a content's `onPointerDownOutside`: pointer events have no click count, so the overlay's click handler decides.
- */
+/** For a content's `onPointerDownOutside`: pointer events have no click count, so the overlay decides instead. */
 export const leaveToOverlay = (event: Event) => event.preventDefault()

@@ -169,8 +169,7 @@ function createDialogStack() {
 function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () => void; render: Render }) {
   const level = () => ({ "z-index": 50 + 10 * props.layer })
   return (
-    // The stack removes it. If it disappeared when its animation ends, code that waits for that could take the focus
-    // first.
+    // The stack removes it. If it disappeared after its animation, other code could take the focus first.
     <Base forceMount modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
       <Base.Portal>
         <DialogOverlay style={level()} onDismiss={() => keepsTyped(props.layer) || props.onClose()} />
@@ -185,10 +184,7 @@ function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () 
 const markTyped = ({ target }: Event) =>
   target instanceof Element && target.closest("form")?.toggleAttribute("data-typed", true)
 
-/**
- * If a form in the dialog was typed in, the first Escape or outside press only focuses the close button. Returns
- * whether it did.
- */
+/** If a form was typed in, the first Escape or outside press only focuses the close button, and this returns true. */
 function keepsTyped(layer: number) {
   const dialog = document.querySelector(`[data-dialog-layer="${layer}"]`)
   const button = dialog?.querySelector<HTMLElement>('[data-slot="dialog-close-button"]')

@@ -28,9 +28,7 @@ export function AppIcon(props: Omit<ComponentProps<"span">, "id" | "style" | "ch
   )
 }
 
-/**
- * Icons of the file icon set, some with a second one for light backgrounds. Programs missing there get a generic icon.
- */
+/** Icons of the file icon set, some with one for light backgrounds. Other programs get a generic icon. */
 export const openInAppIcons = {
   vscode: [vscode],
   cursor: [cursor, cursorLight],

@@ -1,9 +1,6 @@
 import * as lucide from "lucide-static"
 
-/**
- * The icons of the document editor's toolbar, drawn with `Glyph`. Kept apart from the other icons, which every page
- * loads.
- */
+/** The icons of the document editor's toolbar, drawn with `Glyph`. Separate, because every page loads the others. */
 export const editorIcons = {
   "adjustments-horizontal": lucide.SlidersHorizontal,
   "align-center": lucide.TextAlignCenter,

@@ -1,5 +1,4 @@
-// Any folder can have `texts/en.ts`, `zh.ts` and `zht.ts`; they need no registration. A missing translation is a type
-// error.
+// Any folder can have `texts/en.ts`, `zh.ts` and `zht.ts` without registration. The types require all translations.
 
 /** Every folder adds its English texts to this type. */
 export interface Texts {}
@@ -45,10 +44,7 @@ export function createTranslator(dictionary: () => Dictionary, tag: () => string
   return { t, plural }
 }
 
-/**
- * The Chinese texts have spaces around placeholders, for Latin names and digits. They are removed beside a Chinese
- * name.
- */
+/** The Chinese texts have spaces around placeholders, for Latin names. They are removed beside a Chinese name. */
 const fillIn = (text: string, valueOf: (name: string) => string) =>
   text.replace(/( ?){{\s*(\w+)\s*}}( ?)/g, (slot, before: string, name: string, after: string, start: number) => {
     const value = valueOf(name)

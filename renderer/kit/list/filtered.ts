@@ -39,8 +39,7 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
     const apply = (items: Items<Item>, outcome: "ready" | "failed") => {
       if (computation !== newest) return
       const next = arrange(items ?? [], text, props)
-      // Items can also be updated in the background, such as while the agent works. Enter must select the row that the
-      // user has moved to.
+      // The items may also change while the agent works. Enter must select the row that the user has moved to.
       const hasMoved = text === shownFor && untrack(activeIndex) > 0
       shownFor = text
       batch(() => {

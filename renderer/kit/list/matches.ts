@@ -1,9 +1,6 @@
 import fuzzysort, { type Key } from "fuzzysort"
 
-/**
- * Returns the best matches first. Equal ones, which are common with short Chinese names, keep their order; the library
- * alone would shuffle them.
- */
+/** Returns the best matches first. Equal ones keep their order, which the library alone would shuffle. */
 export function bestMatches<Item>(items: readonly Item[], query: string, keys: readonly Key<Item>[]): Item[] {
   const place = new Map(items.map((item, index) => [item, index]))
   const placeOf = (item: Item) => place.get(item) ?? 0

@@ -26,10 +26,7 @@ export const dragPlugins = (threshold: { x: number; y: number }) => [
   Feedback
 ]
 
-/**
- * Cancels a drag in the capture phase. The library gets Escape only after the focused editor, where it would also stop
- * a running answer.
- */
+/** Cancels a drag in the capture phase. The library gets Escape too late, after it has stopped a running answer. */
 export function CancelOnEscape() {
   const drag = useDragDropManager()
   function cancel(event: KeyboardEvent) {

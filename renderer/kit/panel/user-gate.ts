@@ -1,7 +1,4 @@
-/**
- * Tells whether the user has selected a tab. The tab list also selects another tab by itself when the selected one is
- * removed.
- */
+/** Tells whether the user has selected a tab. The tab list also does so by itself when the selected one is removed. */
 export function createUserGate() {
   let isOpen = false
   function open(event: Event) {

@@ -133,8 +133,7 @@ function createTooltipState(delayMs: () => number) {
     else if (!trigger?.matches(":hover") && !focused()) blocked = false
   }
 
-  // The headless trigger notices only its own focus, but here it is a wrapper. Text fields always match :focus-visible,
-  // so they are excluded.
+  // The headless trigger notices only its own focus, not its children's. Text fields always match :focus-visible.
   function showForKeyboard({ target }: FocusEvent) {
     if (!(target instanceof Element) || !target.matches(":focus-visible:not(:read-write)")) return
     clearTimeout(focusTimer)

@@ -22,10 +22,7 @@ export const artifactScrollEvent = "kestrune:artifact-scroll"
 const settleMs = 300
 /** By then, unfolded content has its full height. */
 const unfoldMs = 1000
-/**
- * At most this much of unfolded content is scrolled into view. Without it, content that opens below the last line would
- * stay hidden.
- */
+/** At most this much of unfolded content is scrolled into view, if it opens below the last line. */
 const unfoldedHeight = 200
 const unfoldedMargin = 24
 
@@ -69,10 +66,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     options.onUserInteracted?.()
   }
 
-  /**
-   * Pauses before content is unfolded, because following would push it out of view. This also applies to a list that
-   * had nothing to scroll until then.
-   */
+  /** Pauses before content is unfolded, because following would push it out of view. */
   function pauseForUnfolding(line?: Element) {
     const box = element()
     if (!box) return
@@ -124,8 +118,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
     const isResized = box.clientHeight !== lastHeight
     if (!canScroll(box)) return void setUserScrolled(false)
     if (atBottom(box)) {
-      // A smooth scroll upwards starts inside the threshold, so only scrolling down, or shrunken content, resumes
-      // following.
+      // A smooth scroll upwards starts inside the threshold, so only scrolling down or shrinking resumes.
       if (!unfolding && (moved > 0 || (moved < 0 && distanceFromBottom(box) < 1))) setUserScrolled(false)
     } else if (!paused() && (isResized || offset.isOwn(box.scrollTop))) scrollToBottom()
     else pause()

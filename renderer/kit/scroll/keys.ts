@@ -20,9 +20,7 @@ export function scrollKey(event: KeyboardEvent): ScrollKey | undefined {
   return scrollKeys[event.key]
 }
 
-/**
- * Fields handle all keys themselves. Buttons and links handle those that scroll by a page, which include the space bar.
- */
+/** Fields handle all keys themselves. Buttons and links handle those that scroll by a page, such as the space bar. */
 function isScrollKeyTarget(target: EventTarget | null, key: ScrollKey) {
   if (!(target instanceof HTMLElement)) return true
   if (target.matches("input, textarea, select") || target.isContentEditable) return false

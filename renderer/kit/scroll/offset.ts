@@ -57,10 +57,7 @@ export function createScrollOffset(element: () => HTMLElement | undefined, onCor
     beginCorrection,
     navigate,
     follow: () => correction || write(element()?.scrollHeight ?? 0),
-    /**
-     * Call this when the user scrolls. A correction still makes its first step, without which the text would jump by a
-     * page of history.
-     */
+    /** Call this when the user scrolls. A correction still makes its first step, or the text would jump by a page. */
     yieldToGesture() {
       waitingNavigation = undefined
       if (correction?.stepped) correction = undefined

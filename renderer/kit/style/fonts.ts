@@ -22,10 +22,7 @@ function family(stored: string | undefined, fallback: string) {
 // In quotes, a generic family would mean a font of that name.
 const quote = (name: string) => (/^(serif|sans-serif|monospace|system-ui)$/i.test(name) ? name : `"${name}"`)
 
-/**
- * Loads the fonts of the first page and the first answer while the page is idle, so that text doesn't change its layout
- * when they arrive.
- */
+/** Loads the fonts of the first page and answer while idle, so that text doesn't change its layout later. */
 export function Font() {
   onMount(() => {
     const idle = requestIdleCallback(() => {
@@ -37,10 +34,7 @@ export function Font() {
   return null
 }
 
-/**
- * Chinese fonts are split into ranges by frequency. These words contain characters of the ranges that academic texts
- * need most.
- */
+/** Chinese fonts are split into ranges by frequency. These words need those that academic texts use most. */
 const samples = {
   "Inter Variable": "a",
   "JetBrains Mono Variable": "a",

@@ -22,9 +22,7 @@ import "./region.css"
 const variantIcons = { default: undefined, success: "circle-check", error: "circle-alert" } as const
 const visibleToasts = 3
 
-/**
- * Shows the toasts as a pile in the corner, which spreads while it is hovered or has the focus. Mounted once per page.
- */
+/** Shows the toasts as a pile in the corner, which spreads when hovered or focused. Mounted once per page. */
 export function ToastRegion() {
   const { t } = useI18n()
   const pile = createToastPile()

@@ -21,10 +21,7 @@ export interface ToastOptions {
   duration?: number | undefined
   persistent?: boolean | undefined
   actions?: readonly ToastAction[] | undefined
-  /**
-   * The id of the object that the actions refer to. Two new conversations have the same name, but each needs its own
-   * toast.
-   */
+  /** The id of what the actions refer to: two new conversations with the same name need a toast each. */
   subjectID?: string
 }
 

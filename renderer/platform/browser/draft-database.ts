@@ -12,10 +12,7 @@ interface StoredBlob {
   stored: number
 }
 
-/**
- * How long a blob without a record is kept. Another tab may have stored it, and not yet written the record that refers
- * to it.
- */
+/** How long a blob without a record is kept. Another tab may not have written the record yet. */
 const UNNAMED_BLOB_MS = 24 * 60 * 60 * 1000
 
 /** The transactions of a closing page may never run, so it leaves its last texts in `handOver` for the next page. */
@@ -142,10 +139,7 @@ const completion = (transaction: IDBTransaction) =>
     transaction.onabort = () => reject(transaction.error)
   })
 
-/**
- * Pages that were loaded over plain HTTP from another computer have no digests. Their ids are random, so equal images
- * are stored twice.
- */
+/** Digests need a secure context. Without one, ids are random, and equal images are stored twice. */
 async function identify(bytes: ArrayBuffer) {
   const id = isSecureContext
     ? new Uint8Array(await crypto.subtle.digest("SHA-256", bytes))

@@ -1,5 +1,4 @@
-// A shared worker that reads the event streams of the agent servers for all tabs. It forwards the bytes of one
-// connection per server.
+// Reads the event streams of the agent servers for all tabs, over one connection per server.
 
 export interface StreamRequest {
   readonly url: string
@@ -33,8 +32,7 @@ function join(port: MessagePort, request: StreamRequest) {
   const key = JSON.stringify(request)
   const stream = streams.get(key) ?? open(key, request)
   stream.readers.add(port)
-  // The next bytes may start in the middle of an event. Parsers ignore the rest of that event, because it has no field
-  // name.
+  // The next bytes may start within an event. Parsers ignore the rest of it, which has no field name.
   if (stream.opening) send(port, new TextEncoder().encode(stream.opening))
 
   return (end: StreamEnd) => {

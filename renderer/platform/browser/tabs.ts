@@ -17,10 +17,7 @@ function leave() {
   for (const run of waiting) run()
 }
 
-/**
- * Runs `step` while no other tab runs one with this name. Runs it at once if there are no locks, or the page is
- * closing.
- */
+/** Runs `step` while no other tab runs one with this name, or at once without locks or in a closing page. */
 export function inTurn<T>(name: string, step: () => T) {
   return new Promise<T>((resolve, reject) => {
     function run() {

@@ -68,10 +68,7 @@ function createCommands() {
   const effectiveKeybind = (id: string, option = byID().get(id)) =>
     settings.keybinds.get(id) ?? (option ?? known().get(id))?.keybind ?? defaultKeybind(option)
 
-  /**
-   * Registers a list of commands until the calling owner is disposed. The list is updated in place when its signals
-   * change.
-   */
+  /** Registers a list of commands until the calling owner is disposed. It follows its signals in place. */
   function register(...given: [list: CommandList] | [group: string, list: CommandList]) {
     addList(createMemo(given.length === 1 ? given[0] : given[1]))
   }
@@ -122,17 +119,14 @@ async function run(option: CommandOption | undefined, source: CommandSource | un
 
 const OPEN_DIALOG = '[data-dialog-layer] [role="dialog"][data-expanded]'
 
-/**
- * Whether a key belongs to an input method, a control that has handled it, an open dialog, or text that is being typed.
- */
+/** Whether the key belongs to an input method, another control, an open dialog, or text that is being typed. */
 function belongsElsewhere(event: KeyboardEvent) {
   if (event.defaultPrevented || isComposing(event)) return true
   // Windows reports AltGr, which types characters, as Ctrl and Alt.
   if (event.ctrlKey && event.getModifierState?.("AltGraph")) return true
   const [target] = event.composedPath()
   if (!(target instanceof HTMLElement)) return false
-  // Shortcuts must not reach the page behind a dialog, even from the dialog's menus and selects, which are rendered
-  // outside it.
+  // Shortcuts must not reach the page behind a dialog, even from the dialog's menus, which are outside it.
   if (target.closest("[data-dialog-layer]") || document.querySelector(OPEN_DIALOG)) return true
   const typing = target.isContentEditable || target.matches("input, textarea, select")
   return typing && !event.ctrlKey && !event.metaKey && !event.altKey && !/^F\d+$/.test(event.key)

@@ -38,9 +38,7 @@ export function matchKeybind(keybinds: readonly Keybind[], event: KeyPress) {
   )
 }
 
-/**
- * Returns the keybind text that this key press matches, or undefined for a modifier alone and for keys without a name.
- */
+/** Returns the keybind text that the key press matches. Undefined for modifiers alone and keys without a name. */
 export function recordKeybind(event: KeyPress) {
   const key = keyNames(event).at(-1)
   if (!key || UNBINDABLE_KEY.test(key)) return undefined
@@ -74,10 +72,7 @@ const PUNCTUATION_CODES: Record<string, string> = {
   Semicolon: ";", Quote: "'", Comma: ",", Period: ".", Slash: "/"
 }
 
-/**
- * Returns the names of the pressed key: the character it types and, if no keybind would contain that, the one printed
- * on it.
- */
+/** Returns the typed character and, if no keybind would contain that, the one printed on the key. */
 function keyNames(event: KeyPress) {
   // The browser's autofill sends "keydown" events without a key.
   const typed = event.key?.toLowerCase()

@@ -73,10 +73,7 @@ export function createZoom(api: DesktopApi, signal: AbortSignal) {
       Object.assign(gesture, { active: true, startZoom: requested, totalDelta: 0 })
   }
 
-  /**
-   * Listens only while enabled: with a listener that may cancel wheel events, all scrolling waits for the page's main
-   * thread.
-   */
+  /** Listens only while enabled: a listener that may cancel wheel events delays all scrolling. */
   function followPinch(enabled: boolean) {
     if (enabled) window.addEventListener("wheel", updateWheelPinch, { passive: false, signal })
     else window.removeEventListener("wheel", updateWheelPinch)

@@ -8,10 +8,7 @@ export interface ShownConversation {
   serverURL?: string | undefined
 }
 
-/**
- * Work that must be done for a new session before its first prompt. If it rejects, the draft isn't turned into a
- * session.
- */
+/** Work that must be done for a new session before its first prompt. If it rejects, the draft remains. */
 export type Preparation = (sessionID: string, directory: string) => Promise<unknown>
 
 export interface PreparationScope {

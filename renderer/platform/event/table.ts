@@ -68,9 +68,6 @@ export interface WindowRequests {
 }
 
 export interface Handled {
-  /**
-   * False leaves the request to another receiver. A promise reports the outcome, and the user sees the error if it
-   * rejects.
-   */
+  /** False leaves the request to another receiver. A promise reports the outcome; the user sees its error. */
   handled?: boolean | Promise<boolean> | undefined
 }

@@ -23,9 +23,7 @@ export function sendRequest<Name extends keyof WindowRequests>(name: Name, reque
   return detail.handled
 }
 
-/**
- * `answer` gets only requests that aren't handled yet. It leaves a request to others by returning undefined or false.
- */
+/** `answer` gets only requests that aren't handled yet, and can leave them to others by returning undefined. */
 export const answerRequests = <Name extends keyof WindowRequests>(
   name: Name,
   answer: (request: WindowRequests[Name]) => Handled["handled"]

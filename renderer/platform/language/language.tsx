@@ -64,8 +64,7 @@ function createLanguage(props: LanguageProps) {
       (loaded) =>
         untrack(() => {
           if (wanted !== locale()) return
-          // Called first, because pages may open native menus and dialogs as soon as they are rendered in this
-          // language.
+          // Called first, because pages may open native menus and dialogs as soon as they use this language.
           props.onNativeTranslations?.(createDesktopNativeBundle(wanted, (key) => loaded[key]))
           setDictionary(loaded)
         }),

@@ -27,10 +27,7 @@ const Slot = createSimpleContext({
 })
 export const SettingsDialogProvider = Slot.provider
 
-/**
- * Returns a function that opens the dialog, or undefined if the application provides none, so that no button is shown
- * for it.
- */
+/** Returns a function that opens the dialog, or undefined if the application provides none. */
 export function useSettingsDialog(defaultTab?: SettingsTab) {
   const slot = Slot.useOptional()
   if (!slot) return undefined

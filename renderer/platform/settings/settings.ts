@@ -67,9 +67,7 @@ function createSettings(props: SettingsProps) {
       dismissNewInterfaceNotice: () => general.setNewInterfaceNoticeDismissed(true),
       shouldDisplayTabsToast: general.tabsToastPending,
       dismissTabsToast: () => general.setTabsToastPending(false),
-      /**
-       * Decides once whether custom agents are shown: yes for a user who may have worked with them, no for a new one.
-       */
+      /** Decides once whether custom agents are shown: yes for a user who may know them, no for a new one. */
       initializeAgentVisibility(existingInstallation: boolean) {
         const previous = launchState()?.previous
         const upgraded = previous !== undefined && previous !== version

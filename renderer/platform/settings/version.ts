@@ -1,10 +1,7 @@
 /** Up to this version, the classic layout was the default. */
 const NEW_LAYOUT_CUTOFF = "0.0.0"
 
-/**
- * Returns a negative, zero or positive number, or undefined if either isn't a version. Ignores pre-release and build
- * suffixes.
- */
+/** Returns a negative, zero or positive number, or undefined if either isn't a version. Ignores suffixes. */
 export function compareVersions(a: string, b: string) {
   const [left, right] = [numbersOf(a), numbersOf(b)]
   if (!left || !right) return undefined

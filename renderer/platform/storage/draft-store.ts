@@ -22,9 +22,7 @@ interface BlobReference {
   url: string
 }
 
-/**
- * Records are read without the bytes of their blobs, which may take seconds. Until `openBlobs`, blobs have only an id.
- */
+/** Records are read without the bytes of their blobs, which take longer. Until `openBlobs`, blobs have no URL. */
 export interface DraftStore extends ItemStore {
   /** Sets the URL of each blob in the value, in place. It is empty if the bytes are missing. */
   openBlobs(value: unknown): Promise<void>

@@ -27,20 +27,14 @@ export function onStorageFailure(listener: (failure: StorageFailure) => void) {
 
 export const reportStorageFailure = (failure: StorageFailure) => listeners.forEach((listener) => listener(failure))
 
-/**
- * Returns a handler for `catch`. It ignores the expiry of the account's storage, because the page is then about to be
- * replaced.
- */
+/** Returns a handler for `catch`. Expired account storage is no error, because the page is about to be replaced. */
 export const warnOfStorage = (failure: string) => (error: unknown) => {
   if (!isExpiry(error)) console.warn(failure, error)
 }
 
 const isExpiry = (error: unknown) => String(error).includes(STORAGE_EXPIRED)
 
-/**
- * Retries a failed operation after 1, 2 and 4 s. Then reports the failure, once until the operation has succeeded
- * again.
- */
+/** Retries a failed operation after 1, 2 and 4 s, and then reports the failure once. */
 export function createRetry(operation: StorageFailure["operation"], key: string, platform: Platform) {
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined

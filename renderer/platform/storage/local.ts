@@ -1,5 +1,4 @@
-// Small values in local storage that can't wait for the desktop's stores, such as for the first paint or in a closing
-// page.
+// Small values in local storage that can't wait for the desktop's stores, as in the first paint or a closing page.
 
 import { parseJson } from "#common/json.ts"
 

@@ -28,10 +28,7 @@ export function persisted<T extends object>(
   return [stored.state, stored.update, stored.ready]
 }
 
-/**
- * Deletes the value and any waiting write. A state that is in use returns to its defaults. Values under legacy keys
- * stay.
- */
+/** Deletes the value and any waiting write. A state in use returns to its defaults. Legacy keys stay. */
 export function removePersisted(target: PersistTarget, platform: Platform = usePlatform()) {
   const resolved = resolveTarget(target, platform)
   statesOf(platform).get(addressOf(resolved))?.forget()

@@ -50,10 +50,7 @@ export function normalize<T extends object>(defaults: T, text: string | null, mi
   return withDefaults(structuredClone(defaults), value) as T
 }
 
-/**
- * Replaces values whose type differs from the default, which would crash the page at every start. If the default is
- * null, any value is accepted.
- */
+/** Replaces values of another type than the default, which would crash every start. A null default accepts all. */
 function withDefaults(defaults: unknown, value: unknown): unknown {
   if (value === undefined) return defaults
   if (Array.isArray(defaults)) return Array.isArray(value) ? value : defaults

@@ -245,10 +245,7 @@ export function createStoredState<T extends object>(
     }
   }
 
-  /**
-   * Runs after every step. Reads again if another window has written meanwhile, and releases everything once the state
-   * is unused.
-   */
+  /** Runs after every step. Reads again if another window has written, and releases what is no longer used. */
   function settle() {
     if (overtaken && !reading && !writing && !early) void read()
     const inUse = holders > 0 || unsaved || reading || writing !== undefined

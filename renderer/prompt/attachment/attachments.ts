@@ -6,7 +6,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type PickedFile, usePlatform } from "#renderer/platform/platform.ts"
 import { asUtf8, attachmentMime } from "#renderer/prompt/attachment/type.ts"
-import { heirOf } from "#renderer/prompt/send/promote.ts"
+import { replacementOf } from "#renderer/prompt/send/promote.ts"
 import { fitsIntoPrompt } from "#renderer/prompt/send/request.ts"
 import { type ImagePart, type InlinePart, isImage, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
@@ -40,7 +40,7 @@ const pending = new Map<PromptState, Promise<void>>()
 
 export function createPromptInputV2Attachments(input: AttachmentsInput) {
   const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
-  const isShown = (target: PromptState) => heirOf(target) === input.capture()
+  const isShown = (target: PromptState) => replacementOf(target) === input.capture()
 
   /** Adds the files in the given order. Shows one warning, however many of them are unsupported. */
   function addAttachments(files: readonly (PickedFile | undefined)[], target = input.capture(), fromClipboard = false) {
@@ -71,13 +71,14 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
 
   /** Resolves to false if the file's type is not supported. */
   async function add(given: PickedFile, pastedInto: PromptState, fromClipboard: boolean) {
-    if (!(await fitsIntoPrompt(heirOf(pastedInto).current(), given.size))) throw new Error(t("prompt.error.tooLarge"))
+    if (!(await fitsIntoPrompt(replacementOf(pastedInto).current(), given.size)))
+      throw new Error(t("prompt.error.tooLarge"))
     const file = await given.read()
     const mime = await attachmentMime(file)
     if (!mime) return false
     const bytes = mime === "text/plain" ? await asUtf8(file, locale() === "zht" ? "big5" : "gb18030") : file
     const blob = await platform.draftStore.putBlob(bytes)
-    const target = heirOf(pastedInto)
+    const target = replacementOf(pastedInto)
     const sourcePath = platform.getPathForFile?.(file) || undefined
     const part: ImagePart = { type: "image", id: crypto.randomUUID(), filename: file.name, sourcePath, mime, blob }
     // Each image from the system clipboard gets a new name.
@@ -153,10 +154,7 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
       .catch((error: unknown) => report(t("common.requestFailed"), error))
   }
 
-  /**
-   * Resolves when the files of the shown prompt are read, or returns undefined if there are none. The prompt must not
-   * be sent without them.
-   */
+  /** The prompt must wait for this promise. Undefined if none of its files is still being read. */
   function pendingHere() {
     const adding = [...pending].flatMap(([target, adding]) => (isShown(target) ? adding : []))
     return adding.length > 0 ? Promise.all(adding) : undefined

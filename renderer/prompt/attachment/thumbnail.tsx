@@ -42,10 +42,7 @@ export function Thumbnail(props: { id: string; src: string; alt: string; draggab
   )
 }
 
-/**
- * Copies are made one at a time, because each takes hundreds of megabytes. After a failure, the sent message tries
- * again with a URL of its own.
- */
+/** Copies are made one at a time, because each takes hundreds of megabytes. */
 function copyOnce(id: string, picture: LargePicture) {
   const making = lastCopy.then(async () => {
     const copy = copies.get(id) ?? (await shrinkPicture(picture, new AbortController().signal))

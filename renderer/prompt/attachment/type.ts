@@ -30,10 +30,7 @@ export async function attachmentMime(file: File) {
   return isText ? "text/plain" : undefined
 }
 
-/**
- * Converts a text file to UTF-8, which the server expects. Chinese Windows programs write GB18030 or Big5, and
- * spreadsheets UTF-16.
- */
+/** Converts text to UTF-8. Chinese Windows programs write GB18030 or Big5, and spreadsheets UTF-16. */
 export async function asUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "gb18030") {
   const bytes = new Uint8Array(await file.arrayBuffer())
   if (decode(bytes, "utf-8") !== undefined) return file

@@ -1,8 +1,6 @@
 import { type Accessor, createComputed, onCleanup } from "solid-js"
 
-/**
- * Tells an asynchronous step whether the user has left the session since the step began, even if the user has returned.
- */
+/** Tells an asynchronous step whether the user has left the session since it began, even if only briefly. */
 export function createSessionOwnership(sessionKey: Accessor<string>) {
   let held = sessionKey()
   let generation = 0

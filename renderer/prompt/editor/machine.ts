@@ -63,9 +63,7 @@ export const initialState: PromptInputV2State = {
   activeContextID: undefined
 }
 
-/**
- * In the classic design, "@" also starts a mention within a word, and "!" before existing text starts a shell command.
- */
+/** In the classic design, "@" also works within a word, and "!" before existing text starts a shell command. */
 export function transitionPromptInputV2(
   state: PromptInputV2State,
   event: PromptInputV2Event,

@@ -95,8 +95,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     })
   )
 
-  // Text is displaced if two windows have changed it at the same time, or if the user typed before the stored text was
-  // read.
+  // Text is displaced if two windows changed it at once, or it was typed before the stored text loaded.
   createEffect(() => {
     const displaced = prompt.ready() && prompt.store[0].displaced
     if (displaced) untrack(() => keepDisplaced(displaced))
@@ -121,9 +120,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     setView(initialState)
   }
 
-  /**
-   * Keeps the recalled prompt, and moves the one that it has replaced to the history, where it would otherwise be lost.
-   */
+  /** Keeps the recalled prompt, and saves the one that it has replaced in the history. */
   function endBrowsing() {
     const replaced = normalizePromptHistoryEntry(own.store[0].replaced)
     browsing = undefined
@@ -244,10 +241,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       ? { prompt: withoutAttachments(prompt.current()), comments: [] }
       : { prompt: prompt.current(), comments: input.comments.capture() }
 
-  /**
-   * Attachments are only loaded now. If the user presses another arrow key, types or changes the session meanwhile, the
-   * entry is ignored.
-   */
+  /** Loads the attachments only now. If the user does something else meanwhile, the entry is ignored. */
   async function recall(step: HistoryStep) {
     const before = prompt.current()
     recalling = step

@@ -15,10 +15,7 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 interface ComposerSlots {
   /** Shown before the send button. */
   quotaControl?: Component<{ controller: PromptInputV2Controller }>
-  /**
-   * These two are shown after the model's controls. While a permission request replaces the message box, it shows the
-   * first one.
-   */
+  /** Shown after the model's controls. While a permission request replaces the message box, it shows the first one. */
   approvalControl?: Component
   knowledgeControl?: Component
   /** Explains why a request was left to the user. */

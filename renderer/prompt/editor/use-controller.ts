@@ -82,10 +82,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     await submission.handleSubmit()
   }
 
-  /**
-   * An undo puts the message back into the editor. If the user then types another "/undo" or "/redo" behind it, this
-   * runs it.
-   */
+  /** An undo puts the message back into the editor. This runs another "/undo" or "/redo" typed behind it. */
   function stepOn() {
     const { info, part } = sync().data
     const parts = part[info[props.controls.session.id ?? ""]?.revert?.messageID ?? ""]
@@ -137,7 +134,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
     }
   ])
 
-  // A session stores its own choice, and another selection than the default one already stores it in the prompt.
+  // Not for a session, which stores its own choice, nor for a selection that writes to the prompt itself.
   useStoredModel(() => {
     const { session, model } = props.controls
     return !session.id && !model.loading && model.selection === local.model ? local.model : undefined
@@ -177,9 +174,7 @@ export function usePromptInputV2Controller(props: PromptInputV2Options, design: 
   })
 }
 
-/**
- * Stores a model choice in the prompt, because it would otherwise be lost with the page, and restores it from there.
- */
+/** Stores a model choice in the prompt, because the page would lose it, and restores it from there. */
 function useStoredModel(unsaved: Accessor<ModelSelection | undefined>) {
   const prompt = usePrompt()
   let restored: PromptSession | undefined

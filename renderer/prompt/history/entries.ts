@@ -1,7 +1,6 @@
 // Defines the entries of the prompt history, and when one is added.
 
 import { isRecord } from "#common/json.ts"
-import { hasTexts, mendParts } from "#renderer/prompt/state/mend.ts"
 import {
   type FileSelection,
   isImage,
@@ -11,6 +10,7 @@ import {
   type PromptPart,
   promptText
 } from "#renderer/prompt/state/parts.ts"
+import { hasTexts, repairParts } from "#renderer/prompt/state/repair.ts"
 import type { LineAnchor } from "#renderer/state/file/anchor.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 
@@ -23,10 +23,7 @@ export interface PromptHistoryComment {
   id: string
   path: string
   selection: SelectedLineRange
-  /**
-   * What the agent is told about the location, if it differs: a comment on removed lines refers to those that replaced
-   * them.
-   */
+  /** The lines that the agent is told instead: a comment on removed lines refers to those that replaced them. */
   told?: { selection?: FileSelection | undefined } | undefined
   anchor?: LineAnchor | undefined
   comment: string
@@ -57,7 +54,7 @@ export const cloneHistoryEntry = (entry: PromptHistoryEntry): PromptHistoryEntry
 export function normalizePromptHistoryEntry(stored: unknown): PromptHistoryEntry | undefined {
   const { prompt, comments } = isRecord(stored) ? stored : { prompt: stored, comments: [] }
   if (!Array.isArray(prompt)) return undefined
-  return { prompt: mendParts(prompt), comments: Array.isArray(comments) ? comments.filter(isComment) : [] }
+  return { prompt: repairParts(prompt), comments: Array.isArray(comments) ? comments.filter(isComment) : [] }
 }
 
 const isComment = (value: unknown): value is PromptHistoryComment =>

@@ -82,10 +82,7 @@ export function createModelSelectorController(props: ModelPickerProps & { onClos
 
   const move = (step: 1 | -1) => setActive(stepAround(options(), Math.max(0, options().indexOf(active())), step) ?? "")
 
-  /**
-   * Moves the focus to the search field before the browser handles the key, so that the field, or its input method,
-   * receives it.
-   */
+  /** Focuses the search field before the browser handles the key, so that the field receives it. */
   function forwardTyping(event: KeyboardEvent) {
     const { target } = event
     if (event.defaultPrevented || !isTyping(event) || (target instanceof Element && target.closest(editableSelector)))

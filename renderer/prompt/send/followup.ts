@@ -20,17 +20,11 @@ interface FollowupInput extends Pick<SendInput, "server" | "openBlobs"> {
   /** Reads the follow-up once no other window can send it. Resolves to undefined if another one has sent it. */
   read: () => Promise<FollowupDraft | undefined>
   optimisticBusy: boolean
-  /**
-   * Stores the id with the follow-up, so that a retry, even after a crash, first checks whether the message has
-   * arrived.
-   */
+  /** Stores the id with the follow-up, so that a retry, even after a crash, first checks whether it has arrived. */
   onAttempt: (messageID: string) => Promise<void>
 }
 
-/**
- * Resolves to true if the server has the message, and to false if it was cancelled or another window is sending to the
- * session.
- */
+/** Resolves to false if sending was cancelled, or another window is sending to the session. */
 export function sendFollowupDraft(input: FollowupInput): Promise<boolean> {
   // Locks need a secure context, which a page loaded over plain HTTP from another computer is not.
   if (!isSecureContext) return send(input)

@@ -66,8 +66,7 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
 /** Rejects if the server can't be reached. */
 export async function isStored({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
   const isFirst = (await sdk.protocol) === "v1"
-  // If the session has no newer message, this one isn't there. Requesting a missing message would log an error in the
-  // console.
+  // Without a newer message, this one is missing. Requesting a missing message would log an error in the console.
   if (isFirst && (await isNewerThanAll(sdk, session, messageID))) return false
   try {
     await (isFirst ? sdk.client : sdk.client.v2).session.message({ ...session, messageID })
@@ -95,7 +94,6 @@ async function untilStored(sdk: ServerSDK, messageID: string, begin: (signal: Ab
   })
   call.catch((error: unknown) => hangUp.signal.aborted || console.warn(`The turn of ${messageID} failed`, error))
   await Promise.race([call, stored.promise]).finally(stop)
-  // A browser allows six connections to a server, and a turn may take an hour. The server that belongs to these pages
-  // continues without the connection.
+  // A browser allows six connections to a server, and a turn may take an hour. The local server continues without one.
   if (sdk.scope === ServerScope.local) hangUp.abort()
 }

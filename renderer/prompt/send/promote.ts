@@ -40,10 +40,10 @@ const promoting = new WeakMap<PromptSession, DraftPromotion>()
 /** True until the session's page has replaced the draft. Sending from this prompt would create a second session. */
 export const isBeingPromoted = (prompt: PromptSession) => promoting.has(prompt)
 
-const heirs = new WeakMap<PromptState, PromptState>()
+const replacements = new WeakMap<PromptState, PromptState>()
 
 /** Returns the prompt that gets a file which was still being read when its draft became a session. */
-export const heirOf = (prompt: PromptState) => heirs.get(prompt) ?? prompt
+export const replacementOf = (prompt: PromptState) => replacements.get(prompt) ?? prompt
 
 const [successors, setSuccessors] = createSignal<ReadonlyMap<DraftPromotion, string>>(new Map())
 
@@ -102,7 +102,7 @@ async function promote(input: DraftPromotion) {
     await untilComposed()
     if (draftID) {
       await tabs.promoteDraft(draftID, tab)
-      heirs.set(input.prompt, prompt)
+      replacements.set(input.prompt, prompt)
       return
     }
     await input.show?.(session)

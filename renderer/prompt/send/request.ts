@@ -27,10 +27,7 @@ interface RequestInput {
   sessionDirectory: string
 }
 
-/**
- * Ids are created in the order in which the parts are shown and stored, which differs from the order of the returned
- * list.
- */
+/** Ids are created in the order in which the parts are shown and stored, which is not that of the list. */
 export function buildRequestParts({ prompt, context, images, sessionDirectory }: RequestInput): BuiltPart[] {
   const text = promptText(prompt)
   const words = text.trim() ? [identified({ type: "text", text })] : []
@@ -61,10 +58,7 @@ export class MissingAttachmentError extends Error {
   }
 }
 
-/**
- * Creates a separate object URL for the message, which may outlast the one of the prompt. Sets the attachment's type,
- * because stored bytes have none.
- */
+/** A separate object URL, because the prompt's may be revoked. Stored bytes have no type, so this sets it. */
 export async function attachmentUrl({ blob: { url }, mime, filename }: ImagePart) {
   if (!url) throw new MissingAttachmentError(filename)
   if (url.includes(";base64,")) return `data:${mime};base64,${url.slice(url.indexOf(",") + 1)}`
@@ -99,9 +93,7 @@ export class PromptTooLargeError extends Error {
 /** A multiple of 3, so that the base64 texts of the pieces can be joined. */
 const PIECE_BYTES = 600_000
 
-/**
- * Replaces the attachments' object URLs by their content. Converting it in pieces avoids blocking the page for seconds.
- */
+/** Replaces the attachments' object URLs by their content, in pieces to avoid blocking the page. */
 export async function withAttachments(request: Request, parts: readonly BuiltPart[]) {
   const attachments = parts.filter((part) => part.type === "file").filter(({ url }) => url.startsWith("blob:"))
   if (attachments.length === 0) return request

@@ -52,10 +52,7 @@ const EVENT_LIMIT_MS = 3000
 /** The prompts that are being sent. */
 const leaving = new Set<{ sessionID: string; isStopped: boolean; outcome: Promise<SendOutcome> }>()
 
-/**
- * The parts of attempts that may still arrive, by message id. A retry posts the same parts instead of creating new
- * ones.
- */
+/** The parts of attempts that may still arrive, by message id. A retry posts the same parts again. */
 const unconfirmedParts = new Map<string, BuiltPart[]>()
 
 /** Never rejects. If the prompt isn't sent, it is removed from the conversation again. */
@@ -73,10 +70,7 @@ export async function stopSession(sdk: ServerSDK, session: SessionAddress) {
   await interrupt(sdk, session)
 }
 
-/**
- * Resolves when prompts that are being sent have arrived, because only then can the server take them back. With a
- * scanned paper, sending takes seconds.
- */
+/** Resolves when prompts that are being sent have arrived, because only then can the server take them back. */
 export async function promptsArrived(sessionID: string) {
   await Promise.allSettled([...leaving].flatMap((prompt) => (prompt.sessionID === sessionID ? prompt.outcome : [])))
 }
@@ -170,9 +164,7 @@ function showMessage(
   return () => sync.session.optimistic.remove({ sessionID, messageID: id })
 }
 
-/**
- * For a message that is waiting for its worktree. Its selected lines are looked up later, in the files of the worktree.
- */
+/** For a message that waits for its worktree. Its selected lines are looked up later, in the worktree's files. */
 function partsAsWritten(outgoing: OutgoingPrompt, sessionDirectory: string) {
   const images = outgoing.prompt.filter(isImage).flatMap((image) => {
     const { url } = image.blob

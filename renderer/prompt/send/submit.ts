@@ -15,7 +15,7 @@ import type { OutgoingPrompt, SendingServer } from "#renderer/prompt/send/post.t
 import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/promote.ts"
 import { createConversationRecord } from "#renderer/prompt/send/recorder.ts"
 import { sendPrompt, stopSession } from "#renderer/prompt/send/send.ts"
-import { setUnconfirmed, type TakenPrompt, takePrompt } from "#renderer/prompt/send/submission.ts"
+import { setUnconfirmed, type TakenPrompt, takePrompt } from "#renderer/prompt/send/taken-prompt.ts"
 import { cancelWorktreeWait } from "#renderer/prompt/send/worktree.ts"
 import { isCommentItem, keyedItem } from "#renderer/prompt/state/items.ts"
 import {

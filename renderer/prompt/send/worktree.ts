@@ -31,8 +31,7 @@ export async function waitForPromptWorktree({ scope, worktrees }: Server, { sess
   } finally {
     clearTimeout(timer)
     waits.delete(key)
-    // A failure is reported only once. The folder may be repaired, or the event may have been lost, so the server
-    // decides about the next attempt.
+    // A failure is reported only once. The folder may be repaired, so the server decides about the next attempt.
     if (!wait.signal.aborted) worktrees.forget(directory)
   }
 }

@@ -92,9 +92,7 @@ function imageOf(part: Part, attachmentName: string): ImagePart | undefined {
   return { type: "image", id, filename, ...(filename !== sent && { sourcePath: sent }), mime, blob: { id: url, url } }
 }
 
-/**
- * If a mention's offsets no longer fit, searches for it after the previous one. If it isn't found, it stays plain text.
- */
+/** A mention whose offsets no longer fit is searched after the previous one. If missing, it stays plain text. */
 function placeMentions(text: string, mentions: Mention[]) {
   const placed: InlinePart[] = []
   let position = 0

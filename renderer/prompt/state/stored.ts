@@ -7,7 +7,6 @@ import { ServerScope } from "#renderer/platform/scope.ts"
 import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import { type Persisted, persisted, type Ready } from "#renderer/platform/storage/persisted.ts"
 import { sessionPromptTarget } from "#renderer/platform/storage/target.ts"
-import { mendPromptRecord } from "#renderer/prompt/state/mend.ts"
 import { isImage, promptName } from "#renderer/prompt/state/parts.ts"
 import {
   createPromptStateValue,
@@ -15,6 +14,7 @@ import {
   type PromptState,
   promptStore
 } from "#renderer/prompt/state/prompt-state.ts"
+import { repairPromptRecord } from "#renderer/prompt/state/repair.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
 import type { WindowTab } from "#renderer/state/tabs/window-tab.ts"
@@ -82,9 +82,9 @@ export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, 
 function openRecord(tabs: Tabs, server: ServerScope, scope: PromptScope, platform: Platform): Persisted<PromptRecord> {
   if ("draftID" in scope) {
     const text = (record: Readonly<PromptRecord>) => promptName(record.prompt)
-    return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, migrate: mendPromptRecord })
+    return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, migrate: repairPromptRecord })
   }
   const legacy = server === ServerScope.local ? [legacyKey(scope.dir, "prompt", scope.id, "v2")] : undefined
   const target = sessionPromptTarget(server, scope.dir, scope.id, legacy)
-  return persisted({ ...target, migrate: mendPromptRecord }, promptStore(), platform)
+  return persisted({ ...target, migrate: repairPromptRecord }, promptStore(), platform)
 }

@@ -11,10 +11,7 @@ type SidebarState = ReturnType<typeof createSidebarState>
 interface SidebarOptions {
   /** Applies until the user opens or closes the sidebar. */
   defaultOpen?: boolean
-  /**
-   * Set while something else needs the room. The sidebar closes meanwhile, unless the user opens it; the stored choice
-   * stays.
-   */
+  /** Something else needs the room. The sidebar closes unless the user opens it; the stored choice stays. */
   crowded?: boolean
   /** The largest window width at which the sidebar is modal. */
   mobileBreakpoint?: number

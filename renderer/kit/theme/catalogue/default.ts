@@ -1,5 +1,4 @@
-// The default theme, "Paper and Ink". `npm test -- --project browser kit/theme --update` writes ../default.css from
-// this file.
+// "Paper and Ink". `npm test -- --project browser kit/theme --update` writes ../default.css from this file.
 
 import type { ThemeFile } from "#renderer/kit/theme/theme.ts"
 

@@ -1,5 +1,4 @@
-// Derives twelve colours from one. A scale runs from the background to the ink, a hue ramp from light to dark in both
-// schemes.
+// Derives twelve colours from one: a scale runs from background to ink, a hue ramp always from light to dark.
 
 import { blend, clamp, hexToOklch, mixColors, oklchToHex } from "#renderer/kit/theme/oklch.ts"
 

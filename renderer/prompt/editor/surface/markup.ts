@@ -21,10 +21,7 @@ export const DIRECTORY_MIME = "application/x-directory"
  */
 export const CARET_ANCHOR = "\u200b"
 
-/**
- * Matches pieces of at least 1000 characters. Each but the last ends with a line feed that is followed by another
- * character.
- */
+/** Pieces of at least 1000 characters. Each but the last ends with a line feed before another character. */
 const LONG_PIECES = /[^]{1000,}?\n(?=[^\n])|[^]+/g
 
 export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly InlinePart[]) {
@@ -61,10 +58,7 @@ export function parsePromptInputV2Editor(element: HTMLElement): InlinePart[] {
   return withOffsets(parts)
 }
 
-/**
- * Positions follow the browser's layout: blocks are one line feed apart, and a block's last line break only keeps its
- * line open.
- */
+/** Follows the browser's layout: blocks are one line feed apart, and a block's last break only keeps its line open. */
 export function readSegments(root: HTMLElement) {
   const segments: Segment[] = []
   let position = 0
@@ -124,9 +118,7 @@ function nodesOf(part: InlinePart) {
   return [CARET_ANCHOR, label]
 }
 
-/**
- * With each key, the browser shapes all text between two elements again, which takes half a second for a whole thesis.
- */
+/** With each key, the browser shapes all text between two elements, which takes half a second for a thesis. */
 function piecesOf(text: string) {
   const pieces = text.match(LONG_PIECES) ?? [text]
   return pieces.flatMap((piece, index) =>

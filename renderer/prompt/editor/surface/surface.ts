@@ -143,10 +143,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     scrollCaretIntoView(element)
   }
 
-  /**
-   * Replaces the selection, or the text from `start` to the caret, in one undo step. Returns false if that isn't
-   * possible.
-   */
+  /** Replaces the selection, or the text from `start` to the caret, in one undo step. Returns whether it could. */
   function insert(parts: readonly InlinePart[], start?: number) {
     if (composing()) return false
     focus()

@@ -10,22 +10,22 @@ const REQUIRED_TEXTS = new Map<unknown, readonly string[]>([
   ["image", ["id", "filename", "mime"]]
 ])
 
-export function mendPromptRecord(stored: unknown) {
+export function repairPromptRecord(stored: unknown) {
   if (!isRecord(stored)) return {}
   const { prompt, mode, cursor, model, context, displaced } = stored
   const items = isRecord(context) && Array.isArray(context["items"]) ? context["items"] : []
   return {
     ...stored,
-    prompt: mendParts(prompt),
+    prompt: repairParts(prompt),
     mode: mode === "shell" ? mode : "normal",
     cursor: typeof cursor === "number" ? cursor : undefined,
     model: hasTexts(model, ["providerID", "modelID"]) ? model : undefined,
-    displaced: Array.isArray(displaced) ? displaced.map(mendParts) : undefined,
+    displaced: Array.isArray(displaced) ? displaced.map(repairParts) : undefined,
     context: { items: items.filter((item) => hasTexts({ comment: "", ...item }, ["key", "path", "comment"])) }
   }
 }
 
-export function mendParts(stored: unknown): PromptPart[] {
+export function repairParts(stored: unknown): PromptPart[] {
   const parts = Array.isArray(stored) ? stored.filter(isPart) : []
   return parts.length > 0 ? parts : [textPart("")]
 }

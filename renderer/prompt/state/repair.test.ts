@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { mendPromptRecord } from "#renderer/prompt/state/mend.ts"
 import { textPart } from "#renderer/prompt/state/parts.ts"
+import { repairPromptRecord } from "#renderer/prompt/state/repair.ts"
 
 const picture = { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: { id: "a" } }
 
@@ -15,5 +15,5 @@ test.for([
   ],
   [{ prompt: [{ ...picture, blob: null }], cursor: "3", model: {} }, [textPart("")]]
 ])("a damaged record keeps its intact parts (%#)", ([stored, prompt]) => {
-  expect(mendPromptRecord(stored)).toEqual({ prompt, mode: "normal", context: { items: [] } })
+  expect(repairPromptRecord(stored)).toEqual({ prompt, mode: "normal", context: { items: [] } })
 })

@@ -3,7 +3,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
-import { replaceWhole } from "#server/tool/file/whole.ts"
+import { replaceWhole } from "#server/tool/file/replace-whole.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Creates a file, or replaces everything that a file holds.

@@ -2,9 +2,9 @@
 
 import { Result } from "effect"
 import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
-import { changeText } from "#server/tool/file/line-ends.ts"
+import { changeText } from "#server/tool/file/line-endings.ts"
+import { FileChangedError } from "#server/tool/file/replace-whole.ts"
 import { newFile } from "#server/tool/file/text.ts"
-import { FileChangedError } from "#server/tool/file/whole.ts"
 import { type AdditionPlace, deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
 import { PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
 

@@ -7,7 +7,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
-import { type Answers, makeQuestionDesk, type QuestionInput } from "#server/tool/question/desk.ts"
+import { type Answers, makeOpenQuestions, type QuestionInput } from "#server/tool/question/open-questions.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {
@@ -52,7 +52,7 @@ function* make() {
   const rejection = new QuestionRejectedError()
   const tellOfRejection = (rejected: { readonly sessionID: string; readonly requestID: string }) =>
     events.publish(Event.QuestionRejected, rejected)
-  const desk = makeQuestionDesk({
+  const questions = makeOpenQuestions({
     waiting: yield* perInstance(
       makeWaitingList<QuestionRequest, Answers, QuestionRejectedError>(Exit.fail(rejection)).pipe(
         Effect.withSpan("Question.state")
@@ -77,9 +77,9 @@ function* make() {
     Effect.logWarning(`${purpose} for unknown request`, { requestID: failed.requestID })
 
   return Question.of({
-    ask: Effect.fn("Question.ask")(desk.ask),
-    reply: Effect.fn("Question.reply")((input) => Effect.tapError(desk.reply(input), warn("reply"))),
-    reject: Effect.fn("Question.reject")((requestID) => Effect.tapError(desk.reject(requestID), warn("reject"))),
-    list: Effect.fn("Question.list")(() => desk.list)
+    ask: Effect.fn("Question.ask")(questions.ask),
+    reply: Effect.fn("Question.reply")((input) => Effect.tapError(questions.reply(input), warn("reply"))),
+    reject: Effect.fn("Question.reject")((requestID) => Effect.tapError(questions.reject(requestID), warn("reject"))),
+    list: Effect.fn("Question.list")(() => questions.list)
   })
 }

@@ -7,9 +7,9 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import type { FileChange } from "#server/tool/file/change.ts"
+import { type FileChangedError, replaceWhole } from "#server/tool/file/replace-whole.ts"
 import type { TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, holding, type Plan, sameBytes } from "#server/tool/file/transaction.ts"
-import { type FileChangedError, replaceWhole } from "#server/tool/file/whole.ts"
 import type { WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
 
 class StaleContentError extends Schema.TaggedError<StaleContentError>()("FileMutation.StaleContentError", {

@@ -7,7 +7,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
-import { type Answers, makeQuestionDesk, type QuestionInput } from "#server/tool/question/desk.ts"
+import { type Answers, makeOpenQuestions, type QuestionInput } from "#server/tool/question/open-questions.ts"
 
 export class QuestionV2RejectedError extends Schema.TaggedError<QuestionV2RejectedError>()(
   "QuestionV2.RejectedError",
@@ -47,7 +47,7 @@ function* make() {
   const location = yield* Location
   const rejection = new QuestionV2RejectedError()
   const waiting = yield* makeWaitingList<QuestionRequest, Answers, QuestionV2RejectedError>(Exit.fail(rejection))
-  const desk = makeQuestionDesk({
+  const questions = makeOpenQuestions({
     waiting: Effect.succeed(waiting),
     tell: {
       asked: (request) => events.publish(AskEvent.QuestionAsked, request, { location }),
@@ -61,9 +61,9 @@ function* make() {
   })
 
   return QuestionV2.of({
-    ask: Effect.fn("QuestionV2.ask")(desk.ask),
-    reply: Effect.fn("QuestionV2.reply")(desk.reply),
-    reject: Effect.fn("QuestionV2.reject")(desk.reject),
-    list: Effect.fn("QuestionV2.list")(() => desk.list)
+    ask: Effect.fn("QuestionV2.ask")(questions.ask),
+    reply: Effect.fn("QuestionV2.reply")(questions.reply),
+    reject: Effect.fn("QuestionV2.reject")(questions.reject),
+    list: Effect.fn("QuestionV2.list")(() => questions.list)
   })
 }

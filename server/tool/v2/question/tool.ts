@@ -16,7 +16,7 @@ export const questionTool = LayerNode.makeLocationNode({
 
 function* make() {
   const permission = yield* PermissionV2
-  const desk = yield* QuestionV2
+  const question = yield* QuestionV2
 
   return ToolV2.make({
     description,
@@ -31,7 +31,7 @@ function* make() {
       )
       const { sessionID, assistantMessageID: messageID, toolCallID: callID } = context
       // A dismissed question ends the step, so that the model doesn't go on by guessing.
-      return { answers: yield* desk.ask({ sessionID, questions, tool: { messageID, callID } }) }
+      return { answers: yield* question.ask({ sessionID, questions, tool: { messageID, callID } }) }
     })
   })
 }

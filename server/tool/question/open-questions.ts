@@ -19,7 +19,7 @@ interface Settled {
   readonly requestID: string
 }
 
-interface Place<Rejected, NotFound> {
+interface Runtime<Rejected, NotFound> {
   readonly waiting: Effect.Effect<WaitingList<QuestionRequest, Answers, Rejected>>
   readonly tell: {
     readonly asked: (request: QuestionRequest) => Effect.Effect<unknown>
@@ -32,8 +32,8 @@ interface Place<Rejected, NotFound> {
   readonly notFound: (requestID: string) => NotFound
 }
 
-export function makeQuestionDesk<Rejected, NotFound>(place: Place<Rejected, NotFound>) {
-  const { waiting, tell, rejection, notFound } = place
+export function makeOpenQuestions<Rejected, NotFound>(runtime: Runtime<Rejected, NotFound>) {
+  const { waiting, tell, rejection, notFound } = runtime
 
   /** Removes a question from the list. Fails if it is answered already, so that only the first answer counts. */
   const take = Effect.fnUntraced(function* (requestID: string) {

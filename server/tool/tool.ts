@@ -58,7 +58,7 @@ export interface ToolContext {
 /** A schema that needs no service to decode arguments. */
 export type ToolParameters = Schema.Top & { readonly DecodingServices: never }
 
-/** A tool as its file declares it. */
+/** The declaration of a tool, from which `define` makes a `Tool`. */
 export interface ToolInfo<Parameters extends ToolParameters = ToolParameters, Result = ToolResult> {
   readonly description: string
   readonly parameters: Parameters
@@ -75,7 +75,7 @@ export interface ToolInfo<Parameters extends ToolParameters = ToolParameters, Re
   readonly lingerMs?: number
 }
 
-/** A tool as a turn uses it: it checks raw arguments itself and bounds its output. */
+/** A tool that a turn can call. Checks its arguments and truncates its output itself. */
 export interface Tool<Result = ToolResult> extends Omit<ToolInfo, "execute"> {
   readonly id: string
   /** Dies with the error if the call fails. */

@@ -2,7 +2,7 @@
 
 import { Shell } from "#server/project/shell/shell.ts"
 
-/** The languages of command lines. All that is neither PowerShell nor cmd.exe is read as bash. */
+/** The languages of command lines. Those of other shells, such as zsh, are parsed as bash. */
 export type ShellGrammar = "bash" | "powershell" | "cmd"
 
 export function grammarOf(shell: string): ShellGrammar {

@@ -119,7 +119,7 @@ function* make() {
   const fs = yield* FSUtil
   const withFiles = Effect.provideService(FSUtil, fs)
 
-  /** Returns undefined for devices and for links that lead out of the folder. */
+  /** Returns undefined for devices, broken links and links that lead out of the folder. */
   const entryOf = Effect.fnUntraced(
     function* (folder: string, name: string) {
       const real = yield* fs.realPath(join(folder, name))

@@ -1,4 +1,4 @@
-// Joins the services of the server. No other file knows all of them.
+// Connects all services of the server. No other file knows all of them.
 
 import { Effect, Layer, Scope } from "effect"
 import { codeMode } from "#server/codemode/service.ts"
@@ -59,12 +59,12 @@ import { Question } from "#server/tool/question/question.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 
 /**
- * Built afresh for each directory and workspace, on first use. Those of the second runtime join them when they are first
- * asked for.
+ * The services that are created for each directory and workspace on first use. Those of the second runtime are added
+ * when they are first needed.
  */
 const locationServices = LayerNode.group([ConfigV2.node, Policy.node, FileWatcher.node, Location.node])
 
-/** What starts with an instance, all at once; one that fails leaves the others alone. */
+/** The services that start with an instance, all concurrently. If one fails, the others still start. */
 const inits: readonly { readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }[] = [
   { node: Project.node, init: Project.use((projects) => projects.init()) },
   { node: Vcs.node, init: Vcs.use((vcs) => vcs.init()) },
@@ -76,16 +76,19 @@ const inits: readonly { readonly node: LayerNode; readonly init: Effect.Effect<v
   { node: StepChanges.node, init: StepChanges.use((changes) => changes.recover()) }
 ]
 
-/** Loads the code that calls a model. The first turn needs it, and the server is idle while git looks at a folder. */
+/**
+ * Loads the model client in the background, since the first turn needs it and the server is idle while git inspects the
+ * folder.
+ */
 const loadModelClient = Effect.gen(function* () {
   yield* Effect.sleep("5 millis")
-  // Node loads its HTTP client when this is first read.
+  // Accessing this makes Node load its HTTP client.
   void globalThis.Response
   yield* Effect.sleep("5 millis")
   yield* Effect.promise(() => import("@ai-sdk/openai-compatible"))
 })
 
-/** The life of an open folder, step by step. */
+/** Opens and closes the instance of a folder. */
 function* makeBootstrap() {
   const config = yield* Config
   const locations = yield* LocationServiceMap
@@ -94,7 +97,7 @@ function* makeBootstrap() {
   const runs = yield* SessionRunState
   const services = yield* Effect.context<any>()
   yield* surviveStrayRejections
-  // Other servers also send conversations of the second runtime.
+  // Other servers may also send events of the second runtime.
   yield* EventV2Bridge.use((events) => events.whenUnknown(locations.shared))
 
   const initAll = Effect.forEach(
@@ -112,14 +115,15 @@ function* makeBootstrap() {
     run: Effect.fn("InstanceBootstrap")(function* () {
       const { directory, scope } = yield* currentInstance
       yield* Effect.logInfo("bootstrapping", { directory })
-      // The next instance may have other settings, and so may its location.
+      // The next instance may have other settings, so its location must be created again.
       yield* Scope.addFinalizer(scope, locations.invalidate(directory))
       yield* config.get()
-      // Plugins may change the configuration, so nothing else has read it yet.
+      // Plugins may change the configuration, so they start before anything else reads it.
       yield* plugins.init()
       yield* initAll
     }),
-    // Turns end first: their asks must not count as answered, and their tools must not lose what they work with.
+    // Turns end first: their open permission requests must not count as answered, and their tools still need the other
+    // services.
     stop: () => runs.dispose()
   })
 }
@@ -138,7 +142,7 @@ const bootstrap = LayerNode.makeGlobalNode({
   ]
 })
 
-/** What the HTTP API is built on; each of these brings along what it needs itself. */
+/** The services that the HTTP API uses. Each node includes its own dependencies. */
 const services = LayerNode.group([
   gitTrust,
   Account.node,
@@ -177,9 +181,9 @@ const services = LayerNode.group([
   Vcs.node,
   WorkspaceAdapters.node,
   WorkspaceService.node,
-  // Closed first, so that every open folder still has its services while it closes.
+  // Closes before the services above it, which open folders need while they close.
   InstanceStore.node,
-  // These open and close folders themselves.
+  // These services open and close folders themselves.
   ProjectCopy.node,
   Worktree.node
 ])
@@ -197,5 +201,5 @@ const AppLayer = compile(services, [
   ]
 ])
 
-/** Builds the services when the first of them is used, and closes them with `dispose`. */
+/** Builds the services on first use, and closes them with `dispose`. */
 export const AppRuntime = runtimeOf(AppLayer)

@@ -1,5 +1,5 @@
-// The second runtime: every service that a location has for conversations under "/api/". Loaded when somebody first asks
-// for one. What these stand on comes along by itself; services that all locations share are the application's own.
+// The services of a location for conversations under "/api/", loaded with the first such request. Their dependencies
+// are included automatically.
 
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { CommandV2 } from "#server/config/v2/command.ts"
@@ -33,7 +33,7 @@ import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
 import { locationTools } from "#server/tool/v2/tools.ts"
 
 export const services = LayerNode.group([
-  // One line each, in the order of their names.
+  // One per line, sorted by name.
   AgentV2.node,
   CatalogV2.node,
   CommandV2.node,
@@ -59,15 +59,15 @@ export const services = LayerNode.group([
   SnapshotV2.node,
   SystemContextRegistry.node,
   ToolRegistryV2.node,
-  // Their own order is the one in which models are told of them.
+  // The order of these tools is that in which models see them.
   locationTools
 ])
 
-/** What stands in for the nodes that wait for a service of a later folder. */
+/** Implementations for services that earlier folders only declare. */
 export const slots: readonly Replacement[] = [
   [CataloguePlugins.node, cataloguePlugins],
   [RepositoryCache.node, repositoryCache]
 ]
 
-/** A new location is used once its registries are filled. */
+/** Requests wait until the registries of a new location are filled. */
 export const ready = booted

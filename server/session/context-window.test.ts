@@ -11,11 +11,11 @@ it.each([
   [{ context: 32_768, output: 32_768 }, {}, 16_384],
   [{ context: 8192, output: 0 }, {}, 4096],
   [{ context: 0, output: 8_000 }, {}, 0]
-])("leaves room in %j", (limit, compaction, expected) => {
+])("leaves room for the answer in a window of %j", (limit, compaction, expected) => {
   assert.strictEqual(usable({ cfg: { compaction }, model: { limit }, outputTokenMax: undefined }), expected)
 })
 
-it("takes the smaller window of our own provider for a request with a picture", () => {
+it("uses the smaller window of our own provider for a request with a picture", () => {
   const limit = { context: 200_000, input: 180_000, output: 32_000 }
   const visionLimit = { context: 64_000, output: 8000 }
   const limitOf = (providerID: string, mediaType: string) => {

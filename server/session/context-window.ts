@@ -1,4 +1,4 @@
-// How much of a model's window a conversation may fill.
+// Calculates how much of a model's context window a conversation may fill.
 
 import type { ModelMessage } from "ai"
 import type { ConfigInfo } from "#common/config/config.ts"
@@ -16,14 +16,14 @@ interface Window {
   readonly outputTokenMax: number | undefined
 }
 
-/** Whether what a step has used up leaves no room for the next one. */
+/** Whether the tokens of a step leave no room for the next one. */
 export function isOverflow({ tokens, ...window }: Window & { readonly tokens: TokenUsage }) {
   if (window.cfg.compaction?.auto === false || window.model.limit.context === 0) return false
   const { input, output, reasoning, cache } = tokens
   return input + output + reasoning + cache.read + cache.write >= usable(window)
 }
 
-/** In tokens; 0 for a model whose window is not known. */
+/** Returns the number of tokens, or 0 if the model's window is unknown. */
 export function usable({ cfg, model, outputTokenMax }: Window) {
   const { context, input } = model.limit
   if (context === 0) return 0
@@ -32,7 +32,10 @@ export function usable({ cfg, model, outputTokenMax }: Window) {
   return Math.max(0, input - (cfg.compaction?.reserved ?? Math.min(compactionBuffer, output)))
 }
 
-/** The longest answer to ask for. Many small models claim their whole window for it, which leaves no question. */
+/**
+ * Returns the maximum length of an answer. Many small models allow their whole window for it, which would leave no room
+ * for the prompt.
+ */
 export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputTokenMax = OUTPUT_TOKEN_MAX) =>
   Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 2) || Infinity)
 

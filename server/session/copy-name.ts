@@ -1,4 +1,4 @@
-// A short name for a copy of a project, made by a model from the task that the copy is for.
+// Lets a model make a short name for a copy of a project, from the task that the copy is for.
 
 import { Cause, Clock, Effect, Stream } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
@@ -18,7 +18,7 @@ const COPY_NAME_AGENT: AgentInfo = {
   prompt: ""
 }
 
-/** Whatever goes wrong, there is a name. */
+/** Returns a random name if the model fails. */
 export const generateCopyName = Effect.fnUntraced(function* (projectID: string, context = "") {
   if (context.trim() === "") return Slug.create()
   const text = yield* Effect.catchCause(ask(context.trim()), (cause) =>

@@ -22,7 +22,7 @@ const user: UserMessage = {
   model: { providerID: "kestrune", modelID: "m1" }
 }
 
-/** Streams one answer, with everything that a test does not name at its plainest. */
+/** Streams one answer, with simple defaults for everything that a test doesn't set. */
 const ask = (input: Partial<StreamInput> = {}) =>
   Stream.unwrap(
     Effect.gen(function* () {
@@ -45,7 +45,7 @@ describe.each([
   ["the toolkit", {}],
   ["our own client", { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }]
 ])("through %s", (_, env) => {
-  /** Runs a test against a scripted model; `options` are those of its provider. */
+  /** Runs a test against a scripted model. `options` are those of its provider, `settings` those of the model. */
   const withModel = <A, E>(
     test: (server: ScriptedModel) => Effect.Effect<A, E, SessionLLM | Provider>,
     options: object = {},
@@ -58,7 +58,7 @@ describe.each([
       return yield* configured(services, { provider: { kestrune: provider, quorvel: provider } })(test(server))
     }).pipe(Effect.scoped, Effect.provideService(ConfigProvider.ConfigProvider, ConfigProvider.fromEnv({ env })))
 
-  it.live("tells an answer as it comes: thinking, words, a call and its result", () =>
+  it.live("streams reasoning, text, a tool call and its result", () =>
     withModel((server) =>
       Effect.gen(function* () {
         const usage = { input: 1000, cached: 800, output: 50, thinking: 20 }
@@ -86,10 +86,15 @@ describe.each([
       ["a bad request", { status: 400, body: { error: { message: "bad field" } } }, /^APIError bad field/, false],
       ["a wrong key", { status: 401 }, /^APIError scripted 401/, false],
       ["a conversation that is too long", { status: 400, body: { error: { message: overflow } } }, /^ContextOv/, false],
-      ["the same, said in the stream", { event: { error: { message: overflow } } }, /^ContextOverflowError/, false],
+      [
+        "a conversation that is too long, reported in the stream",
+        { event: { error: { message: overflow } } },
+        /^ContextOverflowError/,
+        false
+      ],
       ["no headers", { end: "silence" }, /^APIError No response headers within 100 ms/, true, { headerTimeout: 100 }],
       [
-        "silence after a word",
+        "silence after the first word",
         ["Hel", { end: "silence" }],
         /^APIError SSE read timed out/,
         true,
@@ -98,9 +103,9 @@ describe.each([
       ["an answer that takes too long", ["Hel", { end: "silence" }], /^APIError .* 100 ms$/, true, { timeout: 100 }],
       ["a broken connection", ["Hel", { end: "cut" }], /^APIError The connection to the provider broke off/, true],
       ["an end without a reason", ["Hel", { end: "early" }], /^APIError The answer arrived incomplete/, true],
-      ["an end without a word", ["", { end: "early" }], /^APIError The answer arrived incomplete/, true],
+      ["an end without any text", ["", { end: "early" }], /^APIError The answer arrived incomplete/, true],
       [
-        "an error in place of more text",
+        "an error event after some text",
         ["Hel", { event: { error: { message: "We are full" } } }],
         /^APIError We/,
         true
@@ -112,7 +117,7 @@ describe.each([
         /^APIError .*baseURL/,
         false
       ],
-      ["a refusal with status 200", { status: 200, body: { code: 1001, msg: "未实名" } }, /^APIError .*未实名/, false]
+      ["an error with status 200", { status: 200, body: { code: 1001, msg: "未实名" } }, /^APIError .*未实名/, false]
     ]
     it.live.each(cases)("%s", ([, reply, expected, again, options]) =>
       withModel(
@@ -131,15 +136,20 @@ describe.each([
 
     const slips: readonly (readonly [what: string, options: object, reply: Reply, message: RegExp])[] = [
       [
-        "nobody at the address",
+        "an address without a server",
         { baseURL: "http://127.0.0.1:47/v1" },
         "",
         /"kestrune" cannot be reached at http:..127.0.0.1:47.v1 .ECONNREFUSED/
       ],
-      ["a port that fetch shuns", { baseURL: "http://127.0.0.1:9/v1" }, "", /"kestrune" cannot be reached/],
+      ["a port that fetch blocks", { baseURL: "http://127.0.0.1:9/v1" }, "", /"kestrune" cannot be reached/],
       ["a full-width colon", { baseURL: "http://127.0.0.1：47" }, "", /"options.baseURL" .* "kestrune" is no address/],
-      ["a login in the address", { baseURL: "http://a:密@127.0.0.1:47" }, "", /"kestrune" holds a login[^密]*$/],
-      ["no scheme", { baseURL: "localhost:11434/v1" }, "", /"options.baseURL" of the provider "kestrune" has to begin/],
+      ["credentials in the address", { baseURL: "http://a:密@127.0.0.1:47" }, "", /"kestrune" holds a login[^密]*$/],
+      [
+        "an address without a scheme",
+        { baseURL: "localhost:11434/v1" },
+        "",
+        /"options.baseURL" of the provider "kestrune" has to begin/
+      ],
       [
         "a wrong path",
         {},
@@ -147,16 +157,26 @@ describe.each([
         /^scripted 404\nCheck "options.baseURL" of the provider "kestrune" at http/
       ],
       [
-        "a key in Chinese",
+        "a key with Chinese characters",
         { apiKey: "你的密钥" },
         "",
         /^"options.apiKey" of the provider "kestrune" holds characters[^你]*$/
       ],
-      ["such a header", { headers: { "x-lab": "鹭" } }, "", /"options.headers.x-lab" of the provider "kestrune"/],
-      ["a header's name", { headers: { 密钥: "k" } }, "", /"options.headers.密钥" of the provider "kestrune"/],
+      [
+        "a header with Chinese characters",
+        { headers: { "x-lab": "鹭" } },
+        "",
+        /"options.headers.x-lab" of the provider "kestrune"/
+      ],
+      [
+        "a header's name with Chinese characters",
+        { headers: { 密钥: "k" } },
+        "",
+        /"options.headers.密钥" of the provider "kestrune"/
+      ],
       ["no key", { apiKey: "" }, { status: 401 }, /The provider "kestrune" has no key/]
     ]
-    it.live.each(slips)("names provider and setting, and is final: %s", ([, options, reply, message]) =>
+    it.live.each(slips)("names the provider and the setting, and isn't retried: %s", ([, options, reply, message]) =>
       withModel(
         (server) =>
           Effect.gen(function* () {
@@ -172,20 +192,22 @@ describe.each([
     it.live.each([
       [503, true],
       [400, false]
-    ] as const)("is judged by its status %j also where the package has errors of its own", ([status, again]) =>
-      withModel(
-        (server) =>
-          Effect.gen(function* () {
-            server.say({ status })
-            const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "kestrune" })
-            assert.deepStrictEqual([(error.data as any).statusCode, retryable(error) !== undefined], [status, again])
-          }),
-        {},
-        { provider: { npm: "@ai-sdk/gateway" } }
-      )
+    ] as const)(
+      "is retried according to its status %j, also if the provider's package has its own errors",
+      ([status, again]) =>
+        withModel(
+          (server) =>
+            Effect.gen(function* () {
+              server.say({ status })
+              const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "kestrune" })
+              assert.deepStrictEqual([(error.data as any).statusCode, retryable(error) !== undefined], [status, again])
+            }),
+          {},
+          { provider: { npm: "@ai-sdk/gateway" } }
+        )
     )
 
-    it.live("is worth waiting for when the provider has answered before", () => {
+    it.live("is retried if the provider can't be reached but has answered before", () => {
       let isAway = false
       const away: typeof fetch = (url, init) => fetch(isAway ? "http://127.0.0.1:47" : url, init)
       return withModel(
@@ -207,7 +229,7 @@ describe.each([
     [{ id: "deepseek-reasoner" }, "reasoning_content", ""],
     [{ id: "moonshotai/Kimi-K2-Thinking" }, "reasoning_content", " "],
     [{ interleaved: { field: "reasoning" } }, "reasoning", ""]
-  ] as const)("gives every earlier answer of %j its field for thinking", ([settings, field, nothing]) =>
+  ] as const)("sends the reasoning field with every earlier answer of %j", ([settings, field, nothing]) =>
     withModel(
       (server) =>
         Effect.gen(function* () {
@@ -240,9 +262,13 @@ describe.each([
 
   const thinking = { completion_tokens: 26, completion_tokens_details: { reasoning_tokens: 196 } }
   it.live.each([
-    ["thinking beside the completion", { ...thinking, total_tokens: 513 }, { outputTokens: 222, totalTokens: 513 }],
     [
-      "cached tokens at the top",
+      "reasoning tokens that aren't included in the completion",
+      { ...thinking, total_tokens: 513 },
+      { outputTokens: 222, totalTokens: 513 }
+    ],
+    [
+      "cached tokens at the top level of the usage",
       { completion_tokens: 9, cached_tokens: 256 },
       { outputTokens: 9, cacheReadInputTokens: 256 }
     ]
@@ -257,7 +283,7 @@ describe.each([
 
   const responses = { provider: { npm: "@ai-sdk/openai" } }
 
-  it.live("passes on the plain thinking of an open model", () =>
+  it.live("streams the unencrypted reasoning of an open model", () =>
     withModel(
       (server) =>
         Effect.gen(function* () {
@@ -285,7 +311,7 @@ describe.each([
     )
   )
 
-  it.live("calls a model in the protocol, with the variant and for the session that are named", () =>
+  it.live("uses the configured protocol and variant, and sends the session in headers", () =>
     withModel(
       (server) =>
         Effect.gen(function* () {
@@ -302,7 +328,7 @@ describe.each([
     )
   )
 
-  it.live("withdraws a tool of the product that keeps failing, and says so", () =>
+  it.live("withdraws a tool of the product that keeps failing, and tells the model", () =>
     withModel((server) =>
       Effect.gen(function* () {
         server.say("没改成")
@@ -321,8 +347,8 @@ describe.each([
     )
   )
 
-  describe("an answer that nobody waits for any more", () => {
-    it.live("closes the connection when its reader is interrupted", () =>
+  describe("an answer that is no longer read", () => {
+    it.live("closes the connection if its reader is interrupted", () =>
       withModel((server) =>
         Effect.gen(function* () {
           server.say(["Hel", { end: "silence" }], [{ end: "silence" }])
@@ -340,7 +366,7 @@ describe.each([
       )
     )
 
-    it.live("closes it when its reader has had enough", () =>
+    it.live("closes the connection if its reader takes only the first events", () =>
       withModel((server) =>
         Effect.gen(function* () {
           server.say(["Hel", { end: "silence" }])
@@ -350,7 +376,7 @@ describe.each([
       )
     )
 
-    it.live("tells the tools that it started", () =>
+    it.live("aborts the tools that have started", () =>
       withModel((server) =>
         Effect.gen(function* () {
           server.say({ call: "bash", with: { command: "sleep 99" } })
@@ -369,14 +395,14 @@ describe.each([
     )
   })
 
-  it.live("reads the same answer however its bytes arrive", () =>
+  it.live("reads the same answer however its bytes are split into packets", () =>
     withModel((server) =>
       Effect.gen(function* () {
         const said: readonly Said[] = ["白鹭🪶", "在水边", { call: "read", with: { path: "论文/第一章.md" }, id: "c" }]
         const sizes = [Infinity, 1, 7, 64]
         server.say(...sizes.map((packetBytes) => [{ packetBytes }, ...said]))
         const answers = yield* Effect.forEach(sizes, () => Stream.runCollect(ask({ tools: tools(({ path }) => path) })))
-        /** Words that arrive together are told together. */
+        /** Text events are left out, because text that arrives together is merged. */
         const others = (events: readonly LLMEvent[]) => events.filter(({ type }) => type !== "text-delta")
         for (const events of answers) {
           assert.strictEqual(textOf(events), "白鹭🪶在水边")
@@ -386,21 +412,26 @@ describe.each([
     )
   )
 
-  describe("the calls of a model that makes mistakes", () => {
+  describe("a faulty tool call", () => {
     const call = (call: string, args: unknown) => ({ call, with: args, id: "c" })
     const cases: readonly (readonly [what: string, reply: readonly Said[], name: string, outcome: object])[] = [
-      ["a name in capitals", [call("Read", { a: 1 })], "read", { a: 1 }],
-      ["an unknown tool", [call("nope", { a: 1 })], "invalid", { tool: "nope", error: /no tool "nope"/ }],
-      ["broken arguments", [call("bash", '{"command": "echo')], "invalid", { tool: "bash", error: /^Unterminated/ }],
-      ["no arguments", [call("read", "")], "read", {}],
+      ["with a capitalised name", [call("Read", { a: 1 })], "read", { a: 1 }],
+      ["of an unknown tool", [call("nope", { a: 1 })], "invalid", { tool: "nope", error: /no tool "nope"/ }],
       [
-        "an answer cut short",
+        "with malformed arguments",
+        [call("bash", '{"command": "echo')],
+        "invalid",
+        { tool: "bash", error: /^Unterminated/ }
+      ],
+      ["without arguments", [call("read", "")], "read", {}],
+      [
+        "in an answer that reached its length limit",
         [call("read", '{"a": '), { finish: "length" }],
         "invalid",
         { tool: "read", error: /length limit/ }
       ]
     ]
-    it.live.each(cases)("each get a result: %s", ([, reply, name, outcome]) =>
+    it.live.each(cases)("gets a result: %s", ([, reply, name, outcome]) =>
       withModel((server) =>
         Effect.gen(function* () {
           server.say(reply)
@@ -420,7 +451,7 @@ describe.each([
     )
   })
 
-  it.live("offers no tool that is switched off, and says everything once", () =>
+  it.live("offers no disabled tool, and sends all instructions in one system message", () =>
     withModel((server) =>
       Effect.gen(function* () {
         server.say("ok", "ok")
@@ -450,7 +481,7 @@ describe.each([
     )
   )
 
-  it.live("takes words for an answer where a tool was asked for", () =>
+  it.live("accepts a text answer although a tool call was required", () =>
     withModel((server) =>
       Effect.gen(function* () {
         server.say("I would rather talk")
@@ -460,25 +491,27 @@ describe.each([
     )
   )
 
-  it.live("asks again for side work, as often as told and while nothing has been said", () =>
-    withModel((server) =>
-      Effect.gen(function* () {
-        const busy = { status: 503, headers: { "retry-after-ms": "1" } }
-        server.say(busy, busy, "白鹭", busy, busy, ["白", { end: "cut" }])
-        assert.strictEqual(textOf(yield* Stream.runCollect(ask({ retries: 2 }))), "白鹭")
-        yield* Effect.flip(Stream.runDrain(ask({ retries: 1 })))
-        yield* Effect.flip(Stream.runDrain(ask({ retries: 2 })))
-        assert.lengthOf(server.requests, 6)
+  it.live(
+    "retries background work as often as allowed, but not after the first event or if requests may be charged",
+    () =>
+      withModel((server) =>
+        Effect.gen(function* () {
+          const busy = { status: 503, headers: { "retry-after-ms": "1" } }
+          server.say(busy, busy, "白鹭", busy, busy, ["白", { end: "cut" }])
+          assert.strictEqual(textOf(yield* Stream.runCollect(ask({ retries: 2 }))), "白鹭")
+          yield* Effect.flip(Stream.runDrain(ask({ retries: 1 })))
+          yield* Effect.flip(Stream.runDrain(ask({ retries: 2 })))
+          assert.lengthOf(server.requests, 6)
 
-        const paid = yield* (yield* Provider).getModel("quorvel", "m1")
-        server.say(busy)
-        yield* Effect.flip(Stream.runDrain(ask({ retries: 2, model: paid })))
-        assert.lengthOf(server.requests, 7)
-      })
-    )
+          const paid = yield* (yield* Provider).getModel("quorvel", "m1")
+          server.say(busy)
+          yield* Effect.flip(Stream.runDrain(ask({ retries: 2, model: paid })))
+          assert.lengthOf(server.requests, 7)
+        })
+      )
   )
 
-  it.live("names a conversation from what the user wrote", () =>
+  it.live("sends only the user's shortened prompts for background work", () =>
     withModel((server) =>
       Effect.gen(function* () {
         server.say("白鹭")

@@ -1,4 +1,4 @@
-// All questions of a session to a language model go through here.
+// Sends all requests of a session to language models.
 
 import { basename } from "node:path"
 import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
@@ -41,19 +41,22 @@ export interface StreamInput {
   /** The message that the call answers. */
   readonly user: UserMessage
   readonly system: readonly string[]
-  /** For side work such as a title. */
+  /** For background work such as a title, which gets cheaper options and a shortened conversation. */
   readonly small?: boolean
   readonly tools: LocalTools
   readonly model: ProviderModel
   readonly sessionID: string
-  /** Of a subagent's session. */
+  /** Present in the session of a subagent. */
   readonly parentSessionID?: string | undefined
-  /** How often a call that fails before its first event is made again. A step gives none: it has its own policy. */
+  /**
+   * How often a request is retried that fails before its first event. A step omits this, because it has its own retry
+   * policy.
+   */
   readonly retries?: number
   readonly messages: readonly ModelMessage[]
   readonly permission?: PermissionRuleset
   readonly toolChoice?: "required"
-  /** Hears what the answer has used as soon as the model says it. The stream tells that only when its tools have ended. */
+  /** Called with the usage as soon as the model reports it. The stream contains it only after all tools have ended. */
   readonly onStepFinish?: (event: StepFinish) => void
 }
 
@@ -61,8 +64,8 @@ export class SessionLLM extends Context.Service<
   SessionLLM,
   {
     /**
-     * Fails with whatever the provider's client threw; no client tries again by itself. Ending the stream closes the
-     * connection and aborts the tools.
+     * Fails with whatever the provider's client threw. The clients don't retry by themselves. Ending the stream closes
+     * the connection and aborts the tools.
      */
     readonly stream: (input: StreamInput) => Stream.Stream<LLMEvent, unknown>
   }
@@ -82,10 +85,10 @@ function* make() {
   const { outputTokenMax, experimentalNativeLlm } = yield* RuntimeFlags
 
   const hostWorkflow = yield* makeWorkflowHost
-  /** The providers, each with its address, that have answered this process. */
+  /** Providers, each with its address, that have answered since the server started. */
   const reached = new Set<string>()
 
-  /** The one place where the client is chosen. Nobody can tell from the answer which one it was. */
+  /** Chooses the client for a request. All clients return the same kind of stream. */
   const ask = Effect.fnUntraced(function* (
     { provider, access }: Connection,
     call: ModelCall,
@@ -122,7 +125,7 @@ function* make() {
     const { provider } = connection
     const defaults = small ? smallOptions(model) : options({ model, sessionID, providerOptions: provider.options })
     const variant = small ? undefined : model.variants[input.user.model.variant ?? "default"]
-    // The plan is for us to read; the package would send it along with every request.
+    // This option is for this program only. The toolkit would send it with every request.
     const { quorvelPlan: _, ...own } = model.options
     const settings = mergeRecords(defaults, own, agent.options, variant ?? {})
     const isCached = cachesPrompts(model, settings)
@@ -134,7 +137,7 @@ function* make() {
     const call: ModelCall = {
       model,
       messages: message([...systemMessages({ ...input, system }, isCached), ...said], model, settings),
-      // "invalid" is where we send a call, and nothing for the model to choose.
+      // We send broken calls to the tool "invalid". The model must not choose it.
       tools: ToolRuntime.toDefinitions(nativeTools(tools)).filter(({ name }) => name !== "invalid"),
       ...(input.toolChoice !== undefined && { toolChoice: input.toolChoice }),
       generation: withoutAbsent({
@@ -145,7 +148,7 @@ function* make() {
       }),
       providerOptions: providerOptions(model, settings),
       headers: withoutAbsent({
-        // With these a gateway keeps a conversation at the machine that has it in its cache.
+        // Gateways use these headers to keep a conversation on the machine that has it in its cache.
         "x-session-id": sessionID,
         "x-parent-session-id": parentSessionID,
         // Our own gateway bills by the turn.
@@ -154,7 +157,8 @@ function* make() {
       isCached
     }
     const events = withAdvice(connection, yield* ask(connection, call, input, tools))
-    // In Chat Completions only the answer's end says that a call is whole, and the toolkit takes a closed line for it.
+    // In Chat Completions, only the answer's end tells that a call is complete, and the toolkit takes a closed
+    // connection for that end.
     return withToolResults(events, tools, {
       callsComeLast: speaksChat(model, provider.options),
       onStepFinish: input.onStepFinish
@@ -179,7 +183,7 @@ function* make() {
   })
 }
 
-/** What has been told can't be taken back, so only an answer that has said nothing yet is asked for again. */
+/** Retries a request only before its first event, because events can't be taken back. */
 function retrying({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) {
   if (retries === 0 || !mayRepeat(model)) return answer
   return Stream.suspend(() => {
@@ -192,20 +196,20 @@ function retrying({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLM
   })
 }
 
-/** What changes least stands first, so that providers find the beginning in their caches. */
+/** Puts what changes least first, so that providers find the beginning in their prompt cache. */
 function systemMessages({ agent, model, system, user, small }: StreamInput, isCached: boolean): SystemModelMessage[] {
   const own = agent.prompt ?? basePrompt(model.api.id)
   const surroundings = [...system, ...(user.system !== undefined && !small ? [user.system] : [])].join("\n\n")
   const texts = surroundings === "" ? [own] : [own, surroundings]
-  // Several system messages are more than many local models' templates know.
+  // Many local models accept only one system message.
   return (isCached ? texts : [texts.join("\n\n")]).map((content) => ({ role: "system", content }))
 }
 
 const titleTextLength = 8000
 
 /**
- * Side work gets to know of attachments, but does not read them, nor all of a paper that was pasted in. It is asked in one
- * message: without the answers between them, the user's would not take turns, which many local models refuse.
+ * Shortens the conversation for background work: attachments are only named, and long texts are cut. All prompts become
+ * one message, because without the answers user and assistant wouldn't alternate, which many local models require.
  */
 function titleMessages(messages: readonly ModelMessage[]): readonly ModelMessage[] {
   const asked = messages.flatMap(({ role, content }) => {
@@ -221,10 +225,10 @@ function titleText(part: Exclude<UserContent, string>[number]) {
   return `[Attached ${part.mediaType}: ${basename(part.filename || "file")}]`
 }
 
-/** They touch nothing, and a turn can't end properly without them. */
+/** These tools change nothing, and a turn can't end properly without them. */
 const alwaysOffered = ["invalid", "StructuredOutput"]
 
-/** Without the tools that the user or the rules have switched off, and with schemas that the provider takes. */
+/** Returns the tools that neither the user nor the rules have disabled, with schemas that the provider accepts. */
 function offeredTools(
   { tools, user, agent, permission = [], model }: StreamInput,
   withdrawn: readonly string[]

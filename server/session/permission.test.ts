@@ -41,7 +41,7 @@ const edit = (sessionID: string, ...patterns: readonly string[]) => ({
   ruleset: edits
 })
 
-/** Starts asks one after the other and returns once they all wait. */
+/** Starts permission requests one after the other, and returns once all of them wait for the user. */
 const waitingAsks = Effect.fnUntraced(function* (...inputs: readonly Parameters<Permission["Service"]["ask"]>[0][]) {
   const permission = yield* Permission
   const fibers = yield* Effect.forEach(inputs, (input) => Effect.forkChild(permission.ask(input)))
@@ -53,7 +53,7 @@ const endOf = (fiber: Fiber.Fiber<void, { readonly _tag: string }>) =>
   Effect.match(Fiber.join(fiber), { onSuccess: () => "passed", onFailure: ({ _tag }) => _tag })
 
 describe("a tool call", () => {
-  it.effect("passes or fails without a word where the rules are clear", () =>
+  it.effect("is allowed or denied without a question if the rules decide it", () =>
     inFolder((heard) =>
       Effect.gen(function* () {
         const { ask } = yield* Permission
@@ -66,7 +66,7 @@ describe("a tool call", () => {
     )
   )
 
-  it.effect('is let through with all that the user\'s "always" speaks for, and nothing that is forbidden', () =>
+  it.effect('is allowed together with all others that the user\'s "always" covers, but not with denied ones', () =>
     inFolder((heard) =>
       Effect.gen(function* () {
         const { ask, reply } = yield* Permission
@@ -92,7 +92,7 @@ describe("a tool call", () => {
     )
   )
 
-  it.effect("waits where it can only be allowed by its name, though all others of its kind are allowed", () =>
+  it.effect("waits if it can be allowed only by its file name, although all other edits are allowed", () =>
     inFolder(() =>
       Effect.gen(function* () {
         const { reply, list } = yield* Permission
@@ -107,7 +107,7 @@ describe("a tool call", () => {
     )
   )
 
-  it.effect("is refused together with the others of its session", () =>
+  it.effect("is refused together with all waiting ones of its session", () =>
     inFolder(() =>
       Effect.gen(function* () {
         const { reply, list } = yield* Permission
@@ -122,7 +122,7 @@ describe("a tool call", () => {
     )
   )
 
-  it.effect("that is stopped takes its question back, and a closed folder answers for its user", () =>
+  it.effect("that is interrupted withdraws its question, and closing the folder refuses all others", () =>
     inFolder((heard, close) =>
       Effect.gen(function* () {
         const { list } = yield* Permission

@@ -1,4 +1,4 @@
-// Lets tool calls through, refuses them, or lets them wait for the user's word.
+// Allows or denies tool calls according to the rules, or asks the user.
 
 import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"

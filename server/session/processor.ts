@@ -1,4 +1,4 @@
-// One answer of the model: its stream becomes the parts of one message, with retries, and its failures are kept on it.
+// Writes one answer of the model into a message: streams its parts, retries failed requests, and stores errors.
 
 import { Cause, Clock, Context, Effect, Exit, Layer, type Scope, Stream, Struct } from "effect"
 import { Event } from "#common/event.ts"
@@ -26,7 +26,7 @@ import type { ToolCalls } from "#server/session/tool/calls.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
-/** What the turn does next: go on, end, or first make the conversation fit the model again. */
+/** What the turn does next: continue, end, or first shorten the conversation by a summary. */
 export type Outcome = "continue" | "stop" | "compact"
 
 interface ProcessorInput {
@@ -42,31 +42,31 @@ interface UserCall {
 }
 
 export interface StepProcessor {
-  /** The answer as it stands. */
+  /** The current state of the answer. */
   readonly message: AssistantMessage
-  /** Fires when the answer has ended, for whatever still works for it. */
+  /** Aborted when the answer ends, to stop everything that still works for it. */
   readonly signal: AbortSignal
-  /** Streams one answer into the message. However that ends, no part of it stays open. */
+  /** Streams one answer into the message. Afterwards no part of it is open, even if it failed. */
   readonly process: (input: StreamInput) => Effect.Effect<Outcome>
-  /** Writes a call that the user has asked for into the message, and runs it, as if the model had made it. */
+  /** Runs a tool call of the user, and stores it as if the model had made it. */
   readonly perform: (call: UserCall, tools: LocalTools) => Effect.Effect<Outcome>
   readonly calls: ToolCalls["outcome"]
-  /** Wraps the work of a call, so that what it changes can be taken back. */
+  /** Wraps the work of a call, and records its file changes so that they can be reverted. */
   readonly watchFiles: (
     tool: Pick<Tool, "id" | "announcesChanges" | "changesFiles">,
     args: unknown,
     callID: string
   ) => ReturnType<StepWatch["during"]>
-  /** Shows a running call's news. */
+  /** Publishes the progress of a running call. */
   readonly updateToolCall: ToolCalls["progress"]
-  /** Stores how a call has ended, also when the answer was stopped before. */
+  /** Stores the result of a call, even if the answer was stopped before. */
   readonly completeToolCall: ToolCalls["settle"]
 }
 
 export class SessionProcessor extends Context.Service<
   SessionProcessor,
   {
-    /** Stores the empty message. At the end of the scope it is completed, whether or not the model was asked. */
+    /** Stores the empty message. If the scope fails before the message is completed, it is completed with the error. */
     readonly create: (input: ProcessorInput) => Effect.Effect<StepProcessor, never, Scope.Scope>
   }
 >()("@kestrune/SessionProcessor") {
@@ -106,7 +106,7 @@ function* make() {
     const abort = new AbortController()
     const parse = (failure: unknown) => fromError(failure, { providerID: assistantMessage.providerID })
     let message = yield* sessions.updateMessage(assistantMessage)
-    /** Said by the model, but still waiting for the tools' results. */
+    /** The usage that the model has reported, until the stream passes it on after the results of the tools. */
     let untold: StepFinish | undefined
 
     const process = Effect.fn("SessionProcessor.process")(
@@ -119,18 +119,18 @@ function* make() {
 
         if (Exit.isFailure(exit)) {
           const error = parse(Cause.squash(exit.cause))
-          // A summary can't make room for itself.
+          // If a summary itself doesn't fit the model, another one won't help.
           if (!ContextOverflowError.isInstance(error) || message.summary === true) return yield* fail(error)
           if (cfg.compaction?.auto === false) return yield* fail(error, { finish: "error" })
           yield* events.publish(Event.SessionError, { sessionID, error })
           return "compact"
         }
-        // From now on the model would read this in place of the conversation.
+        // An empty summary would replace the whole conversation.
         if (message.summary === true && (!parts.hasWords() || message.finish === "content-filter")) {
           return yield* fail(noSummary)
         }
         if (calls.isRefused() && cfg.experimental?.continue_loop_on_deny !== true) return "stop"
-        // After a last answer nobody waits for a summary: it is made when the next question needs the room.
+        // After the last answer of a turn, the summary can wait until the next prompt needs the room.
         const isFull = calls.hasStarted() && isOverflow({ cfg, model, outputTokenMax, tokens: message.tokens })
         return isFull ? "compact" : "continue"
       },
@@ -154,7 +154,10 @@ function* make() {
       Effect.ensuring(Effect.suspend(() => close))
     )
 
-    /** Once a tool has begun, another attempt would run it twice: after the wait, the next step goes on from it. */
+    /**
+     * Retries failed requests until a tool has started, which a retry would run twice. After that it only waits, and
+     * the next step continues from the tool's result.
+     */
     const ask = (request: StreamInput) =>
       Effect.retry(
         Effect.suspend(() => (calls.hasStarted() ? Effect.void : attempt(request))),
@@ -171,7 +174,7 @@ function* make() {
     })
 
     const fail = Effect.fnUntraced(function* (error: StoredError, end?: { readonly finish: string }) {
-      // A stop is what the user wanted.
+      // A stop by the user is no error.
       const log = MessageAbortedError.isInstance(error) ? Effect.logInfo : Effect.logError
       yield* log("process", { ...about, error: error.name, ...error.data })
       message = { ...message, ...end, error }
@@ -181,21 +184,22 @@ function* make() {
 
     const close = Effect.gen(function* () {
       abort.abort()
-      // An answer that is stopped while its tools run has been paid for all the same.
+      // An answer that is stopped while its tools run costs money all the same.
       if (untold !== undefined && parts.end() === undefined) {
         yield* parts.write(untold)
         message = { ...message, ...Struct.pick(parts.end() ?? message, ["cost", "tokens"]) }
       }
       yield* parts.finish
       yield* changes.end
-      // Whoever waits for the turn finds its changes stored; a user who has stopped it is not kept waiting for them.
+      // Callers that wait for the turn need its file changes to be stored. After a stop or an error they wait only
+      // briefly.
       if (message.error !== undefined) yield* Effect.timeoutOption(stepChanges.settled(sessionID), "500 millis")
       else if (!calls.hasStarted() || calls.isRefused()) yield* stepChanges.settled(sessionID)
       message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }
       yield* sessions.updateMessage(message)
     }).pipe(Effect.tapDefect((failure) => endLater(message, failure)))
 
-    // The turn may be stopped, or fail, while it still gathers what it wants to tell the model.
+    // The turn may be stopped, or fail, before the model is asked.
     yield* Effect.addFinalizer((exit) => {
       if (message.time.completed !== undefined || Exit.isSuccess(exit)) return Effect.void
       message = { ...message, error: Exit.hasInterrupts(exit) ? aborted : parse(Cause.squash(exit.cause)) }

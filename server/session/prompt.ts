@@ -1,4 +1,4 @@
-// Every way to begin a turn, and to stop one.
+// Starts and stops turns: prompts, slash commands, shell commands and summaries.
 
 import { Cause, Context, Effect, Layer, Struct } from "effect"
 import { Event } from "#common/event.ts"
@@ -46,9 +46,9 @@ import { ToolRegistry } from "#server/tool/registry.ts"
 import type { PromptInput, PromptOps, Report } from "#server/tool/task/prompt-ops.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-/** Why a turn cannot go on. An agent or a command that does not exist is an "UnknownError". */
+/** Why a turn can't continue. A missing agent or command is an "UnknownError". */
 type TurnError = NotFoundError | InstanceType<typeof NamedError.Unknown> | ModelNotFoundError
-/** Why a message is not stored. */
+/** Why a message can't be stored. */
 type RequestError = TurnError | IdentifierTakenError | NoProvidersError | NoModelsError
 type PromptError = RequestError | ImageDecodeError | ImageSizeError
 
@@ -57,7 +57,7 @@ export class SessionPrompt extends Context.Service<
   {
     /** Stores a message of the user and returns the answer to it; with `noReply`, the message itself. */
     readonly prompt: (input: PromptInput) => Effect.Effect<StoredMessage, PromptError>
-    /** Once this returns, the message can't be lost any more. */
+    /** Stores a message without starting a turn. Once this returns, the message can't be lost. */
     readonly createUserMessage: (input: PromptInput) => Effect.Effect<StoredMessage, PromptError>
     /** Starts the session's run or joins it, and returns the last answer of the run that has read the given message. */
     readonly loop: (sessionID: string, messageID: string) => Effect.Effect<StoredMessage, TurnError>
@@ -70,7 +70,7 @@ export class SessionPrompt extends Context.Service<
       readonly sessionID: string
       readonly model: ModelRef
     }) => Effect.Effect<StoredMessage, TurnError | SessionBusyError>
-    /** Lets the subagents that a session waits for go on without it; tells whether there were any. */
+    /** Moves the subagents that a session waits for into the background. Returns whether there were any. */
     readonly detachSubagents: (sessionID: string) => Effect.Effect<boolean>
     readonly cancel: (sessionID: string) => Effect.Effect<void>
   }
@@ -126,7 +126,7 @@ function* make() {
   const runShell = yield* makeUserShell
   const sessions = yield* Session
   const storeUserMessage = yield* makeUserMessage
-  /** By the identifiers that clients have chosen for their messages. */
+  /** A lock for each message identifier that a client has chosen. */
   const arriving = KeyedMutex.makeUnsafe<string>()
 
   const prompt = Effect.fn("SessionPrompt.prompt")(function* (input: PromptInput) {
@@ -138,13 +138,13 @@ function* make() {
 
   const store = (input: PromptInput) => telling(input.sessionID, runs.admit(input.sessionID, storeUserMessage(input)))
 
-  /** A client that is not sure whether its prompt has arrived sends it again. */
+  /** Stores a message once, even if a client sends it again because it isn't sure whether it has arrived. */
   const once = <E>(
     { sessionID, messageID }: Pick<PromptInput, "sessionID" | "messageID">,
     create: Effect.Effect<StoredMessage, E>
   ) => {
     if (messageID === undefined) return create
-    // Until the first one is stored, its files are being read and the lines of its template run.
+    // The lock is needed because storing takes time: files are read, and the shell commands of a template run.
     return arriving.withLock(messageID)(
       Effect.catchTag(messages.get({ sessionID, messageID }), "NotFoundError", () => create)
     )
@@ -163,7 +163,10 @@ function* make() {
     else yield* loop(sessionID, message.info.id)
   })
 
-  /** Not for a turn that was taken back, and never so that it makes a revert final. The child session has the result. */
+  /**
+   * Stores the report of a background task, unless its turn was reverted or a revert is pending, which a new message
+   * would make final. The child session has the result in any case.
+   */
   const storeReport = Effect.fnUntraced(function* ({ sessionID, messageID, text }: Report) {
     const call = yield* Effect.orElseSucceed(messages.get({ sessionID, messageID }), () => undefined)
     if (call === undefined || (yield* sessions.get(sessionID)).revert !== undefined) return undefined
@@ -200,14 +203,14 @@ function* make() {
     sessionID,
     model
   }) {
-    // A request that is stored would be carried out by the next prompt.
+    // Check the model first, because a stored request would still be carried out with the next prompt.
     yield* telling(sessionID, providers.getModel(model.providerID, model.modelID))
     const ask = Effect.gen(function* () {
       yield* reverts.cleanup(yield* sessions.get(sessionID))
       const { user } = latest(yield* messages.filterCompacted(sessionID))
       return user && (yield* compaction.create({ ...user, model, auto: false }))
     }).pipe(db.withTransaction, Effect.catchTag("SqlError", Effect.die))
-    // A turn that is going would take the summary for its answer, and end.
+    // Exclusive, because a running turn would take the summary for its answer, and end.
     const request = yield* runs.exclusive(sessionID, ask)
     return yield* request === undefined ? lastAssistant(sessionID) : loop(sessionID, request.id)
   })
@@ -217,7 +220,7 @@ function* make() {
     return (yield* Effect.forEach(own, ({ id }) => jobs.promote(id))).includes(true)
   })
 
-  /** Most clients only listen: what keeps a prompt from its answer has to reach them too. */
+  /** Publishes a failure as an event too, because most clients follow only events. */
   const telling = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
     Effect.tapCause(work, (cause) => {
       if (Cause.hasInterruptsOnly(cause)) return Effect.void
@@ -225,7 +228,7 @@ function* make() {
       return events.publish(Event.SessionError, { sessionID, error })
     })
 
-  /** The newest answer, which is nearly always the newest message; where there is none yet, the question. */
+  /** Returns the newest answer, or the prompt if there is none yet. The answer is nearly always the newest message. */
   const lastAssistant = Effect.fnUntraced(function* (sessionID: string) {
     const [newest] = yield* sessions.messages({ sessionID, limit: 1 })
     if (newest === undefined) return yield* new NotFoundError({ message: `Session has no messages: ${sessionID}` })

@@ -1,4 +1,4 @@
-// Notes on the user's newest message that remind an agent of its mode: planning, or acting after a plan.
+// Adds notes to the user's newest message that remind an agent of its mode: planning, or acting after a plan.
 
 import { dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
@@ -22,7 +22,7 @@ interface Input {
 export class SessionReminders extends Context.Service<
   SessionReminders,
   {
-    /** The history with the reminder that this step needs. Only the experimental plan mode stores it. */
+    /** Returns the history with the reminder that this step needs. Only the experimental plan mode stores it. */
     readonly apply: (input: Input) => Effect.Effect<readonly StoredMessage[]>
   }
 >()("@kestrune/SessionReminders") {

@@ -10,36 +10,42 @@ const refused = (data: Partial<APIError["data"]>) =>
 const other = (message: string) => new NamedError.Unknown({ message }).toObject()
 
 it.each([
-  ["a passing failure", refused({ isRetryable: true }), "no"],
-  ["a server's failure", refused({ statusCode: 502 }), "no"],
-  ["a refusal", refused({ statusCode: 400 }), undefined],
-  ["a refusal that asks to come back", refused({ responseBody: "系统繁忙，请稍后再试" }), "no"],
+  ["a failure that is marked as retryable", refused({ isRetryable: true }), "no"],
+  ["an error of the server", refused({ statusCode: 502 }), "no"],
+  ["a rejected request", refused({ statusCode: 400 }), undefined],
+  ["a rejected request whose message asks to try again later", refused({ responseBody: "系统繁忙，请稍后再试" }), "no"],
   ["an overloaded provider", refused({ statusCode: 529, message: "Overloaded" }), "Provider is overloaded"],
-  ["an account without money", refused({ isRetryable: true, statusCode: 429, message: "您的账户已欠费" }), undefined],
-  ["an overflow", new ContextOverflowError({ message: "rate limit" }).toObject(), undefined],
+  ["an account without credit", refused({ isRetryable: true, statusCode: 429, message: "您的账户已欠费" }), undefined],
+  ["a conversation that is too long", new ContextOverflowError({ message: "rate limit" }).toObject(), undefined],
   ["exhausted resources", other("Resource EXHAUSTED"), "Provider is overloaded"],
   ["too many requests", other("Too_Many_Requests"), "Too Many Requests"],
-  ["a bug", other("x is not a function"), undefined]
-])("knows whether to repeat after %s", (_, error, expected) => assert.strictEqual(retryable(error)?.message, expected))
+  ["an error in the program", other("x is not a function"), undefined]
+])("decides whether to retry after %s", (_, error, expected) => assert.strictEqual(retryable(error)?.message, expected))
 
-describe("the wait", () => {
+describe("the wait before a retry", () => {
   const told = (responseHeaders: Record<string, string>) => refused({ responseHeaders })
   const inTenSeconds = new Date(Date.now() + 10_000).toUTCString()
   it.each([
-    ["what the provider says", told({ "retry-after-ms": "1500", "retry-after": "30" }), 1, 1500, 1500],
-    ["in seconds", told({ "retry-after": "2" }), 1, 2000, 2000],
-    ["or as a date", told({ "retry-after": inTenSeconds }), 1, 8000, 10_000],
-    ["also at once", told({ "retry-after": "0" }), 2, 0, 0],
-    ["but not in the past", told({ "retry-after": new Date(0).toUTCString() }), 2, 4000, 4000],
-    ["nor for hours", told({ "retry-after": "90000" }), 1, 120_000, 120_000],
-    ["or grows", refused({}), 3, 8000, 8000],
-    ["up to half a minute", refused({}), 8, 30_000, 30_000]
+    [
+      "as long as the provider asks for in milliseconds",
+      told({ "retry-after-ms": "1500", "retry-after": "30" }),
+      1,
+      1500,
+      1500
+    ],
+    ["as long as the provider asks for in seconds", told({ "retry-after": "2" }), 1, 2000, 2000],
+    ["as long as the provider asks for with a date", told({ "retry-after": inTenSeconds }), 1, 8000, 10_000],
+    ["zero if the provider asks for that", told({ "retry-after": "0" }), 2, 0, 0],
+    ["the usual one if the provider's date is past", told({ "retry-after": new Date(0).toUTCString() }), 2, 4000, 4000],
+    ["two minutes at most if the provider asks for hours", told({ "retry-after": "90000" }), 1, 120_000, 120_000],
+    ["doubled with every attempt if the provider says nothing", refused({}), 3, 8000, 8000],
+    ["half a minute at most if the provider says nothing", refused({}), 8, 30_000, 30_000]
   ])("is %s", (_, error, attempt, least, most) => {
     const wait = delay(attempt, error, 0)
     assert.isTrue(wait >= least && wait <= most, `${wait} ms`)
   })
 
-  it.effect("outlasts a provider that is away for two minutes, is announced, and ends", () =>
+  it.effect("adds up to more than two minutes, is announced each time, and ends after the last attempt", () =>
     Effect.gen(function* () {
       const made: number[] = []
       const announced: number[] = []

@@ -1,4 +1,4 @@
-// Whether a failed answer is worth another attempt, and when. A provider may be away for minutes.
+// Decides whether and when a failed request is retried. A provider may be unavailable for minutes.
 
 import { Cause, Duration, Effect, Schedule } from "effect"
 import { APIError, ContextOverflowError, type StoredError } from "#common/message.ts"
@@ -6,14 +6,14 @@ import type { SessionStatus } from "#common/session.ts"
 
 const maxRetries = 8
 const firstWaitMs = 2_000
-/** Without a word from the provider, waiting longer gains nothing. */
+/** The longest wait if the response has no headers that could ask for a longer one. */
 const longestWaitUntoldMs = 30_000
 const longestWaitMs = 120_000
 
 interface PolicyInput {
-  /** Nothing for a failure that isn't the provider's. */
+  /** Returns undefined for a failure that must not be retried. */
   readonly parse: (failure: unknown) => StoredError | undefined
-  /** Hears of every wait before it begins; without it the waiting is nobody's business. */
+  /** Called before every wait, so that the user can be told. */
   readonly set?: (status: Extract<SessionStatus, { readonly type: "retry" }>) => Effect.Effect<void>
   readonly retries?: number
 }
@@ -30,16 +30,19 @@ export const policy = ({ parse, set = () => Effect.void, retries = maxRetries }:
     })
   )
 
-/** Our own gateway may have charged a call that failed, so only the user asks again. */
+/**
+ * Whether failed requests may be repeated automatically. Our own gateway may have charged them, so there only the user
+ * repeats them.
+ */
 export const mayRepeat = ({ providerID }: { readonly providerID: string }) => providerID !== "quorvel"
 
-/** Phrases with which providers ask to come back, whatever the status says. */
+/** Messages of temporary failures, whatever the HTTP status says. */
 const passing =
   /rate.?limit|too many requests|overloaded|at capacity|temporarily|try again later|timed? ?out|server_error|socket hang up|fetch failed|terminated|繁忙|稍[后候]再?[重试]|请求过(多|于频繁)/i
-/** A used-up account looks like a rate limit. */
+/** Messages of used-up accounts, which otherwise look like a rate limit. */
 const unpaid = /insufficient.?(quota|balance)|exceeded_current_quota|credit balance|余额不足|欠费/i
 
-/** What to tell the user while waiting; nothing when another attempt would fail as well. */
+/** Returns the message to show while waiting, or undefined if another attempt would fail as well. */
 export function retryable(error: StoredError): { readonly message: string } | undefined {
   if (ContextOverflowError.isInstance(error) || !("message" in error.data)) return undefined
   const { message } = error.data
@@ -55,7 +58,7 @@ export function retryable(error: StoredError): { readonly message: string } | un
   return passing.test(message) ? { message } : undefined
 }
 
-/** In milliseconds. */
+/** Returns how long to wait, in milliseconds. */
 export function delay(attempt: number, error: StoredError, random = Math.random()): number {
   const headers = APIError.isInstance(error) ? error.data.responseHeaders : undefined
   const backOff = firstWaitMs * 2 ** (attempt - 1) * (1 + random / 4)
@@ -63,7 +66,7 @@ export function delay(attempt: number, error: StoredError, random = Math.random(
   return Math.min(Math.ceil(wait), longestWaitMs)
 }
 
-/** What the provider asks for. A date that is past says nothing. */
+/** Returns how long the provider asks to wait, in milliseconds. Ignores a date in the past. */
 const toldWait = ({
   "retry-after-ms": milliseconds = "",
   "retry-after": after = ""

@@ -1,4 +1,4 @@
-// The files of a revert: they go back to what they were before some steps, and can be brought back.
+// Restores files to their state before some steps, and can undo that.
 
 import { basename } from "node:path"
 import { Effect, Schema } from "effect"
@@ -8,16 +8,19 @@ import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/proj
 
 export const { cutOff, unrecorded } = REVERT_PHRASES
 
-/** Some files are not in the state that was asked for. None of them is damaged. */
+/** Some files could not be restored. None of them is damaged. */
 export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteError>()("RevertIncompleteError", {
   message: Schema.String,
   files: Schema.Array(Schema.String)
 }) {}
 
-/** What the session's record says of the files. */
+/** What the session's record of a revert says about files. */
 type Files = Omit<RevertRecord, "messageID" | "partID">
 
-/** Before a file is touched, `save` gets the way back, so that a crash in the middle can be taken back too. */
+/**
+ * Reverts the files. Calls `save` with the data for an undo before it changes any of them, so that a revert that
+ * crashed halfway can be undone too.
+ */
 export const takeBack = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   patches: readonly Patch[],
@@ -29,7 +32,7 @@ export const takeBack = Effect.fnUntraced(function* (
   return { ...outcome, undo: outcome.undo && recordOf(outcome.undo) }
 })
 
-/** Fails while another try may help; the files that it gives as kept are lost for good. */
+/** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good. */
 export const bringBack = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   record: Files | undefined
@@ -52,14 +55,14 @@ const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }:
   copies: []
 })
 
-/** One sentence for each kind of trouble; none when all went well. */
+/** Returns a sentence for each kind of problem, or none if everything worked. */
 export function troubleOf({ kept, copies }: Outcome) {
   const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
   const saved = copies.map((file) => basename(file))
   return [...sentence(REVERT_PHRASES.kept, files), ...sentence(REVERT_PHRASES.copies, saved)]
 }
 
-/** Their editors can undo it. */
+/** Names LaTeX files that a revert can't restore. Their editors can undo the changes. */
 export const papersLeft = (paths: readonly string[]) => sentence(REVERT_PHRASES.papers, paths)
 
 function sentence(start: string, items: readonly string[]) {

@@ -17,7 +17,7 @@ const services = SessionRunState.layer.pipe(
   Layer.provide(Database.at(":memory:"))
 )
 
-it.effect("a run ends with one word that the session is idle, also when its folder is closed", () =>
+it.effect("a run publishes the idle status once when it is cancelled or its folder is closed", () =>
   Effect.gen(function* () {
     const runs = yield* SessionRunState
     const status = yield* SessionStatus

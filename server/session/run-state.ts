@@ -1,4 +1,4 @@
-// One runner for each session: a prompt starts it or joins it, and nothing falls between.
+// Coordinates the runs of each session: a prompt starts a run, or joins the current one.
 
 import { Context, Effect, type Exit, Layer, Schema } from "effect"
 import { BackgroundJob, cancelBackgroundJobs } from "#server/runtime/background-job.ts"
@@ -17,9 +17,9 @@ export class SessionRunState extends Context.Service<
   SessionRunState,
   {
     /**
-     * Starts the work as the session's run, or joins the one that is going; returns the result of the run that has seen
-     * the job's message. Runs belong to the directory instance, not to the caller. Every waiter of a cancelled run
-     * gets the result of its own `onInterrupt`.
+     * Starts the work as the session's run, or joins the current run. Returns the result of the run that has read the
+     * job's message. A run belongs to its instance: it continues if the caller is interrupted. If the run is cancelled,
+     * each waiting caller gets the result of its own `onInterrupt`.
      */
     readonly ensureRunning: <A, E>(
       sessionID: string,
@@ -27,26 +27,26 @@ export class SessionRunState extends Context.Service<
       job: Job<A, E>
     ) => Effect.Effect<A, E>
     /**
-     * Stores a prompt; waits while `exclusive` work changes the conversation. The session is busy meanwhile. A prompt that
-     * is cancelled then is stored, but no run begins for it.
+     * Stores a prompt. Waits while `exclusive` work changes the conversation. The session counts as busy meanwhile. If
+     * it is cancelled then, the prompt is stored, but no run starts for it.
      */
     readonly admit: <A extends Stored, E>(sessionID: string, store: Effect.Effect<A, E>) => Effect.Effect<A, E>
     /**
-     * Runs work that has an idle session to itself, to its end and without a change of status. Prompts that arrive
-     * meanwhile are stored and answered after it.
+     * Runs work that needs the session idle, without interruption or a change of status. Prompts that arrive meanwhile
+     * are stored and answered after it.
      */
     readonly exclusive: <A, E>(sessionID: string, work: Effect.Effect<A, E>) => Effect.Effect<A, E | SessionBusyError>
     /**
-     * Like `exclusive`, but the session shows as busy, prompts are stored from `ready` on, and `cancel` interrupts what
-     * the work has made interruptible.
+     * Like `exclusive`, but the session shows as busy, prompts can be stored once `ready` has run, and `cancel`
+     * interrupts the interruptible parts of the work.
      */
     readonly startShell: <A, E>(
       sessionID: string,
       work: ExclusiveJob<A, E>["work"]
     ) => Effect.Effect<A, E | SessionBusyError>
-    /** Ends when the run and the session's background jobs have cleaned up. */
+    /** Returns when the run and the session's background jobs have cleaned up. */
     readonly cancel: (sessionID: string) => Effect.Effect<void>
-    /** Ends every run and background job of the instance, and lets no other begin. */
+    /** Stops every run and background job of the instance, and prevents new ones. */
     readonly dispose: () => Effect.Effect<void>
   }
 >()("@kestrune/SessionRunState") {
@@ -86,12 +86,12 @@ function* make() {
       onInterrupt: Effect.Effect<A, E>,
       job: Job<A, E>
     ) {
-      // All who join a run bring the same work.
+      // All callers that join a run pass the same work, so the result has the expected type.
       const exit = (yield* (yield* runners).join(sessionID, job)) as Exit.Exit<A, E> | undefined
       return yield* exit ?? onInterrupt
     }),
     cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-      // Together: a run that outlived its subagent would go on without it, and a job could wake the run again.
+      // Cancel both together: a run would continue without its subagent, and a job could start the run again.
       const both = [(yield* runners).cancel(sessionID), cancelBackgroundJobs(jobs, sessionID)]
       yield* Effect.all(both, { concurrency: "unbounded", discard: true })
     }),

@@ -4,7 +4,9 @@ import { makeRunners, type Run } from "#server/session/runner.ts"
 
 const pause = (steps: number) => Effect.repeat(Effect.yieldNow, { times: steps })
 
-/** A conversation, the work that answers it, and what must never be seen: two runs at once. */
+/**
+ * Makes a runner for a conversation, with work that answers all of its messages. The work fails if two runs overlap.
+ */
 function makeSession() {
   const asked: string[] = []
   const answered = new Set<string>()
@@ -43,7 +45,7 @@ function makeSession() {
 }
 
 describe("a session's runner", () => {
-  it.effect("leaves no prompt unanswered, in whichever moment of a run it arrives", () =>
+  it.effect("answers every prompt, at whatever moment of a run it arrives", () =>
     Effect.gen(function* () {
       for (let moment = 0; moment < 60; moment++) {
         const { prompt, answered, news, runners } = makeSession()
@@ -60,7 +62,7 @@ describe("a session's runner", () => {
     })
   )
 
-  it.effect("ends a cancelled run with its clean-up, before it begins the next", () =>
+  it.effect("waits for the clean-up of a cancelled run before it starts the next one", () =>
     Effect.gen(function* () {
       const news: string[] = []
       const say = (text: string) => Effect.sync(() => void news.push(text))
@@ -92,7 +94,7 @@ describe("a session's runner", () => {
     })
   )
 
-  it.effect("never runs two answers at once after a stop, in whichever moments the next prompts arrive", () =>
+  it.effect("never starts two runs at once after a stop, at whatever moments the next prompts arrive", () =>
     Effect.gen(function* () {
       for (let moment = 0; moment < 30; moment++) {
         const { prompt, runners } = makeSession()
@@ -107,7 +109,7 @@ describe("a session's runner", () => {
     })
   )
 
-  it.effect("hands a failure only to those whose message the run has read", () =>
+  it.effect("reports a failed run only to callers whose message the run has read", () =>
     Effect.gen(function* () {
       const runners = makeRunners<string, string>(() => Effect.void)
       const fails = () => Effect.andThen(pause(10), Effect.fail("no such agent"))
@@ -119,7 +121,7 @@ describe("a session's runner", () => {
     })
   )
 
-  it.effect("lets a prompt wait for an exclusive job, which nobody disturbs and whose end is no news", () =>
+  it.effect("lets a prompt wait for an exclusive job, whose end publishes no idle status", () =>
     Effect.gen(function* () {
       const { runners, prompt, news } = makeSession()
       const say = (text: string) => Effect.sync(() => void news.push(text))
@@ -139,7 +141,7 @@ describe("a session's runner", () => {
     })
   )
 
-  it.effect("begins no run for a prompt that was stopped while its files were read, unless it is sent again", () =>
+  it.effect("starts no run for a prompt that was cancelled while it was being stored, unless it is sent again", () =>
     Effect.gen(function* () {
       const { runners, prompt, news } = makeSession()
       const stored = Effect.as(pause(20), { info: { id: "1" } })
@@ -156,7 +158,7 @@ describe("a session's runner", () => {
     ["ends", ["prepared", "stored", "ended", "busy", "idle"]],
     ["is cancelled", ["prepared", "stored", "ended", "idle"]]
   ] as const) {
-    it.effect(`queues a prompt behind a shell that ${ending}`, () =>
+    it.effect(`answers a prompt after a shell command, unless that is cancelled: it ${ending}`, () =>
       Effect.gen(function* () {
         const { runners, prompt, news } = makeSession()
         const say = (text: string) => Effect.sync(() => void news.push(text))
@@ -179,7 +181,7 @@ describe("a session's runner", () => {
     )
   }
 
-  it.effect("outlives its callers, but not its folder", () =>
+  it.effect("continues a run after its caller is interrupted, until the folder is closed", () =>
     Effect.gen(function* () {
       let isRunning = false
       const runners = makeRunners<string, never>(() => Effect.void)

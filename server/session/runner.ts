@@ -1,58 +1,58 @@
-// Who works for a session, and who waits for it. Every decision is one synchronous step, so that no prompt falls between
-// two runs, and no two runs go at once.
+// Manages the run of each session, and the callers that wait for it. Every decision is one synchronous step, so that no
+// prompt is missed between two runs, and no two runs overlap.
 
 import { Cause, type Context, Deferred, Effect, Exit, Fiber, Latch } from "effect"
 
-/** What a run tells its runner, so that no message which it has not read stays unanswered. */
+/** Lets a run report which messages it has read, because all others need another run. */
 export interface Run {
-  /** To be called for every message of the user that the run has read. */
+  /** Call this for every message of the user that the run has read. */
   readonly sawMessage: (messageID: string) => void
 }
 
 export interface Job<A, E> {
-  /** It is stored: a run that begins now will read it. */
+  /** The message to answer. It has been stored, so a run that starts now reads it. */
   readonly messageID: string
   readonly work: (run: Run) => Effect.Effect<A, E>
 }
 
-/** Work that has the session to itself. It is not interrupted unless it allows that. */
+/** Work that needs the session idle. It isn't interrupted unless it allows that. */
 export interface ExclusiveJob<A, E> {
-  /** `ready` says that prompts may be stored again, before the job's end. They are answered after it. */
+  /** Run `ready` to let prompts be stored again before the end of the job. They are answered after it. */
   readonly work: (ready: Effect.Effect<void>) => Effect.Effect<A, E>
-  /** Its end is no news: clients take a session that falls idle for an answer that has come. */
+  /** Publishes no idle status at the end, because clients would take it for the end of an answer. */
   readonly isQuiet: boolean
 }
 
-/** A message as it was stored; nothing when it was not needed any more. */
+/** The stored message, or undefined if it was no longer needed. */
 export type Stored = { readonly info: { readonly id: string } } | undefined
 
-/** Nothing when the run was cancelled. */
+/** Undefined if the run was cancelled. */
 type Result<A, E> = Exit.Exit<A, E> | undefined
 
 interface Waiter<A, E> extends Job<A, E> {
   readonly result: Deferred.Deferred<Result<A, E>>
 }
 
-/** From a prompt or an exclusive job until the session is idle again: one run, or several in a row. */
+/** Lasts from a prompt or an exclusive job until the session is idle again: one run, or several in a row. */
 interface Turn<A, E> {
   readonly fiber: Fiber.Fiber<void>
   /** Closed while an exclusive job changes the conversation. */
   readonly ready: Latch.Latch
   waiting: readonly Waiter<A, E>[]
-  /** "closed" takes nobody in any more; "over" has no work left, and only says so. */
+  /** "closed" accepts no more callers. "over" has no work left, and only publishes the idle status. */
   state: "open" | "closed" | "over"
 }
 
 export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Effect<void>) {
-  /** The newest turn of every session that is at work. */
+  /** The newest turn of every busy session. */
   const turns = new Map<string, Turn<A, E>>()
   /** The prompts that are being stored. */
   const arriving = new Set<{ readonly sessionID: string; isStopped: boolean }>()
-  /** The messages that were stopped while they were being stored: no run begins for them. */
+  /** Messages that were cancelled while they were being stored. No run starts for them. */
   const stopped = new Set<string>()
   let isDisposed = false
 
-  /** Stores a prompt: not while an exclusive job changes the conversation, and no such job begins meanwhile. */
+  /** Stores a prompt, but not while an exclusive job changes the conversation. No such job can start meanwhile. */
   const admit = <B extends Stored, F>(sessionID: string, store: Effect.Effect<B, F>) =>
     Effect.acquireUseRelease(
       Effect.sync(() => {
@@ -95,7 +95,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
       return Deferred.await(result)
     })
 
-  /** A turn outlives the request that it starts with, and begins when the one before it has cleaned up. */
+  /** Starts a turn that outlives its request. It waits until the previous turn has cleaned up. */
   const begin = (
     sessionID: string,
     context: Context.Context<never>,
@@ -127,7 +127,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
     }
   })
 
-  /** The turn is over as soon as this is called, so that nobody joins it while it says so. */
+  /** Marks the turn as over at once, so that no caller joins it while the idle status is published. */
   const end = (sessionID: string, turn: Turn<A, E>, isQuiet: boolean) => {
     turn.state = "over"
     return Effect.map(isQuiet ? Effect.void : Effect.ignoreCause(announceIdle(sessionID), { log: "Error" }), () => {
@@ -144,7 +144,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
   const isBusy = (sessionID: string) =>
     (turns.get(sessionID)?.state ?? "over") !== "over" || [...arriving].some((prompt) => prompt.sessionID === sessionID)
 
-  /** Ends when the work has cleaned up and the session is idle. */
+  /** Returns when the work has cleaned up and the session is idle. */
   const cancel = (sessionID: string) =>
     Effect.suspend(() => {
       for (const prompt of arriving) prompt.isStopped ||= prompt.sessionID === sessionID
@@ -155,7 +155,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
       return Effect.asVoid(Fiber.await(turn.fiber))
     })
 
-  /** Nothing starts any more. */
+  /** Cancels all turns, and prevents new ones. */
   const dispose = Effect.suspend(() => {
     isDisposed = true
     return Effect.forEach([...turns.keys()], cancel, { concurrency: "unbounded", discard: true })

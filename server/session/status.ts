@@ -1,4 +1,4 @@
-// Whether a session is idle, at work, or waiting to try again.
+// Knows whether a session is idle, busy, or waiting for a retry.
 
 import { Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
@@ -13,9 +13,9 @@ export class SessionStatus extends Context.Service<
     readonly get: (sessionID: string) => Effect.Effect<Status>
     /** The sessions of the instance that are not idle. */
     readonly list: () => Effect.Effect<Readonly<Record<string, Status>>>
-    /** The same, of all open folders. */
+    /** Like `list`, for all open folders. */
     readonly listAll: () => Effect.Effect<Readonly<Record<string, Status>>>
-    /** Announces the status, also when it is the same as before. */
+    /** Publishes the status, even if it hasn't changed. */
     readonly set: (sessionID: string, status: Status) => Effect.Effect<void>
   }
 >()("@kestrune/SessionStatus") {
@@ -30,7 +30,7 @@ export class SessionStatus extends Context.Service<
 function* make() {
   const events = yield* EventV2Bridge
   const folders = new Set<ReadonlyMap<string, Status>>()
-  /** By session; one that is not in it is idle. */
+  /** The status of each session. Idle sessions are missing. */
   const state = yield* perInstance(
     Effect.gen(function* () {
       const statuses = new Map<string, Status>()

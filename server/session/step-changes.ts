@@ -1,4 +1,4 @@
-// Which files each step changes, stored on its answer as patches.
+// Records which files each step changes, as patches on its answer.
 
 import { lstat } from "node:fs/promises"
 import { Context, Deferred, Effect, Fiber, Layer, type PlatformError } from "effect"
@@ -26,7 +26,7 @@ export interface StepWatch {
     args: unknown,
     onBegin: Effect.Effect<void>
   ) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
-  /** Stores the step's patches and the turn's summary in the background, while the model is asked again. */
+  /** Stores the step's patches and the turn's summary in the background, while the next step already runs. */
   readonly end: Effect.Effect<void>
 }
 
@@ -34,9 +34,9 @@ export class StepChanges extends Context.Service<
   StepChanges,
   {
     readonly watch: (answer: AssistantMessage) => Effect.Effect<StepWatch>
-    /** Ends when the changes of all ended steps of the session are stored. */
+    /** Returns when the changes of all finished steps of the session are stored. */
     readonly settled: (sessionID: string) => Effect.Effect<void>
-    /** Stores what tools had changed in this folder when their server died. */
+    /** Stores the changes that tools had made in this folder when their server died. */
     readonly recover: () => Effect.Effect<void, NotFoundError | PlatformError.PlatformError>
   }
 >()("@kestrune/StepChanges") {
@@ -48,7 +48,9 @@ export class StepChanges extends Context.Service<
   })
 }
 
-/** Whether an answer may have changed files that no patch lists; a subagent's that still works may do so yet. */
+/**
+ * Whether an answer may have changed files that no patch lists. The unfinished answer of a subagent may still do so.
+ */
 export const isUnrecorded = ({ info, parts }: StoredMessage) =>
   (info.role === "assistant" && info.time.completed === undefined) || lacksRecord(parts)
 
@@ -58,24 +60,24 @@ type Answer = Pick<AssistantMessage, "id" | "sessionID" | "parentID">
 interface Recording {
   readonly answer: Answer
   readonly fiber: Fiber.Fiber<void>
-  /** The folder after them, where it is still looked at; what is written from then on belongs to the next period. */
+  /** The snapshot after the changes, once it is taken. What is written from then on belongs to the next period. */
   readonly captured?: Deferred.Deferred<Capture | undefined>
 }
 
-/** Kept while a tool works, for the case that the server dies. */
+/** Stored while a tool works, so that its changes can be recovered if the server dies. */
 interface Note {
   readonly server: string
   readonly answer: Answer
-  /** The snapshot before. */
+  /** The snapshot before the changes. */
   readonly hash: string
   readonly began: number
-  /** What changed later is not the tool's. */
+  /** Files that changed after this time weren't changed by the tool. */
   readonly until: number
-  /** Else the server has died before the tool, which may have changed more. */
+  /** If false, the server died before the tool ended, which may have changed more. */
   readonly hasEnded: boolean
 }
 
-/** The time between two signs of life. */
+/** How often the note of a working tool is renewed. */
 const pulseMs = 2000
 
 const notesOf = (directory: string): Key => ["writing", Hash.fast(directory)]
@@ -90,7 +92,7 @@ function* make() {
   const currentRecordings = yield* perInstance(
     Effect.acquireRelease(
       Effect.sync(() => new Set<Recording>()),
-      // A turn that is ended by closing its folder can be taken back too.
+      // Wait for the recordings, so that a turn that ends because its folder is closed can be reverted too.
       (recordings) => {
         const fibers = [...recordings].map(({ fiber }) => fiber)
         return Effect.andThen(Effect.timeoutOption(Fiber.awaitAll(fibers), "2 seconds"), Fiber.interruptAll(fibers))
@@ -100,7 +102,7 @@ function* make() {
   const recordingsOf = (sessionID: string) =>
     Effect.map(currentRecordings, (all) => [...all].filter(({ answer }) => answer.sessionID === sessionID))
 
-  /** Works on in the background, and is awaited by whoever wants to know the session's changes. */
+  /** Runs the work in the background. `settled` waits for it. */
   const inBackground = Effect.fnUntraced(function* (work: Effect.Effect<void, Error>, about: Omit<Recording, "fiber">) {
     const recordings = yield* currentRecordings
     const fiber = yield* work.pipe(Effect.ignoreCause({ log: "Warn" }), Effect.interruptible, Effect.forkDetach)
@@ -133,7 +135,7 @@ function* make() {
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
       const writeAlive = Effect.suspend(() => write(Date.now() + pulseMs, false))
       const marked = first === undefined && isComplete ? mark(answer, "step-start", hash) : Effect.void
-      // The disk takes the note while the database works.
+      // Write the note to the disk while the database stores the mark.
       yield* Effect.all([writeAlive, marked], { concurrency: 2, discard: true })
       first ??= hash
       const pulse = yield* Effect.sleep(pulseMs).pipe(Effect.andThen(writeAlive), Effect.forever, Effect.forkIn(scope))
@@ -183,7 +185,10 @@ function* make() {
     } satisfies StepWatch
   })
 
-  /** A scan that is still running for the turn's last step is as fresh as a new one, and spares the wait for both. */
+  /**
+   * Returns the snapshot before a period. Reuses the one that is still being taken after the turn's last step: it is as
+   * fresh as a new one, and saves waiting for both.
+   */
   const captureStart = Effect.fnUntraced(function* ({ sessionID, parentID }: Answer, hasWaited: boolean) {
     const running = (yield* recordingsOf(sessionID)).flatMap(({ answer, captured }) =>
       captured === undefined || Deferred.isDoneUnsafe(captured) ? [] : [{ answer, captured }]
@@ -203,7 +208,7 @@ function* make() {
     yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...found.patch, time })
   })
 
-  /** The snapshots on a step say that its changes are known, also when there are none. */
+  /** Sets the snapshot on a step. It means that the step's changes are known, even if there are none. */
   const mark = Effect.fnUntraced(
     function* ({ sessionID, id: messageID }: Answer, type: "step-start" | "step-finish", hash: string | undefined) {
       for (const part of (yield* messages.get({ sessionID, messageID })).parts) {
@@ -224,13 +229,13 @@ function* make() {
       const { answer } = note
       const work = Effect.gen(function* () {
         const now = yield* snapshots.track()
-        // Of the snapshot only the hash is left: what it doesn't tell counts as unchanged.
+        // Only the hash of the earlier snapshot is left. What it doesn't tell counts as unchanged.
         const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
         const { files = [] } = found?.patch ?? {}
         const meanwhile = yield* Effect.filter(files, (file) => isFrom(file, note.until))
         const patch = found?.patch && { ...found.patch, files: meanwhile, doubtful: meanwhile }
         yield* store(note, found && { now: found.now, ...(patch && { patch }) })
-        // What was changed later is the user's, though the tool may have changed it before her.
+        // Later changes count as the user's, although the tool may have changed the same files before.
         if (meanwhile.length < files.length && !note.hasEnded) yield* mark(answer, "step-start", undefined)
         yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })
       }).pipe(
@@ -250,7 +255,9 @@ function* make() {
   })
 }
 
-/** Whether a file has its content since that moment at the latest. Of a deleted one nobody knows. */
+/**
+ * Whether a file was last changed at or before this time. For a deleted file that is unknown, and the result is true.
+ */
 const isFrom = (file: string, time: number) =>
   Effect.promise(() =>
     lstat(file).then(

@@ -1,15 +1,15 @@
-// Whether snapshots of the folder tell what a step of the agent has changed.
+// Tells whether snapshots have recorded the file changes of a step.
 
 import { findAgentTool } from "#common/agent-tools.ts"
 import type { Part } from "#common/message.ts"
 
-/** Tools that aren't built in may write, unless a call says that it doesn't. */
+/** Whether a tool can change files. Assumed for tools that aren't built in. */
 export const canWrite = (tool: string) => findAgentTool(tool)?.changesFiles ?? true
 
 /** Whether the calls of an answer may have changed files that no patch lists: its snapshots were off or failed. */
 export function lacksRecord(parts: readonly Part[]) {
   const starts = parts.filter((part) => part.type === "step-start")
-  // A line that the user has run herself is no step, and is not taken back.
+  // A shell command of the user is no step, and isn't reverted.
   return starts.length > 0 && parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot)
 }
 

@@ -3,7 +3,7 @@ import { Effect } from "effect"
 import type { StoredMessage } from "#common/message.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 
-it.effect("changes that an earlier version has recorded with the call of a subagent count once", () =>
+it.effect("changes that an earlier version recorded twice, for a subagent and its caller, count once", () =>
   Effect.gen(function* () {
     const old = { type: "patch", hash: "a", files: [] }
     const now = { ...old, time: { start: 1, end: 2 } }

@@ -3,8 +3,8 @@ import type { Part, StoredMessage } from "#common/message.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 
 /**
- * The messages, followed by those that subagents have written for them, at any depth. The conversation of a subagent that
- * the user has deleted is missing.
+ * Returns the messages, followed by those that subagents have written for them, at any depth. Conversations of
+ * subagents that the user has deleted are missing.
  */
 export const withSubagents = Effect.fnUntraced(function* (
   readAll: (sessionID: string) => Effect.Effect<readonly StoredMessage[], NotFoundError>,
@@ -12,13 +12,13 @@ export const withSubagents = Effect.fnUntraced(function* (
 ) {
   const all = [...messages]
   const seen = new Set<string>()
-  // A list that grows while it is walked is walked to its new end.
+  // The loop also visits the messages that it appends.
   for (const { parts } of all) {
     for (const { sessionID, begun, isBackground } of parts.flatMap(taskIn)) {
       if (seen.has(sessionID)) continue
       seen.add(sessionID)
       const written = yield* Effect.catchTag(readAll(sessionID), "NotFoundError", () => Effect.succeed([]))
-      // An earlier task may have been given to the same subagent.
+      // The subagent may have worked on an earlier task before.
       const since = written.filter(({ info }) => info.time.created >= begun)
       all.push(...(isBackground ? since : since.map(withoutOldPatches)))
     }
@@ -26,7 +26,10 @@ export const withSubagents = Effect.fnUntraced(function* (
   return all
 })
 
-/** Earlier versions gave a patch no time, and recorded the same changes once more with the call of the subagent. */
+/**
+ * Earlier versions stored patches without a time, and recorded the same changes once more with the call of the
+ * subagent.
+ */
 const withoutOldPatches = ({ info, parts }: StoredMessage): StoredMessage => ({
   info,
   parts: parts.filter((part) => part.type !== "patch" || part.time !== undefined)

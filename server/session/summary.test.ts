@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { withShortPatches } from "#server/session/summary.ts"
 
-it("keeps the short patches of a turn, and of large data only the counts", () => {
+it("the summary keeps short patches, and only the line counts of very long ones", () => {
   const diff = (file: string, length: number) => ({ file, additions: 1, deletions: 0, patch: "+".repeat(length) })
   const [data, paper, notes] = [diff("data.csv", 999_990), diff("论文.tex", 11), diff("笔记.txt", 0)]
   assert.deepStrictEqual(withShortPatches([data, paper, notes]), [{ ...data, patch: "" }, paper, notes])

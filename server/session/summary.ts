@@ -1,4 +1,4 @@
-// What a turn has changed in the project's files, kept on the message that asked for it.
+// Summarises which files a turn has changed, and stores that on the user's message.
 
 import { isDeepStrictEqual } from "node:util"
 import { Context, Effect, Layer } from "effect"
@@ -16,7 +16,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { lacksRecord } from "#server/session/step-record.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 
-/** Names a turn by the message of the user that began it. */
+/** Identifies a turn by the user's message that started it. */
 interface Turn {
   readonly sessionID: string
   readonly messageID: string
@@ -28,13 +28,13 @@ export class SessionSummary extends Context.Service<
   SessionSummary,
   {
     /**
-     * Works out the changes of a turn anew, and clears the totals that a revert has left on the session. A turn whose
-     * changes nobody knows has no summary.
+     * Calculates the changes of a turn again, and clears the totals that a revert has left on the session. Stores no
+     * summary if the changes are unknown.
      */
     readonly summarize: (turn: Turn) => Effect.Effect<void>
-    /** The stored changes of a turn; none without such a turn. */
+    /** Returns the stored changes of a turn, or an empty list if there is no such turn. */
     readonly diff: (input: { readonly sessionID: string; readonly messageID?: string }) => Diffs
-    /** What the steps of the messages have changed, from before the first to after the last. */
+    /** Returns what the steps of the messages have changed, from before the first to after the last. */
     readonly computeDiff: (input: { readonly messages: readonly StoredMessage[] }) => Diffs
   }
 >()("@kestrune/SessionSummary") {
@@ -52,16 +52,16 @@ function* make() {
   const history = yield* MessageV2
   const sessions = yield* Session
   const snapshots = yield* Snapshot
-  // Else an older summary could be stored last.
+  // Prevents an older summary from being stored last.
   const mutex = KeyedMutex.makeUnsafe<string>()
 
-  /** Files that no step lists were changed by the user between the steps. */
+  /** Leaves out files that no step lists, because the user changed them between the steps. */
   const computeDiff = Effect.fn("SessionSummary.computeDiff")(function* (input: {
     readonly messages: readonly StoredMessage[]
   }) {
     const patches = patchesOf(input.messages)
     const from = patches[0]?.hash
-    // Subagents that work side by side end in any order.
+    // Parallel subagents end in any order.
     const to = patches.reduce((last, patch) => (endOf(patch) < endOf(last) ? last : patch), patches[0]!)?.after
     if (from === undefined || to === undefined) return []
     const files = patches.flatMap((patch) => patch.files)
@@ -81,7 +81,7 @@ function* make() {
       const diffs = withShortPatches(yield* computeDiff({ messages: answers }))
       // An empty list would say that nothing has changed.
       const isUnknown = diffs.length === 0 && answers.some(({ parts }) => lacksRecord(parts))
-      // Read last, since it may have been changed or deleted while git worked.
+      // Read the message last, because it may be changed or deleted while git works.
       const { info } = yield* history.get(turn)
       if (info.role !== "user" || isDeepStrictEqual(info.summary?.diffs, isUnknown ? undefined : diffs)) return
       const { summary, ...rest } = info
@@ -91,7 +91,7 @@ function* make() {
     (work, { messageID }) => mutex.withLock(messageID)(work)
   )
 
-  /** A turn is nearly always the end of its conversation, so that is all that is read. */
+  /** Returns the answers of a turn. Reads from the end of the conversation, where the turn nearly always is. */
   const answersTo = Effect.fnUntraced(function* ({ sessionID, messageID }: Turn) {
     for (let limit = 2; ; limit *= 8) {
       const { items, more } = yield* history.page({ sessionID, limit })
@@ -112,7 +112,9 @@ function* make() {
   return SessionSummary.of({ summarize, diff, computeDiff })
 }
 
-/** In the order in which the changes began: those of subagents stand among those of their caller. */
+/**
+ * Returns the patches in the order in which the changes began, so those of subagents stand among those of their caller.
+ */
 export const patchesOf = (messages: readonly StoredMessage[]) =>
   messages
     .flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
@@ -122,7 +124,10 @@ const endOf = ({ time }: Extract<Part, { readonly type: "patch" }>) => time?.end
 
 const maxPatchesLength = 1_000_000
 
-/** The summary is stored and sent anew with every step, and nobody reads the changes to megabytes of data. */
+/**
+ * Leaves out the longest patches. The summary is stored and sent again with every step, and megabytes of changed data
+ * are of no use to the user.
+ */
 export function withShortPatches(diffs: readonly FileDiff[]): readonly FileDiff[] {
   const lengthOf = ({ patch = "" }: FileDiff) => patch.length
   let left = maxPatchesLength

@@ -1,4 +1,4 @@
-// What every request tells the model about its surroundings.
+// Describes the model's environment in the system prompt.
 
 import { platform } from "node:os"
 import { Context, Effect, Layer } from "effect"
@@ -18,9 +18,9 @@ export class SystemPrompt extends Context.Service<
   SystemPrompt,
   {
     readonly environment: (model: ProviderModel) => Effect.Effect<readonly string[]>
-    /** The skills that the agent can load, unless it has no use of the skill tool. */
+    /** Lists the skills that the agent can load. Returns undefined if the skill tool is disabled. */
     readonly skills: (agent: AgentInfo, permission?: PermissionRuleset) => Effect.Effect<string | undefined>
-    /** The instructions of connected outside servers, if this agent can use any of their tools. */
+    /** Returns the instructions of connected MCP servers of which this agent can use any tools. */
     readonly mcp: (agent: AgentInfo, permission?: PermissionRuleset) => Effect.Effect<string | undefined>
   }
 >()("@kestrune/SystemPrompt") {
@@ -40,7 +40,7 @@ function* make() {
     environment: Effect.fn("SystemPrompt.environment")(function* (model) {
       const environment = environmentText(model, yield* currentInstance, new Date())
       const references = yield* Effect.scoped(referencesOf(locations)).pipe(
-        // A turn goes on without them.
+        // A turn can continue without references.
         Effect.catchDefect((error) => Effect.as(Effect.logError("references are unavailable", error), undefined))
       )
       return references === undefined ? [environment] : [environment, references]
@@ -73,7 +73,7 @@ const environmentText = (
     "</env>"
   ].join("\n")
 
-/** They are kept by the second runtime, which is not loaded for a folder without any. */
+/** References belong to the second runtime, which isn't loaded for a folder without any. */
 const referencesOf = Effect.fnUntraced(function* (locations: LocationServiceMap["Service"]) {
   const config = yield* locations.service(ConfigV2)
   if (!documents(yield* config.entries()).some(({ references }) => references !== undefined)) return undefined

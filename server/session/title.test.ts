@@ -6,4 +6,4 @@ it.each([
   ["The prompt has opened the thought.\n</think>\n白鹭过冬", "白鹭过冬"],
   ["<think>It never comes to an end", undefined],
   ["\n 白鹭过冬 \n它们飞往南方。", "白鹭过冬"]
-])("finds the title in %j", (said, title) => assert.strictEqual(titleFrom(said), title))
+])("finds the title after the reasoning in %j", (said, title) => assert.strictEqual(titleFrom(said), title))

@@ -1,4 +1,5 @@
-// A line that the user runs herself. It is stored like a call of the agent's shell tool, so that the model sees it later.
+// Runs a shell command for the user. It is stored like a call of the agent's shell tool, so that the model sees it
+// later.
 
 import { Cause, Clock, Effect, Exit } from "effect"
 import { create, generateID } from "#common/identifier.ts"
@@ -36,7 +37,7 @@ export const makeUserShell = Effect.gen(function* () {
   const sessions = yield* Session
   const truncate = yield* Truncate
 
-  /** To be run uninterruptibly: only the command itself can be stopped, and its records are always completed. */
+  /** Run this uninterruptibly: only the command itself can be stopped, and its records are always completed. */
   const shell = Effect.fn("SessionPrompt.shell")(function* (input: ShellInput, ready: Effect.Effect<void>) {
     const { sessionID, command } = input
     const answer = yield* storeMessages(input)
@@ -110,6 +111,6 @@ function resultOf({ text, outputPath, notice }: FinishedOutput, failure: Failure
   return { title: "", output, metadata }
 }
 
-/** Without it, a command that never began would read as one that had nothing to say. */
+/** Without this note, a command that never started would look like one without output. */
 const reasonOf = (failure: Cause.Cause<unknown>) =>
   isAbort(failure) ? "User aborted the command" : `The command could not be run: ${errorMessage(Cause.squash(failure))}`

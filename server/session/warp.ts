@@ -1,4 +1,4 @@
-// Moves a conversation to another workspace of its project, with the changes of the place that it leaves if that is wished.
+// Moves a conversation to another workspace of its project, optionally with the uncommitted changes.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Session as SessionRecord } from "#common/session.ts"
@@ -40,9 +40,9 @@ class SessionEventsNotFoundError extends Schema.TaggedError<SessionEventsNotFoun
 
 interface WarpInput {
   readonly sessionID: string
-  /** Nothing for the project's own checkout. */
+  /** Null for the project's own checkout. */
   readonly workspaceID: string | null
-  /** Those of a workspace that the session leaves; they stay there too. */
+  /** Copies the changes of the workspace that the session leaves. They stay there too. */
   readonly copyChanges?: boolean
 }
 
@@ -94,7 +94,10 @@ function* make() {
     return { workspace, target: yield* workspaces.target(workspace) } satisfies Place
   })
 
-  /** Where a session works that has no workspace: in its own folder, unless that was one of the workspace it leaves. */
+  /**
+   * Returns where a session without a workspace works: in its own folder, unless that is part of the workspace that it
+   * leaves.
+   */
   const homeOf = Effect.fnUntraced(function* ({ directory, projectID }: SessionRecord, source: Place | undefined) {
     const home = (path: string) =>
       ({ workspace: undefined, target: { type: "local", directory: path } }) satisfies Place
@@ -105,7 +108,7 @@ function* make() {
     return home(stays ? directory : (folders[0] ?? directory))
   })
 
-  /** Nothing may be written there any more. What was written comes along, unless the other server is out of reach. */
+  /** Stops the session on the other server, and fetches what was written there, unless that server can't be reached. */
   const stopRemote = Effect.fnUntraced(function* (sessionID: string, workspace: Workspace, target: RemoteTarget) {
     const last = Effect.andThen(
       askForText(target, { path: `/session/${sessionID}/abort`, body: {} }, "Session abort HTTP failure: "),
@@ -125,7 +128,7 @@ function* make() {
       ? instances.provide(target, vcs.apply({ patch }))
       : askForText(target, { path: "/vcs/apply", body: { patch } }, "Failed to apply the changes: HTTP ")
 
-  /** Gives the other server the whole conversation, and makes it its own. */
+  /** Sends the whole conversation to the other server, and makes it the owner. */
   const handOver = Effect.fnUntraced(function* (session: SessionRecord, workspace: Workspace, target: RemoteTarget) {
     const { id: sessionID, workspaceID: previous = null } = session
     const { id, directory } = workspace
@@ -135,14 +138,14 @@ function* make() {
     yield* events.followOwner(id)
 
     let after = -1
-    /** The next events; when there are none left, the session belongs to the other server from that moment on. */
+    /** Returns the next events. If there are none left, the other server becomes the owner in the same transaction. */
     const next = Effect.gen(function* () {
       const rows = yield* db<{ id: string; seq: number; type: string; data: string }>`
         SELECT id, seq, type, data FROM event WHERE aggregate_id = ${sessionID} AND seq > ${after}
         ORDER BY seq LIMIT ${batchLength}`
       if (rows.length > 0) return { rows }
       const owner = yield* events.claim(sessionID, id)
-      // Without an event: the other server's own one about this has the next number.
+      // Stored without an event, because the other server's own event about this has the next sequence number.
       yield* live(id)
       return { owner }
     }).pipe(db.withTransaction, Effect.orDie)
@@ -165,7 +168,7 @@ function* make() {
     const session = yield* sessions.get(sessionID)
     const { workspaceID: previous, projectID } = session
     if ((previous ?? null) === workspaceID) return
-    // A workspace that is gone must not keep its sessions. Only its changes can't be had any more.
+    // A session can leave a workspace that no longer exists, unless its changes are wanted.
     const source = previous === undefined ? Effect.undefined : placeOf(previous)
     const left = yield* copyChanges ? source : Effect.orElseSucceed(source, () => undefined)
     const destination = workspaceID === null ? yield* homeOf(session, left) : yield* placeOf(workspaceID)
@@ -177,14 +180,14 @@ function* make() {
 
     const move = Effect.gen(function* () {
       const patch = copyChanges && left !== undefined ? yield* readChanges(left) : ""
-      // They are there already when an earlier try has failed after this step.
+      // The changes are there already if an earlier attempt failed after this step.
       if (patch !== "" && patch !== (yield* readChanges(destination))) yield* applyChanges(destination, patch)
       if (workspace !== undefined && target.type === "remote") return yield* handOver(session, workspace, target)
       const { directory } = target as { readonly directory: string }
-      // Requests find the folder by the workspace. The second runtime only knows that of the session.
+      // The first runtime finds the folder by the workspace, the second only by the session.
       const hasOwnFolder = workspace === undefined || (yield* isOfSecondRuntime(db, sessionID))
       const next = { sessionID, ...(workspace && { workspaceID: workspace.id }), ...(hasOwnFolder && { directory }) }
-      // From here on, what the old place still tells of the session is passed over.
+      // From here on, events from the old place are ignored.
       yield* Effect.andThen(events.claim(sessionID, workspace?.id ?? projectID), sessions.setWorkspace(next)).pipe(
         db.withTransaction
       )

@@ -1,4 +1,4 @@
-// Work that needs a conversation to stand still, such as its move to another place.
+// Stops a conversation for work that needs it idle, such as moving it to another place.
 
 import { Context, Effect } from "effect"
 import { isOfSecondRuntime } from "#server/history/session/second-runtime.ts"
@@ -7,8 +7,8 @@ import { LocationServiceMap } from "#server/runtime/location.ts"
 import { SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 
 /**
- * Makes what stops the runs of a session, and does some work before another one can begin. It is used in the instance
- * where the session runs.
+ * Returns a function that stops the runs of a session, and does some work before another run can start. Call it in the
+ * instance in which the session runs.
  */
 export const makeWhileStopped = Effect.gen(function* () {
   const { db } = yield* Database

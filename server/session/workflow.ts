@@ -1,4 +1,5 @@
-// Our side of a model whose agent loop runs at its provider: it asks for tools while it answers, and for their approval.
+// Supports models whose agent loop runs at the provider, which asks us to run tools and to approve them while it
+// answers.
 
 import { Deferred, Effect, FiberSet, Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -14,7 +15,10 @@ export const makeWorkflowHost = Effect.gen(function* () {
   const permission = yield* Permission
   const approvals = yield* perInstance(Effect.sync(() => new Map<string, string[]>()))
 
-  /** For one answer, which has to pass through `follow`. The end of the scope aborts its tools and withdraws its asks. */
+  /**
+   * Returns the host for one answer, which has to pass through `follow`. The end of the scope aborts its tools and
+   * withdraws its questions.
+   */
   return Effect.fnUntraced(function* (sessionID: string, tools: LocalTools) {
     const run = yield* FiberSet.makeRuntimePromise()
     const bySession = yield* approvals
@@ -26,7 +30,7 @@ export const makeWorkflowHost = Effect.gen(function* () {
 
     const execute = Effect.fnUntraced(function* (name: string, args: string, id: string) {
       if (!Object.hasOwn(tools, name)) return yield* Effect.fail(`Unknown tool: ${name}`)
-      // The provider asks as it announces the call, whose part is not stored yet.
+      // The provider asks for the tool while it announces the call, whose part isn't stored yet.
       yield* Deferred.await(stored(id))
       const call = async (signal: AbortSignal) => tools[name]!.execute(JSON.parse(args), { id, signal })
       return resultOf(yield* Effect.tryPromise({ try: call, catch: errorMessage }))
@@ -60,7 +64,10 @@ export const makeWorkflowHost = Effect.gen(function* () {
         )
     }
 
-    /** The reader asks for more when it has dealt with all that it was told. */
+    /**
+     * Notes that the part of a call is stored once the consumer pulls the next event, because it has handled the call
+     * by then.
+     */
     const follow = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
       Stream.flatMap(answer, (event): Stream.Stream<LLMEvent> =>
         event.type === "tool-call"

@@ -1,5 +1,5 @@
-// Tells what the tools of one step change in files from what the user changes meanwhile. Snapshots are taken around the
-// periods in which a tool works: none while it waits for the user's answer, or while the model thinks.
+// Separates the file changes of a step's tools from those that the user makes meanwhile. Snapshots are taken around the
+// periods in which a tool works, not while it waits for the user's answer or while the model thinks.
 
 import { lstat } from "node:fs/promises"
 import { basename } from "node:path"
@@ -9,29 +9,29 @@ import { contains } from "#server/runtime/file/path.ts"
 import { landing } from "#server/tool/external-directory.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
-/** What a period has changed, and the folder after it. Nothing when that can't be told. */
+/** The changes of a period, and the snapshot after it. Undefined if they are unknown. */
 export type Changes = Effect.Success<ReturnType<Snapshot["Service"]["patch"]>>
 
 interface Options {
   readonly snapshots: Pick<Snapshot["Service"], "patch">
   /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
   readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
-  /** Called before a tool begins to work; gives what is to be done at the end of the period. */
+  /** Called before a tool begins to work. Returns the function to call at the end of the period. */
   readonly open: (before: Capture) => Effect.Effect<Recorder>
 }
 
-/** `changes` looks at the folder, which may take its time. Without an end, calls still work. */
+/** `changes` compares the folder, which may take long. `ended` is undefined if calls are still working. */
 type Recorder = (changes: Effect.Effect<Changes>, ended: number | undefined) => Effect.Effect<void>
 
 interface Call {
-  /** The arguments, as text. */
+  /** The arguments, as JSON. */
   readonly input: string
   /** 0 until it can change files. */
   began: number
   isWorking: boolean
-  /** The user was asked, and had all the time to write. */
+  /** The call has waited for the user, who may have changed files meanwhile. */
   hasWaited: boolean
-  /** It has named the files that it changes. */
+  /** The tool has reported exactly which files it changes. */
   isExact: boolean
 }
 
@@ -39,15 +39,18 @@ interface Period {
   readonly before: Capture
   readonly record: Recorder
   ended?: number
-  /** It has ended since its calls wait for the user, who has all the time to write. */
+  /** The period ended because its calls wait for the user, who may change files meanwhile. */
   isPaused: boolean
   readonly calls: Set<Call>
-  /** Real paths of files that calls have named: those of this period, and those of other steps and conversations. */
+  /**
+   * Real paths of files that calls have reported: in `own` those of this period, in `others` those of other steps and
+   * conversations.
+   */
   readonly own: Set<string>
   readonly others: Set<string>
 }
 
-/** Of all conversations, until their changes are known. */
+/** The periods of all conversations whose changes aren't known yet. */
 const periods = new Set<Period>()
 
 export function watchWriting({ snapshots, capture, open }: Options) {
@@ -72,7 +75,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       allDone.closeUnsafe()
     }).pipe(door.withPermit, Effect.uninterruptible)
 
-  /** Stopped while it waited to begin: nobody would record what it does now. */
+  /** Interrupts a call that was stopped while it waited to start, because its changes would no longer be recorded. */
   const goOn = Effect.suspend(() => (hasEnded ? Effect.interrupt : Effect.void))
 
   const leave = (call: Call, isPaused: boolean) =>
@@ -88,7 +91,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       return close(Effect.void)
     })
 
-  /** The folder is looked at once it is `quiet`. */
+  /** Ends the period. The folder is compared once `quiet` has completed. */
   const close = (quiet: Effect.Effect<unknown>) =>
     Effect.suspend(() => {
       if (current === undefined) return Effect.void
@@ -106,7 +109,10 @@ export function watchWriting({ snapshots, capture, open }: Options) {
     })
 
   return {
-    /** Runs the work of a tool that can change files: from its start, or from when it says so. */
+    /**
+     * Runs the work of a tool that can change files. Watches it from its start, or with `isAnnounced` from when the
+     * tool says so.
+     */
     during:
       (args: unknown, isAnnounced = false, onBegin: Effect.Effect<void> = Effect.void) =>
       <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> => {
@@ -114,7 +120,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
         const call: Call = { input, began: 0, isWorking: false, hasWaited: false, isExact: false }
         const begin = Effect.andThen(onBegin, enter(call))
         const watch: ToolWatch = {
-          // A refused call does nothing more.
+          // Continues to watch the call only if the user allows it, because a refused call changes nothing more.
           waiting: (ask) =>
             Effect.uninterruptibleMask((restore) =>
               leave(call, true).pipe(
@@ -144,7 +150,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
           () => leave(call, false)
         )
       },
-    /** To be called once: what still works then is recorded when it has ended, and nothing else can begin. */
+    /** Call this once. Calls that still work are recorded when they have ended, and no other call can start. */
     end: Effect.suspend(() => {
       hasEnded = true
       // A command that was stopped may write until it has really ended.
@@ -154,14 +160,14 @@ export function watchWriting({ snapshots, capture, open }: Options) {
 }
 
 /**
- * What a command does to a file that it names, it mostly does at once. A later change of that file, or a change of any
- * other, may as well be the user's.
+ * A command mostly changes the files that it names at once. A later change of such a file, or a change of any other,
+ * may as well be the user's.
  */
 const atOnceMs = 2000
-/** Times of files come from a coarser clock. */
+/** The times of files come from a coarser clock than `Date.now()`. */
 const clockStepMs = 20
 
-/** What of the patch the period's calls have written, or may have. */
+/** Returns the part of the patch that the period's calls have written, or may have written. */
 const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, isPaused, calls, own, others }: Period, patch: Patch) {
   const all = [...calls]
   const isExact = all.every((call) => call.isExact)

@@ -1,4 +1,4 @@
-// What a turn has changed, and taking it back.
+// Routes for the changes of a turn, and for reverting them.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

@@ -6,7 +6,7 @@ import type { ProviderModel } from "#common/provider.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
-/** The message into which a model is about to write. */
+/** Creates the empty message that a model is about to fill. */
 export const emptyAnswer = Effect.fnUntraced(function* (
   user: UserMessage,
   agent: AgentInfo,

@@ -1,19 +1,19 @@
-// A text that grows while the model writes it. Clients get the new words within a blink, the database within a second.
+// Writes text while the model streams it: to clients within milliseconds, to the database once a second.
 
 import { Clock, Effect, type Scope, Semaphore } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import type { ReasoningPart, TextPart } from "#common/message.ts"
 import type { Session } from "#server/history/session/session.ts"
 
-/** Words that come closer together than this travel together. */
+/** Text that arrives within this time is sent together. */
 const joinMs = 20
 const keepMs = 1000
 
 export interface GrowingPart {
   readonly append: (text: string) => Effect.Effect<void>
-  /** Stores the final text. A part that got neither text nor metadata worth keeping is never made. */
+  /** Stores the final text. An empty part is never created, unless it is reasoning with metadata. */
   readonly finish: (metadata?: JsonRecord) => Effect.Effect<void>
-  /** Keeps what the user has read already, finished or not, but the model is told only the attempt that succeeds. */
+  /** Ends the part of a failed attempt. The user still sees its text, which is marked as ignored for the model. */
   readonly abandon: Effect.Effect<void>
 }
 
@@ -38,7 +38,10 @@ export function growingPart(
     return sessions.updatePart(part)
   }
 
-  /** Whoever has missed a word gets the whole text again, but so rarely that this costs no more than the text itself. */
+  /**
+   * Saves the current text. Publishes all of it only when it has doubled: that repairs clients that missed a delta, and
+   * costs little.
+   */
   const keep = lock.withPermit(
     Effect.flatMap(Clock.currentTimeMillis, (now) => {
       isKeepDue = false
@@ -65,7 +68,7 @@ export function growingPart(
       yield* sessions.appendText(part, delta)
       if (isKeepDue) return
       isKeepDue = true
-      // Not left to the next words: a model can pause for minutes.
+      // Scheduled now instead of with the next text, because a model can pause for minutes.
       yield* Effect.forkIn(Effect.delay(keep, Math.max(0, keptAt + keepMs - now)), scope)
     })
   )
@@ -93,7 +96,7 @@ export function growingPart(
         const wait = sentAt + joinMs - now
         return wait <= 0 ? send : Effect.forkIn(Effect.delay(send, wait), scope)
       }),
-    // Whoever follows only the deltas gets the last words too.
+    // Send the remaining text as a delta first, for clients that follow only deltas.
     finish: (metadata) => Effect.andThen(send, finish(metadata === undefined ? {} : { metadata })),
     abandon: finish(empty.type === "text" ? { ignored: true } : {})
   }

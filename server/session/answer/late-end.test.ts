@@ -7,7 +7,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { makeLateEnd } from "#server/session/answer/late-end.ts"
 import { answer, stored } from "#test/sample.ts"
 
-it.effect("ends an answer once, with the reason, when a full disk has room again", () =>
+it.effect("an answer whose end didn't fit on the disk is ended once, with that reason, as soon as there is room", () =>
   Effect.gen(function* () {
     const noRoom = Object.assign(new Error("no space"), { code: "ENOSPC" })
     const info: AssistantMessage = { ...answer("b", "a"), time: { created: 0 } }

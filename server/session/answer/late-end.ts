@@ -1,4 +1,5 @@
-// A full disk may not even take the end of an answer, which would then seem to run for as long as this server does.
+// Ends an answer later if the disk was too full to store its end. Otherwise it would look unfinished until the server
+// restarts.
 
 import { Cause, Clock, Effect, Schedule } from "effect"
 import type { AssistantMessage } from "#common/message.ts"
@@ -8,13 +9,13 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
-/** Gives the handler of a failure to store an answer's end: it ends the answer as soon as there is room again. */
+/** Returns a handler for a failure to store an answer's end. It retries in the background until there is room. */
 export const makeLateEnd = Effect.gen(function* () {
   const events = yield* EventV2Bridge
   const messages = yield* MessageV2
   const scope = yield* Effect.scope
 
-  /** Read anew, since the user may have removed it to make room. */
+  /** Reads the answer again, because the user may have deleted it to make room. */
   const end = Effect.fnUntraced(function* ({ id, sessionID }: AssistantMessage, reason: string, endedAt: number) {
     const { info, parts } = yield* messages.get({ sessionID, messageID: id })
     if (info.role !== "assistant") return

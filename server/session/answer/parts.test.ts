@@ -8,10 +8,10 @@ it.each([
   ["data", { type: "json", value: { hits: 2 } }, { title: "search", metadata: { hits: 2 }, output: '{"hits":2}' }],
   ["nothing", { type: "json", value: undefined }, { title: "search", metadata: {}, output: "" }],
   [
-    "a result like our own",
+    "a result in the form of our own tools",
     { type: "json", value: { title: "图", output: "鹭", attachments: [picture, "no file"] } },
     { title: "图", metadata: {}, output: "鹭", attachments: [picture] }
   ]
-] as const)("keeps what a tool has given: %s", (_, result, kept) =>
+] as const)("converts the result of a tool: %s", (_, result, kept) =>
   assert.deepStrictEqual(toolResultOutput({ name: "search", result }), kept)
 )

@@ -1,4 +1,4 @@
-// The events of one answer, written into the parts of its message.
+// Writes the events of an answer into the parts of its message.
 
 import { Clock, Effect, Exit, type Scope } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -28,7 +28,7 @@ export function answerParts(
   const place = { sessionID, messageID }
   const calls = toolCalls(sessions, scope, place)
   const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
-  /** All texts of this attempt, open or not. */
+  /** All text and reasoning parts of this attempt, open or finished. */
   const said: GrowingPart[] = []
   let hasStarted = false
   let hasWords = false
@@ -54,7 +54,7 @@ export function answerParts(
         return calls.open(event)
       case "tool-call":
         return calls.run(event)
-      // Our own tools have told their end themselves. This is for those that never ran, or ran at the provider.
+      // Our own tools have already reported their results. This is for calls that never ran, or ran at the provider.
       case "tool-result": {
         const result = toolResultOutput(event)
         return calls.settle(event.id, event.result.type === "error" ? Exit.fail(result.output) : Exit.succeed(result))
@@ -76,7 +76,7 @@ export function answerParts(
   const append = (type: Kind, { id, text }: { readonly id: string; readonly text: string }) =>
     open[type].get(id)?.append(text) ?? Effect.flatMap(growing(type, id), (part) => part.append(text))
 
-  /** The text or thinking that an event speaks of. */
+  /** Returns the part that an event belongs to, and creates it if necessary. */
   const growing = (type: Kind, id: string) =>
     Effect.map(Clock.currentTimeMillis, (start) => {
       const known = open[type].get(id)
@@ -104,12 +104,12 @@ export function answerParts(
   return {
     calls,
     write,
-    /** Leaves nothing open. */
+    /** Ends all open parts and calls. */
     finish: Effect.gen(function* () {
       for (const part of takeOpen()) yield* part.finish()
       yield* calls.finish
     }).pipe(Effect.uninterruptible),
-    /** The answer will be told anew. */
+    /** Discards a failed attempt before the request is repeated. */
     abandon: Effect.gen(function* () {
       takeOpen()
       hasWords = false
@@ -117,14 +117,14 @@ export function answerParts(
       yield* calls.abandon
     }).pipe(Effect.uninterruptible),
     hasWords: () => hasWords,
-    /** Why the answer ended and what it has used, once the model has said so. */
+    /** Why the answer ended and what it used; undefined until the model has reported it. */
     end: () => end
   }
 }
 
 const kindOf = (type: `${Kind}-${string}`): Kind => (type.startsWith("text") ? "text" : "reasoning")
 
-/** Whatever a tool has given, as our own tools would say it. */
+/** Converts the result of any tool into the form that our own tools return. */
 export function toolResultOutput({ name, result }: Pick<EventOf<"tool-result">, "name" | "result">): ToolResult {
   const value: unknown = result.value
   if (!isRecord(value) || typeof value["output"] !== "string") {

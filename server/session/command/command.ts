@@ -1,4 +1,4 @@
-// A slash command, made into the prompt that it stands for.
+// Turns a slash command into a prompt.
 
 import { Effect, Option } from "effect"
 import { withoutAbsent } from "#common/json.ts"
@@ -32,7 +32,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
     yield* Effect.logInfo("command", { "session.id": sessionID, command: name, agent: input.agent })
     const command = yield* lookUpCommand(name)
 
-    // Before anything of the template runs.
+    // Agent and model are checked before any shell command of the template runs.
     const agent = yield* lookUpAgent(command.agent ?? input.agent)
     const usersModel = input.model
       ? Effect.succeed(parseModel(input.model))
@@ -54,7 +54,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const parts: readonly PromptPart[] = isSubtask
       ? [{ type: "subtask", agent: agent.name, description, command: name, model, prompt: text, trustedMentions }]
       : withAttachments(yield* resolvePromptParts(text, trustedMentions), input.parts ?? [])
-    // The result of a subtask goes to the agent with which the user is talking.
+    // The agent that the user is talking with gets the result of a subtask.
     const answerer = isSubtask
       ? { agent: (yield* lookUpAgent(input.agent)).name, model: yield* usersModel }
       : { agent: agent.name, model }
@@ -75,7 +75,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
   return promptOf
 })
 
-/** A file that the template names and the user has attached is sent once. */
+/** Sends a file only once if the template mentions it and the user has attached it too. */
 function withAttachments(named: readonly PromptPart[], attached: readonly PromptPart[]) {
   const paths = new Set(attached.flatMap(pathsOf))
   return [...named.filter((part) => !pathsOf(part).some((path) => paths.has(path))), ...attached]

@@ -1,4 +1,4 @@
-// A command's template, made into the text of a prompt.
+// Fills in the template of a slash command: its arguments, and the output of its shell commands.
 
 import { resolve } from "node:path"
 import { Effect } from "effect"
@@ -26,7 +26,7 @@ const limits = { maxOutputBytes: 1024 * 1024, maxErrorBytes: 0, timeout: "2 minu
 interface Expansion {
   readonly sessionID: string
   readonly source: CommandInfo["source"]
-  /** It came with a folder to whose settings the user hasn't agreed. */
+  /** The command comes from a project whose settings the user hasn't trusted. */
   readonly isHeld?: boolean
   readonly template: string
   readonly typed: string
@@ -37,10 +37,11 @@ export const makeExpand = Effect.gen(function* () {
   const jobs = yield* BackgroundJob
   const processes = yield* AppProcess
 
-  /** Gives the text, and the "@" names in it that the user or the command's author wrote. */
+  /** Returns the text, and those of its "@" mentions that the user or the command's author wrote. */
   const expand = Effect.fnUntraced(function* ({ sessionID, source, isHeld = false, template, typed }: Expansion) {
     const valueOf = valuesFor(template, typed)
-    // Prompts of servers and skills come from elsewhere: they run nothing, and open no file that the agent couldn't.
+    // Templates of MCP servers and skills aren't trusted: they run no shell commands, and get only files that the agent
+    // could read.
     const isOwn = source === "command"
     const { texts, commands } = isOwn ? takeApart(template) : { texts: [template], commands: [] }
     const filled = texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
@@ -55,11 +56,11 @@ export const makeExpand = Effect.gen(function* () {
     }
   })
 
-  /** Runs as a job of the session, so that stopping the session stops it. */
+  /** Runs the command as a job of the session, so that stopping the session stops it. */
   const outputOf = Effect.fnUntraced(function* (command: string, valueOf: (name: string) => Value, sessionID: string) {
     const { directory: cwd } = yield* currentInstance
     const chosen = Shell.preferred((yield* config.get()).shell)
-    // Cmd.exe would read what stands in a variable as commands.
+    // Cmd.exe would parse the values of variables as commands.
     const shell = Shell.toKind(chosen) === "cmd" ? Shell.preferred("powershell") : chosen
     const { line, environment } = shellLine(command, valueOf, Shell.ps(shell))
     const env = { ...readableGit, ...commandEnvironment(), ...environment }
@@ -73,14 +74,17 @@ export const makeExpand = Effect.gen(function* () {
     if (end.status === "cancelled") return yield* Effect.fail(stopped())
     if (end.status === "completed") return end.text
     yield* Effect.logWarning("a command of a template did not run to its end", { reason: redact(end.text) })
-    // Without a word, the model would take the missing output for an empty one.
+    // Without this note, the model would think that the command printed nothing.
     return `(no output: \`${command}\` did not run to its end)`
   })
 
   return expand
 })
 
-/** A link may lead out, and an argument may change where a path begins. */
+/**
+ * Whether a mention stays inside the project. A symbolic link may lead out, and an argument may change where a path
+ * begins.
+ */
 const staysInProject = Effect.fnUntraced(function* (mention: string) {
   const instance = yield* currentInstance
   const paths = readingsOf(mention).map((name) => resolve(projectRoot(instance), fromHome(name)))

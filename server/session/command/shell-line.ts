@@ -1,5 +1,5 @@
-// A shell command of a template, with its placeholders filled. People paste text from anywhere behind a command, so
-// arguments never become part of the line: they travel in environment variables, whose values no shell parses.
+// Fills in the placeholders of a shell command in a template. Users paste arguments from anywhere, so they never become
+// part of the command: they are passed in environment variables, whose values no shell parses.
 
 import { placeholder, type Value } from "#server/session/command/arguments.ts"
 
@@ -8,7 +8,7 @@ interface ShellLine {
   readonly environment: Readonly<Record<string, string>>
 }
 
-/** What encloses a place in the line. */
+/** The quotes and brackets that can enclose a placeholder. */
 type Enclosure = "'" | '"' | "(" | "(("
 
 const token = new RegExp(String.raw`${placeholder.source}|\$?\(\(?|\\[^']|[)'"\\]`, "g")
@@ -28,19 +28,20 @@ export function shellLine(written: string, valueOf: (name: string) => Value, isP
   }
 
   const fill = ({ text, words }: Value, at: number) => {
-    // Arithmetic evaluates even the value of a variable, and so does a comparison in double brackets.
+    // Shells evaluate the values of variables in arithmetic and in comparisons in double brackets, so only numbers are
+    // safe there.
     operand.lastIndex = at
     const isCompared = written.lastIndexOf("[[", at) > written.lastIndexOf("]]", at) && operand.test(written)
     if (open.includes("((") || isCompared) return /^-?\d+$/.test(text) ? text : ""
     if (open.at(-1) === "'") return `'"${variable(text)}"'`
-    // The empty quotes keep what follows from being read as more of the name.
+    // The empty quotes separate the variable's name from the text that follows.
     if (open.at(-1) === '"') return variable(text) + (isPowerShell ? "" : '""')
     return words.map((word) => `"${variable(word)}"`).join(" ")
   }
 
   const line = written.replace(token, (found, at: number) => {
     if (/^\$\w/.test(found)) return fill(valueOf(found), at)
-    // Within single quotes a backslash protects nothing, not even the quote that ends them.
+    // Within single quotes, a backslash escapes nothing, not even the closing quote.
     if (found === "\\" && open.at(-1) !== "'") escapedAt = at + 1
     else if (at !== escapedAt) follow(open, found)
     return found

@@ -11,20 +11,20 @@ function call(tool: string, output: string, compacted?: number) {
   return { type: "tool", tool, callID: "c", state } as const
 }
 
-describe("what stays as it is", () => {
-  /** Capitals ask and small letters answer, each with 100 tokens. */
+describe("the part of a conversation that isn't summarised", () => {
+  /** Capital letters are prompts and small letters are answers, each with 100 tokens. */
   const conversation = (letters: string) =>
     [...letters].map((id): StoredMessage => stored(/[A-Z]/.test(id) ? question(id) : answer(id, ""), "x".repeat(400)))
 
   it.each([
-    ["the turns that fit", "AaBbCc", { budget: 450 }, "B"],
-    ["no more turns than the configuration says", "AaBbCc", { budget: 450, tailTurns: 1 }, "C"],
-    ["nothing, if it says so", "AaBbCc", { budget: 450, tailTurns: 0 }, undefined],
-    ["the last steps of a turn that does not fit", "AaBbcd", { budget: 250 }, "c"],
-    ["nothing, when no step fits", "AaBb", { budget: 50 }, undefined],
-    ["nothing, when all would", "AaBb", { budget: 1000 }, undefined],
-    ["a question without an answer, however long", "AaB", { budget: 50 }, "B"],
-    ["only that question, when all would", "AaB", { budget: 1000 }, "B"]
+    ["the newest turns that fit into the budget", "AaBbCc", { budget: 450 }, "B"],
+    ["no more turns than the settings allow", "AaBbCc", { budget: 450, tailTurns: 1 }, "C"],
+    ["nothing if the settings allow no turn", "AaBbCc", { budget: 450, tailTurns: 0 }, undefined],
+    ["the last steps of a turn that doesn't fit", "AaBbcd", { budget: 250 }, "c"],
+    ["nothing if no step fits", "AaBb", { budget: 50 }, undefined],
+    ["nothing if everything would fit", "AaBb", { budget: 1000 }, undefined],
+    ["a prompt without an answer, however long it is", "AaB", { budget: 50 }, "B"],
+    ["only a prompt without an answer if everything would fit", "AaB", { budget: 1000 }, "B"]
   ])("is %s", (_, letters, limits, first) => {
     const { head, tail_start_id } = select(conversation(letters), limits)
     assert.strictEqual(tail_start_id, first)
@@ -32,8 +32,8 @@ describe("what stays as it is", () => {
   })
 })
 
-describe("the writer of a summary", () => {
-  it("reads who said and did what", () => {
+describe("the request for a summary", () => {
+  it("contains texts, attachments, tool calls and their results", () => {
     const picture = { type: "file", mime: "image/png", url: "" } as const
     const brokenOff = { type: "text", text: "我", ignored: true } as const
     assert.strictEqual(serialize(stored(question("A"), picture)), "[Attached image/png: file]")
@@ -47,7 +47,7 @@ describe("the writer of a summary", () => {
     )
   })
 
-  it("reads a long text whole where there is room, and the summary before also where there is none", () => {
+  it("contains a long text completely if there is room, and an earlier summary in any case", () => {
     const paper = "鹭".repeat(30_000)
     const earlier = "摘".repeat(3000)
     const messages = [
@@ -63,7 +63,7 @@ describe("the writer of a summary", () => {
   })
 })
 
-it("clears old outputs, but no skill, none of the last two turns, and nothing before one that is cleared", () => {
+it("pruning clears old tool outputs, except for skills, the last two turns, and everything before an output that is cleared already", () => {
   const long = "x".repeat(4 * 30_000)
   const turn = (id: string, ...calls: readonly ReturnType<typeof call>[]) => [
     stored(question(id.toUpperCase())),

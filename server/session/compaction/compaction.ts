@@ -19,32 +19,38 @@ import { summaryRequest } from "#server/session/compaction/text.ts"
 import { isOverflow, usable } from "#server/session/context-window.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
 
-/** Recent messages that stay as they are, in tokens. */
+/** How many tokens of recent messages stay as they are. */
 const tailTokens = 8000
-/** What is taken for the window of a model that does not tell it. */
+/** Assumed for models whose context window is unknown. */
 const unknownWindow = 100_000
-/** The newest tool outputs are never cleared, and clearing has to be worth the lost prompt cache. */
+/**
+ * In tokens. The newest tool outputs are never cleared, and clearing must save enough to be worth losing the prompt
+ * cache.
+ */
 const protectedTokens = 40_000
 const worthwhileTokens = 20_000
-/** What these have said holds for the rest of the conversation. */
+/** The output of these tools stays relevant for the whole conversation. */
 const protectedTools = ["skill"]
 
 export class SessionCompaction extends Context.Service<
   SessionCompaction,
   {
-    /** Whether what a step has used up leaves no room for the next one. */
+    /** Whether the tokens of a step leave no room for the next one. */
     readonly isOverflow: (input: {
       readonly tokens: TokenUsage
       readonly model: ProviderModel
     }) => Effect.Effect<boolean>
-    /** Asks for a summary; the turn loop then makes it, and goes on with the agent, model and settings given here. */
+    /**
+     * Stores a request for a summary. The agent loop then writes the summary, and continues with the agent, model and
+     * settings given here.
+     */
     readonly create: (
       input: Pick<UserMessage, "sessionID" | "agent" | "model" | "tools" | "system" | "format"> & {
         readonly auto: boolean
         readonly overflow?: boolean
       }
     ) => Effect.Effect<UserMessage>
-    /** Writes the summary that the message `parentID` asks for; "stop" when there is none. */
+    /** Writes the summary that the message `parentID` asks for. Returns "stop" if that failed. */
     readonly process: (input: {
       readonly messages: readonly StoredMessage[]
       readonly parentID: string
@@ -110,7 +116,7 @@ function* make() {
 
       const cfg = yield* config.get()
       const room = (model: ProviderModel) => usable({ cfg, model, outputTokenMax }) || unknownWindow
-      // A prompt may have come since.
+      // A prompt may have arrived after the request.
       const before = messages.filter(({ info }) => isNewer(request, info))
       const { head, tail_start_id } = select(before, {
         budget: cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, room(sessionModel) / 4),
@@ -118,7 +124,8 @@ function* make() {
       })
       if (tail_start_id !== undefined) yield* sessions.updatePart({ ...task, tail_start_id })
 
-      // Tables of numbers have more tokens than their bytes tell. Without this the conversation could never go on.
+      // Tables of numbers have more tokens than estimated from their size. Each refusal halves the length of the next
+      // attempt, or the conversation could never continue.
       const refusals = messages.filter(
         ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
       )
@@ -156,7 +163,10 @@ function* make() {
 
 type Output = { readonly part: ToolPart; readonly state: Extract<ToolPart["state"], { status: "completed" }> }
 
-/** The outputs before the last two turns and the newest protected ones, back to the last summary. */
+/**
+ * Returns the tool outputs that can be cleared: those since the last summary, except for the last two turns and the
+ * newest `protectedTokens`.
+ */
 export function clearable(messages: readonly StoredMessage[]): readonly Output[] {
   const found: Output[] = []
   let turns = 0

@@ -1,8 +1,8 @@
-// Which part of a long conversation stays as it is, and which becomes a summary.
+// Chooses which part of a long conversation is summarised, and which recent part stays as it is.
 
 import type { Part, StoredMessage } from "#common/message.ts"
 
-/** A message that is no request for a summary, and all that follows until the next one. */
+/** A prompt and everything up to the next one. Requests for a summary don't count as prompts. */
 interface Turn {
   readonly start: number
   readonly end: number
@@ -10,17 +10,17 @@ interface Turn {
 
 interface Selection {
   readonly head: readonly StoredMessage[]
-  /** The first message that is kept as it is. */
+  /** The first message that isn't summarised. */
   readonly tail_start_id?: string
 }
 
-/** Chinese text has a token for every one or two characters, which are three bytes each. */
+/** Counts bytes instead of characters: a Chinese character has three bytes, and one or two of them make a token. */
 export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
 
-/** What providers charge for an attached picture or page, more or less. */
+/** Roughly what providers count for a picture or a page. */
 export const attachmentTokens = 1500
 
-/** Part by part: as text, a picture would count a hundred times what it costs. */
+/** Estimates part by part: as encoded text, a picture would count a hundred times too much. */
 const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
 
 function partTokens(part: Part) {
@@ -43,8 +43,8 @@ function turns(messages: readonly StoredMessage[]): readonly Turn[] {
 }
 
 /**
- * Keeps as many of the newest turns as fit into the budget, and of the turn that no longer fits its last steps. A
- * question that nobody has answered yet is kept whole: an answer to its summary would pass for one to the question.
+ * Keeps the newest turns that fit into the budget, and the last steps of the turn that doesn't fit. A prompt without an
+ * answer is always kept whole: otherwise the answer to its summary would be taken for the answer to the prompt.
  */
 export function select(
   messages: readonly StoredMessage[],
@@ -59,7 +59,7 @@ export function select(
   let openQuestion = 0
   for (const { start, end } of candidates.toReversed()) {
     const turn = sizes.slice(start, end).reduce((sum, size) => sum + size, 0)
-    // An answer that the model refused to begin is there, but says nothing.
+    // An answer that the model refused to begin exists, but is empty.
     const isOpenQuestion =
       end === messages.length && messages.every(({ info }, at) => at < start || info.role === "user" || sizes[at] === 0)
     if (isOpenQuestion) openQuestion = start
@@ -72,7 +72,7 @@ export function select(
     break
   }
 
-  // To keep everything would make no room.
+  // Keeping everything would make no room.
   if (kept === 0) kept = openQuestion
   const first = messages[kept]
   return first === undefined || kept === 0
@@ -80,7 +80,10 @@ export function select(
     : { head: messages.slice(0, kept), tail_start_id: first.info.id }
 }
 
-/** Where the last steps of a turn begin that fit into the budget; its end when none does. Its question is never one. */
+/**
+ * Returns where the last steps of a turn begin that fit into the budget, or the turn's end if none fits. The prompt is
+ * never among them.
+ */
 function splitTurn(sizes: readonly number[], { start, end }: Turn, budget: number) {
   let first = end
   let left = budget

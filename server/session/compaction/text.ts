@@ -1,19 +1,22 @@
-// The conversation as the writer of its summary reads it.
+// Writes a conversation as text, for the request to summarise it.
 
 import type { FilePart, Part, StoredMessage } from "#common/message.ts"
 import { isSummary } from "#server/history/compacted.ts"
 import { clearedOutput } from "#server/history/tool-result.ts"
 
-/** How much of each the summary is made from, in characters. */
+/** The maximum length of each kind of text, in characters. */
 interface Lengths {
   readonly text: number
-  /** Thinking, and the arguments of a call. */
+  /** Reasoning, and the arguments of tool calls. */
   readonly aside: number
   readonly result: number
 }
 const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
 
-/** What a model is asked, in about `maxBytes`. An earlier summary is all that is left of its time, and stays whole. */
+/**
+ * Returns the request for a summary, in about `maxBytes`. An earlier summary stays complete, because nothing else is
+ * left of what it covers.
+ */
 export function summaryRequest(messages: readonly StoredMessage[], maxBytes: number) {
   const earlier = completedCompactions(messages).at(-1)
   const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`
@@ -21,7 +24,7 @@ export function summaryRequest(messages: readonly StoredMessage[], maxBytes: num
   return request(start + fitted(said, Math.max(maxBytes - Buffer.byteLength(start), maxBytes / 4)))
 }
 
-/** The texts of the summaries that were written to their end, oldest first. */
+/** Returns the texts of all completed summaries, oldest first. */
 const completedCompactions = (messages: readonly StoredMessage[]) =>
   messages
     .filter(({ info }) => isSummary(info))
@@ -36,7 +39,7 @@ ${conversation}
 
 ${summaryTemplate}`
 
-/** What a summary has to hold. */
+/** The sections that a summary must have. */
 export const summaryTemplate = `Write the summary from which the agent goes on as if it had read everything. Use all of these sections, and write "None" under one that has nothing to say:
 
 ## Goal
@@ -56,7 +59,7 @@ The files that matter, with their full paths and what was done to each.
 
 Write in the language of the conversation.`
 
-/** Every message is there, but in a conversation that is longer than the model's window each is told more briefly. */
+/** Includes every message, but shortens them until all fit into `maxBytes`. */
 function fitted(messages: readonly StoredMessage[], maxBytes: number) {
   for (let lengths = whole; ; lengths = shorter(lengths)) {
     const text = messages
@@ -103,7 +106,7 @@ function answerLines(part: Part, lengths: Lengths): readonly string[] {
 
 const attached = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`
 
-/** Keeps beginning and end, where most texts say what matters. */
+/** Cuts out the middle, because the beginning and the end of a text usually matter most. */
 export function shorten(text: string, length: number) {
   if (text.length <= length) return text
   const half = Math.floor(length / 2)

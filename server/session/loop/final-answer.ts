@@ -1,10 +1,10 @@
-// When a turn is over.
+// Decides when a turn is over.
 
 import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
 
 /**
- * The answer that ended by itself and leaves nothing to do for the newest question, if there is one. A summary answers
- * only a user who asked for one; the turn that it interrupted goes on.
+ * Returns the answer that completes the turn, or undefined if the newest prompt still needs work. A summary completes
+ * the turn only if the user asked for it. After an automatic one, the interrupted turn continues.
  */
 export function finalAnswer(
   history: readonly StoredMessage[],
@@ -25,10 +25,13 @@ export function finalAnswer(
 export const isFinal = (finish: string | undefined) =>
   finish !== undefined && finish !== "tool-calls" && finish !== "unknown"
 
-/** Its result has not been told to the model yet, whatever reason the provider gave for its end. */
+/**
+ * Whether the model still has to get the result of this call. The provider's reason for the answer's end doesn't always
+ * tell that.
+ */
 const isOpenCall = (part: Part) =>
   part.type === "tool" && part.metadata?.["providerExecuted"] !== true && !isOrphanedInterruptedTool(part)
 
-/** A call that was cut off has no result that would be worth another step. */
+/** Whether the call was interrupted. It has no result that would be worth another step. */
 export const isOrphanedInterruptedTool = (part: Part): part is Extract<Part, { readonly type: "tool" }> =>
   part.type === "tool" && part.state.status === "error" && part.state.metadata?.["interrupted"] === true

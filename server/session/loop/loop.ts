@@ -44,9 +44,9 @@ export const makeLoop = Effect.gen(function* () {
   const title = yield* makeTitle
 
   /**
-   * Works until the newest message of the user is answered. Every round reads the conversation anew, so that a prompt
-   * that came meanwhile is answered too, and does one thing: it runs a subtask, writes a summary, or asks the model for
-   * one step.
+   * Runs until the user's newest prompt is answered. Every iteration reads the conversation again, so that prompts
+   * which arrived meanwhile are answered too. It then does one thing: it runs a subtask, writes a summary, or asks the
+   * model for one step.
    */
   const runLoop = Effect.fn("SessionPrompt.loop")(function* (sessionID: string, run: Run, ops: PromptOps) {
     const session = yield* sessions.get(sessionID)
@@ -70,7 +70,7 @@ export const makeLoop = Effect.gen(function* () {
       if (step === 1) yield* inBackground("generate title", title(session, user.model, history))
       const model = yield* providers.getModel(user.model.providerID, user.model.modelID)
 
-      // Before any summary, which would take the request out of the conversation.
+      // Subtasks come before summaries, because a summary would remove the request from the conversation.
       const subtask = pendingSubtask(history)
       if (subtask !== undefined) {
         const agent = yield* lookUpAgent(user.agent)
@@ -84,8 +84,8 @@ export const makeLoop = Effect.gen(function* () {
         if ((yield* compaction.process({ messages: history, parentID: request.messageID, sessionID })) === "stop") break
         continue
       }
-      // The next attempt at a summary has a request of its own. Another failure of the old one would stand above the newest
-      // question, which would seem to get no answer at all.
+      // A failed summary is retried with a new request. Another failure of the old one would appear above the newest
+      // prompt, which would seem to get no answer at all.
       const isTooLong =
         finished && !finished.summary && (yield* compaction.isOverflow({ tokens: finished.tokens, model }))
       if (isTooLong || ContextOverflowError.isInstance(failed?.error)) {
@@ -112,7 +112,8 @@ export const makeLoop = Effect.gen(function* () {
       }
       if (end.outcome === "stop") break
       if (end.outcome === "compact") {
-        // The turn goes on as the request says, and a prompt may have chosen another agent during the step.
+        // The turn continues with the settings of this request, and a prompt may have chosen another agent during the
+        // step.
         const newest = latest(yield* messages.filterCompacted(sessionID)).user ?? user
         yield* compaction.create({ ...newest, auto: true, overflow: end.message.finish === undefined })
       }
@@ -130,13 +131,13 @@ export const makeLoop = Effect.gen(function* () {
   return runLoop
 })
 
-/** What came of a request for a summary; undefined while the request still waits. */
+/** Returns the answer to a request for a summary, or undefined if there is none yet. */
 const answerTo = ({ messageID }: CompactionPart, history: readonly StoredMessage[]) =>
   history
     .map(({ info }) => info)
     .find((info): info is AssistantMessage => info.role === "assistant" && info.parentID === messageID)
 
-/** Side work lives as long as the open folder; its failure is no failure of the turn. */
+/** Runs side work until the folder is closed. Failures are only logged, and don't affect the turn. */
 const inBackground = <A, E>(name: string, work: Effect.Effect<A, E>) =>
   Effect.flatMap(currentInstance, ({ scope }) =>
     Effect.forkIn(

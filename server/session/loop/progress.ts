@@ -1,11 +1,11 @@
-// When a turn that gets nowhere is given up.
+// Decides when to give up a turn that makes no progress.
 
 import { type AssistantMessage, ContentFilterError, ContextOverflowError, type StoredError } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { isFinal } from "#server/session/loop/final-answer.ts"
 import type { Outcome, StepProcessor } from "#server/session/processor.ts"
 
-/** What has happened how often in a row. */
+/** Counts what has happened in a row. */
 interface Progress {
   readonly summaries: number
   readonly stepsWithoutReason: number
@@ -18,7 +18,7 @@ interface StepEnd {
   readonly outcome: Outcome
   readonly message: Pick<AssistantMessage, "finish" | "error">
   readonly calls: ReturnType<StepProcessor["calls"]>
-  /** Whether anything stands before the question. */
+  /** Whether there are messages before the prompt. */
   readonly hasPast: boolean
 }
 
@@ -33,18 +33,19 @@ export function afterStep(progress: Progress, { outcome, message, calls, hasPast
   if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filtered }
   if (outcome === "stop") return progress
   if (outcome === "compact") {
-    // The answer to a summary of the question would pass for one to the question.
+    // Only the prompt itself could be summarised, and the answer to its summary would be taken for the answer to the
+    // prompt.
     if (finish === undefined && !hasPast) return { ...progress, deadEnd: questionTooLong }
-    // One summary that did not make the model take the conversation, or two that each made room for a single step,
-    // show that more of them would only cost money.
+    // More summaries would only cost money if the model refuses the conversation even after one, or if each of two in a
+    // row has made room for only a single step.
     const worthTrying = finish === undefined ? 1 : 2
     return progress.summaries < worthTrying ? afterSummary(progress) : { ...progress, deadEnd: tooLong }
   }
   const next = {
     summaries: 0,
-    // Some servers never say why an answer ended. Asking on would never end either.
+    // Some servers never report why an answer ended. The loop would never end with them.
     stepsWithoutReason: isFinal(finish) || calls !== "none" ? 0 : progress.stepsWithoutReason + 1,
-    // Nor would it with a model that learns nothing from the errors of its calls.
+    // Nor would it end with a model that learns nothing from the errors of its calls.
     failedSteps: calls === "all failed" ? progress.failedSteps + 1 : 0
   }
   if (next.stepsWithoutReason === 3) return { ...next, deadEnd: withoutReason }

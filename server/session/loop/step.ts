@@ -27,7 +27,7 @@ export interface StepInput {
   readonly agent: AgentInfo
   readonly model: ProviderModel
   readonly history: readonly StoredMessage[]
-  /** The agent has used up its steps. */
+  /** Whether this step is the last one that the agent may take. */
   readonly isLast: boolean
   readonly ops: PromptOps
 }
@@ -45,7 +45,7 @@ export const makeStep = Effect.gen(function* () {
     function* (input: StepInput) {
       const { session, user, agent, model, history, isLast, ops } = input
       const { id: sessionID, permission } = session
-      // The disk looks for them while the database works.
+      // Read the instruction files while the database works.
       const instructed = yield* Effect.forkScoped(instructions.system(), { startImmediately: true })
       const assistantMessage = yield* emptyAnswer(user, agent, model)
       const processor = yield* processors.create({ assistantMessage, sessionID, model })

@@ -1,4 +1,4 @@
-// An answer of a given shape: the model gives it as the arguments of a tool whose schema is that shape.
+// Structured output: the model returns its answer as the arguments of a tool that has the requested schema.
 
 import { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -30,7 +30,10 @@ export function createStructuredOutputTool(input: {
   return define("StructuredOutput", Effect.succeed(info))
 }
 
-/** The message that ends the turn, with the value or with the lack of it; nothing when it is not over, or ends otherwise. */
+/**
+ * Returns the final message of the turn, with the value or with an error if the model gave none. Returns undefined if
+ * the turn isn't over, or has failed for another reason.
+ */
 export function concluded(message: AssistantMessage, structured: unknown): AssistantMessage | undefined {
   if (structured !== undefined) return { ...message, structured, finish: message.finish ?? "stop" }
   if (!isFinal(message.finish) || message.finish === "content-filter" || message.error !== undefined) return undefined

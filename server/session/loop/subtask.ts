@@ -1,4 +1,4 @@
-// Work that the user hands to a subagent herself. The conversation shows it as a call of the task tool.
+// Runs a task that the user gives directly to a subagent. The conversation shows it as a call of the task tool.
 
 import { Effect, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -17,8 +17,8 @@ interface Subtask {
 }
 
 /**
- * The oldest subtask that has not been begun: the first answers to a message are its subtasks, one each. What waited
- * behind something that was stopped has been stopped with it.
+ * Returns the oldest subtask that hasn't started. The first answers to a message belong to its subtasks, one each. When
+ * the user stops an answer, all subtasks that wait at that time are stopped too.
  */
 export function pendingSubtask(history: readonly StoredMessage[]): Subtask | undefined {
   for (const { info: user, parts } of history) {
@@ -31,7 +31,7 @@ export function pendingSubtask(history: readonly StoredMessage[]): Subtask | und
   return undefined
 }
 
-/** When the user stopped this answer, or this line of her shell, which is completed all the same. */
+/** Returns when the user stopped this answer or shell command. A stopped shell command is stored as completed. */
 function stoppedAt({ info, parts }: StoredMessage) {
   if (info.role === "user") return -Infinity
   const isStopped =
@@ -60,7 +60,9 @@ export const makeSubtask = Effect.gen(function* () {
   }, Effect.scoped)
 })
 
-/** Unlike a task that a model writes, this one may name its model, and files that are read without asking. */
+/**
+ * Unlike a model, the user may choose the subagent's model, and files that the user mentions are read without asking.
+ */
 const asRequested = (ops: PromptOps, { model, prompt, trustedMentions }: SubtaskPart): PromptOps => ({
   ...ops,
   resolvePromptParts: (text) => ops.resolvePromptParts(text, trustedMentions ?? mentionsIn(prompt)),

@@ -1,4 +1,4 @@
-// Who answers a request: its agent, its model and the model's variant.
+// Chooses the agent, the model and the model's variant that answer a request.
 
 import { Effect } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
@@ -12,7 +12,7 @@ export const makeChoices = Effect.gen(function* () {
   const agents = yield* Agent
   const providers = yield* Provider
 
-  /** Without a name, the default agent. */
+  /** Returns the default agent if no name is given. */
   const lookUpAgent = Effect.fnUntraced(function* (name?: string) {
     if (name === undefined) return yield* agents.defaultInfo()
     const agent = yield* agents.get(name)
@@ -26,7 +26,7 @@ export const makeChoices = Effect.gen(function* () {
       ? providers.defaultModel()
       : Effect.succeed<ModelRef>({ providerID: model.providerID, modelID: model.id })
 
-  /** The agent's own variant speaks of the agent's own model. */
+  /** Returns the variant from the agent's settings, which applies only to the agent's own model. */
   const variantOf = Effect.fnUntraced(function* (agent: AgentInfo, { providerID, modelID }: ModelRef) {
     const isOwn = agent.model?.providerID === providerID && agent.model.modelID === modelID
     if (agent.variant === undefined || !isOwn) return undefined

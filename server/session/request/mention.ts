@@ -1,4 +1,4 @@
-// The files, folders and agents that a text names with "@".
+// Finds the files, folders and agents that a text mentions with "@".
 
 import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
@@ -10,13 +10,13 @@ import { fromHome } from "#server/runtime/global.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import type { PromptOps, PromptPart } from "#server/tool/task/prompt-ops.ts"
 
-/** Each name once. A full stop or comma that ends a sentence is no part of it. */
+/** Returns each name once, without the punctuation that ends a sentence. */
 export const mentionsIn = (text: string): readonly string[] =>
   [...new Set(files(text).map(([, name = ""]) => name))].filter((name) => name !== "")
 
 /**
- * Chinese puts no blank behind a name, so it may end at any of the sentence's signs, and where Latin letters do. The
- * longest reading comes first.
+ * Returns the possible readings of a name, longest first. Chinese has no space after a name, so it may end at any
+ * punctuation mark, and where Latin letters end.
  */
 export function readingsOf(name: string) {
   const ends = Array.from(name.matchAll(nameEnd), ({ index }) => index).filter((end) => end > 0)

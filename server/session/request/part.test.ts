@@ -39,13 +39,13 @@ describe("an attachment", () => {
     )
   const base64 = (...bytes: readonly number[]) => `data:;base64,${Buffer.from(bytes).toString("base64")}`
 
-  it.effect("of text is told in whatever encoding it came", () =>
+  it.effect("of text is readable whatever its encoding", () =>
     Effect.gen(function* () {
       assert.include(yield* told("text/csv", base64(0xb2, 0xd4, 0xf0, 0xd8)), "苍鹭")
     })
   )
 
-  it.effect("of a kind that nobody can read here is named, and not told as text", () =>
+  it.effect("of an unreadable type is named, but its content isn't sent as text", () =>
     Effect.gen(function* () {
       const office = "application/vnd.openxmlformats-officedocument.wordprocessingml.document"
       const text = yield* told(office, base64(...Buffer.from("PK")))
@@ -54,7 +54,7 @@ describe("an attachment", () => {
     })
   )
 
-  it.effect("that cannot be read costs no prompt", () =>
+  it.effect("that can't be read doesn't make the prompt fail", () =>
     Effect.gen(function* () {
       assert.include(yield* told("text/plain", "file://elsewhere/a.md"), "could not be read")
       assert.include(yield* told("text/plain", "data:text/plain,100%"), "could not be read")

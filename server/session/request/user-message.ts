@@ -1,4 +1,4 @@
-// Every prompt first becomes a stored message of the user.
+// Turns every prompt into a stored message of the user.
 
 import { Clock, Effect, Result, Schema, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -63,16 +63,16 @@ export const makeUserMessage = Effect.gen(function* () {
     const parts = yield* withFittingPictures(images, changed.parts)
 
     yield* logIssues({ info: changed.message, parts })
-    // A prompt that is refused, or finds no room on the disk, must not make a revert final.
+    // In one transaction, so that a prompt that can't be stored doesn't make a pending revert final.
     const store = Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: changed.message, parts }))
     const stored = yield* Effect.catchTag(db.withTransaction(store), "SqlError", Effect.die)
-    // The user goes on with it, and would look for it among the others.
+    // The user continues an archived conversation, and would look for it in the list.
     if (session.time.archived !== undefined) yield* sessions.setArchived({ sessionID })
     return stored
   })
 })
 
-/** What the user wrote is stored, whatever is wrong with it. */
+/** Only logs what is wrong: the user's message is stored in any case. */
 const logIssues = Effect.fnUntraced(function* ({ info, parts }: StoredMessage<UserMessage>) {
   const about = { "session.id": info.sessionID, messageID: info.id }
   const issues = issuesOf(UserMessage, info)

@@ -7,7 +7,7 @@ import type { ProviderModel } from "#common/provider.ts"
 import type { FileDiff, Session } from "#common/session.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
-/** How the user reaches a model is nobody else's business. */
+/** These members tell how the user accesses a model, and stay private. */
 const privateMembers = ["api", "headers", "options", "variants"] as const
 type SharedModel = Omit<ProviderModel, (typeof privateMembers)[number]>
 
@@ -18,7 +18,7 @@ export type ShareItem =
   | { readonly type: "session_diff"; readonly data: readonly FileDiff[] }
   | { readonly type: "model"; readonly data: SharedModel }
 
-/** Of several items with one key, the last counts. */
+/** Returns the key of an item. A later item replaces an earlier one with the same key. */
 export function keyOf({ type, data }: ShareItem) {
   if (type === "message") return `message/${data.id}`
   if (type === "part") return `part/${data.messageID}/${data.id}`
@@ -43,7 +43,7 @@ export const modelItem = (model: ProviderModel): ShareItem => ({
   data: Struct.omit(model, privateMembers)
 })
 
-/** What an event changes in the copy of its session; "removal" when something is no longer in the conversation. */
+/** Returns what an event changes in the public copy, or "removal" if something was deleted from the conversation. */
 export function changeOf({ type, data }: PublishedEvent): ShareItem | "removal" | undefined {
   const event = { type, properties: data } as StreamItem
   switch (event.type) {

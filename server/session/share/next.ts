@@ -23,13 +23,13 @@ import { type Share, ShareService, ShareServiceError } from "#server/session/sha
 export class ShareNext extends Context.Service<
   ShareNext,
   {
-    /** Publishes a conversation. One that is public already keeps its address. */
+    /** Publishes a conversation. A published one keeps its address. */
     readonly create: (sessionID: string) => Effect.Effect<Share, ShareServiceError | NotFoundError>
-    /** Withdraws the copy. */
+    /** Deletes the public copy. */
     readonly remove: (sessionID: string) => Effect.Effect<void, ShareServiceError>
-    /** Begins to follow the conversations of the current instance. */
+    /** Starts to publish the changes of shared conversations in the current instance. */
     readonly init: () => Effect.Effect<void>
-    /** Sends changes of a shared conversation, together with all others of the next second. */
+    /** Sends changes of a shared conversation, batched with those of the next second. */
     readonly sync: (sessionID: string, items: readonly ShareItem[]) => Effect.Effect<void>
   }
 >()("@kestrune/ShareNext") {
@@ -67,10 +67,10 @@ function* make() {
   const rows = yield* Effect.orDie(db<Row>`SELECT session_id, id AS address, secret, url FROM session_share`)
   const shares = new Map(rows.map(({ session_id, ...share }): [string, Share] => [session_id, share]))
   const queues = new Map<string, Map<string, ShareItem>>()
-  /** The sessions whose copy lacks only what is queued. What any other lacks is not known, so the whole of it is sent. */
+  /** Sessions whose copy lacks only the queued changes. For all others, the whole conversation is sent. */
   const complete = new Set<string>()
 
-  /** One sending at a time, so that an older state never arrives last. */
+  /** Sends one update at a time, so that an older state never arrives last. */
   const alone =
     (sessionID: string) =>
     <A, E>(sending: Effect.Effect<A, E>) =>
@@ -123,7 +123,7 @@ function* make() {
 
   const sendQueue = Effect.fnUntraced(function* (sessionID: string) {
     const changes = [...(queues.get(sessionID)?.values() ?? [])]
-    // What changes from now on opens the next queue.
+    // Later changes go into a new queue.
     queues.delete(sessionID)
     const share = shares.get(sessionID)
     if (share === undefined) return
@@ -131,7 +131,7 @@ function* make() {
     if (changes.length > 0) yield* ShareService.update(share, yield* withModel(changes))
   })
 
-  /** A session's own record only names its model. */
+  /** Adds the details of the session's model, because the session's record contains only its name. */
   const withModel = Effect.fnUntraced(function* (items: readonly ShareItem[]) {
     const model = items.find((item) => item.type === "session")?.data.model
     if (model === undefined) return items
@@ -165,7 +165,7 @@ function* make() {
       (stop) => stop
     )
 
-  // Nobody could withdraw the copy of a deleted conversation later, as its secret is deleted too.
+  // Withdraw the copy of a deleted conversation at once. Its secret is deleted too, so that can't be done later.
   yield* listen((sessionID, share, { type }) => {
     if (type !== Event.SessionDeleted.type) return Effect.void
     return withdraw(sessionID, share).pipe(

@@ -1,4 +1,4 @@
-// What the share service is asked. It makes a page at a public address out of the records that it is sent.
+// Client of the share service, which builds a public page from the records that it receives.
 //
 //   POST   {service}/share       makes an empty copy, and answers {id, secret, url}
 //   PUT    {service}/share/{id}  {items} are now the whole conversation
@@ -23,16 +23,16 @@ export class ShareServiceError extends Schema.TaggedError<ShareServiceError>()("
 
 /** The copy of a conversation on the service. */
 export interface Share {
-  /** Where the service takes changes; it stays there when the settings name another service. */
+  /** The address for changes. It stays the same when the settings name another service. */
   readonly address: string
   readonly secret: string
-  /** The page for readers. */
+  /** The public page. */
   readonly url: string
 }
 
 const Created = Schema.Struct({ id: text, secret: text, url: text.check(Schema.makeFilter(isWebAddress)) })
 
-/** A conversation may hold many pictures. */
+/** Long enough for a conversation with many pictures. */
 const timeoutMs = 120_000
 
 const ask = (method: string, url: string, secret?: string, items?: readonly ShareItem[]) =>
@@ -54,7 +54,7 @@ const ask = (method: string, url: string, secret?: string, items?: readonly Shar
     }
   }).pipe(
     Effect.filterOrFail(
-      // A copy that is gone already is withdrawn.
+      // A copy that no longer exists counts as withdrawn.
       ({ ok, status }) => ok || (method === "DELETE" && [404, 410].includes(status)),
       ({ status }) => new ShareServiceError({ message: `The share service answered with status ${status}` })
     )
@@ -66,7 +66,7 @@ export const ShareService = {
     const response = yield* ask("POST", shares)
     const { id, secret, url } = yield* Effect.tryPromise(() => response.json()).pipe(
       Effect.flatMap(Schema.decodeUnknownEffect(Created)),
-      // The decoder's own complaint could quote the secret.
+      // The decoder's error message could quote the secret.
       Effect.mapError(() => new ShareServiceError({ message: "The share service gave an unreadable answer" }))
     )
     return { address: `${shares}/${encodeURIComponent(id)}`, secret, url } satisfies Share
@@ -76,6 +76,6 @@ export const ShareService = {
   remove: ({ address, secret }: Share) => tell("DELETE", address, secret)
 }
 
-/** An answer that nobody reads would keep its connection. */
+/** Cancels the body of the response. Unread, it would keep the connection open. */
 const tell = (...question: Parameters<typeof ask>) =>
   Effect.flatMap(ask(...question), ({ body }) => Effect.ignore(Effect.tryPromise(async () => body?.cancel())))

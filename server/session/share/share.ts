@@ -1,4 +1,4 @@
-// Sharing conversations: each gets a public page, which follows it.
+// Shares conversations on public pages that are kept up to date.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Session as SessionRecord } from "#common/session.ts"
@@ -23,7 +23,7 @@ export class SessionShare extends Context.Service<
   {
     readonly share: (sessionID: string) => Effect.Effect<Pick<Share, "url">, ShareError>
     readonly unshare: (sessionID: string) => Effect.Effect<void, ShareServiceError | NotFoundError>
-    /** Makes a session, and shares it in the background when the settings want that for all. */
+    /** Creates a session, and shares it in the background if the settings share all conversations. */
     readonly create: Session["Service"]["create"]
   }
 >()("@kestrune/SessionShare") {

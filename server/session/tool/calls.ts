@@ -1,4 +1,4 @@
-// The tool calls of one answer, from the model's first sign of a call to the result that it reads.
+// Records the tool calls of an answer, from the beginning of each call to its result.
 
 import { Cause, Clock, Deferred, Effect, Exit, type Scope, Semaphore } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -11,12 +11,12 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
-/** How long a cancelled answer waits for its tools to say how they ended. */
+/** How long a cancelled answer waits for the results of its tools. */
 const graceMs = 250
 
 interface Call {
   part: ToolPart
-  /** "aborted" is only what we suppose: the tool's own word replaces it, however late. */
+  /** "aborted" is only assumed: the tool's own result replaces it, however late it arrives. */
   end: "open" | "aborted" | "settled"
   readonly settled: Deferred.Deferred<void>
   readonly lock: Semaphore.Semaphore
@@ -28,7 +28,7 @@ interface Sign {
   readonly name: string
   readonly providerExecuted?: boolean
   readonly providerMetadata?: ProviderMetadata
-  /** No model has made the call. */
+  /** The user has made the call, not a model. */
   readonly userExecuted?: boolean
 }
 
@@ -49,7 +49,7 @@ export function toolCalls(
     call.part = { ...call.part, state }
   }
 
-  /** The first sign of a call makes its part, before any argument arrives. */
+  /** Creates the part of a call when it begins, before any of its arguments has arrived. */
   const open = Effect.fnUntraced(function* (sign: Sign) {
     const known = calls.get(sign.id)
     const metadata = {
@@ -84,7 +84,7 @@ export function toolCalls(
     return call
   })
 
-  /** The call's tool is about to begin, and whoever looks sees it run. */
+  /** Marks the call as running, just before its tool starts. */
   const run = Effect.fnUntraced(function* (sign: Sign & { readonly input: unknown }) {
     const call = yield* open(sign)
     if (call.end !== "open") return
@@ -94,7 +94,7 @@ export function toolCalls(
     yield* store(call)
   })
 
-  /** Shows a running call's news, often at first and then ever less often: each time is a write and a message. */
+  /** Updates a running call. Publishes it less and less often, because each time costs a write and a message. */
   const progress = (callID: string, update: { readonly title?: string; readonly metadata?: JsonRecord }) =>
     Effect.gen(function* () {
       const call = calls.get(callID)
@@ -112,18 +112,18 @@ export function toolCalls(
       yield* Effect.forkIn(Effect.delay(show, Math.max(call.progress.storedAt + pauseMs - now, 0)), scope)
     })
 
-  /** Whoever takes the answer back need not ask what the call has changed. */
+  /** Notes whether a call changes no files, so that a revert can ignore it. */
   const markHarmless = (callID: string, isHarmless: boolean) =>
     Effect.suspend(() => {
       const call = calls.get(callID)
       const { changesFiles, ...metadata } = call?.part.metadata ?? {}
       if (call === undefined || isHarmless === (changesFiles === false)) return Effect.void
       call.part = { ...call.part, metadata: { ...metadata, ...(isHarmless && { changesFiles: false }) } }
-      // The server may die before the call ends.
+      // Store this now, because the server may die before the call ends.
       return progress(callID, {})
     })
 
-  /** Every call ends here, once. */
+  /** Stores the result of a call. Only the first result counts. */
   const settle = Effect.fnUntraced(function* (callID: string, exit: Exit.Exit<ToolResult, unknown>) {
     const call = calls.get(callID)
     if (call === undefined || call.end === "settled") return
@@ -150,11 +150,12 @@ export function toolCalls(
       const tag = isRecord(error) ? error["_tag"] : undefined
       rejected ||= tag === "PermissionRejectedError" || tag === "QuestionRejectedError"
       corrected ||= tag === "PermissionCorrectedError"
-      // What the call has shown so far still holds, such as the session in which its subagent worked.
+      // Keep what the running call has reported, such as the session of its subagent.
       const { metadata } = call.part.state.status === "running" ? call.part.state : {}
       set(call, { status: "error", input, error: errorMessage(error), ...(metadata && { metadata }), time })
     }
-    // The call must not stay running for want of room for its result: an error takes less.
+    // If the disk has no room for the result, store an error, which is shorter. Otherwise the call would seem to run
+    // forever.
     yield* Effect.catchDefect(store(call), (error) => {
       const reason = diskFullMessage(error) ?? errorMessage(error)
       set(call, { status: "error", input, error: `The tool ran, but its result could not be stored. ${reason}`, time })
@@ -163,13 +164,13 @@ export function toolCalls(
     yield* Deferred.succeed(call.settled, undefined)
   }, Effect.uninterruptible)
 
-  /** The answer broke off before any tool of ours began, and will be told anew. */
+  /** Removes the calls of a failed attempt before the request is repeated. None of our tools has started. */
   const abandon = Effect.gen(function* () {
     for (const { part } of calls.values()) yield* sessions.removePart({ sessionID, messageID, partID: part.id })
     calls.clear()
   })
 
-  /** Gives the tools that still run a moment, and then no call stays open. */
+  /** Waits briefly for running tools, and then marks the remaining calls as aborted. */
   const finish = Effect.gen(function* () {
     const running = [...calls.values()].filter(({ part }) => part.state.status === "running")
     const ends = running.map((call) => Deferred.await(call.settled))
@@ -191,22 +192,22 @@ export function toolCalls(
     settle,
     finish,
     abandon,
-    /** A tool of ours has begun: repeating the model's answer would run it again. */
+    /** Whether one of our tools has started. Repeating the request would run it again. */
     hasStarted: () => started,
-    /** What has come of the calls of our own tools. */
+    /** How the calls of our own tools have ended. */
     outcome: (): "none" | "all failed" | "some succeeded" => {
       if (!started) return "none"
       const hasFailed = ({ part }: Call) => part.tool === "invalid" || part.state.status === "error"
       return [...calls.values()].every(hasFailed) ? "all failed" : "some succeeded"
     },
-    /** The user said no, and nothing that the model could act on. */
+    /** Whether the user refused a call without telling the model what to do instead. */
     isRefused: () => rejected && !corrected
   }
 }
 
 export type ToolCalls = ReturnType<typeof toolCalls>
 
-/** An attachment that has no identifier yet gets one. */
+/** Makes an attachment a part of the message, with a new identifier if it has none. */
 export const attachedTo = (place: Pick<FilePart, "sessionID" | "messageID">, file: Attachment): FilePart => ({
   id: generateID("part"),
   ...file,

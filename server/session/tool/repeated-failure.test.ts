@@ -36,12 +36,16 @@ const picture: readonly ModelMessage[] = [
 const user: readonly ModelMessage[] = [{ role: "user", content: "再试试" }]
 
 it.each([
-  ["three failures of any kind", [refused, malformed, misshapen], [edit]],
-  ["also with calls between them that change nothing", [refused, read, refused, replayed, refused], [edit]],
-  ["also with a picture of a tool between them", [refused, refused, picture, refused], [edit]],
-  ["not across a success", [refused, refused, proposed, refused, refused], []],
-  ["nor across the user's word", [refused, refused, user, refused], []],
-  ["nor of other tools", [other, other, other], []]
-])("counts %s", (_, exchanges, expected) =>
+  ["after three failures of any kind", [refused, malformed, misshapen], [edit]],
+  [
+    "after three failures with calls between them that changed nothing",
+    [refused, read, refused, replayed, refused],
+    [edit]
+  ],
+  ["after three failures with a picture of a tool between them", [refused, refused, picture, refused], [edit]],
+  ["but not if a success came between the failures", [refused, refused, proposed, refused, refused], []],
+  ["but not if the user wrote between the failures", [refused, refused, user, refused], []],
+  ["but not for tools that aren't watched", [other, other, other], []]
+])("withdraws a tool %s", (_, exchanges, expected) =>
   assert.deepStrictEqual(repeatedQuorvelToolFailure(exchanges.flat()), expected)
 )

@@ -1,4 +1,5 @@
-// The product's tools answer a refusal as a result, and a model can go on provoking the same one without end.
+// Finds tools that keep failing. The product's tools return refusals as normal results, and a model may repeat the same
+// failing call endlessly.
 
 import type { ModelMessage, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
@@ -8,7 +9,7 @@ const limit = 3
 
 const startedTask = ({ task_id }: JsonRecord) => typeof task_id === "string"
 
-/** The tools that are watched, and what a success of each looks like. */
+/** The tools that are watched, and how to recognise a success of each. */
 const guarded = new Map<string, (result: JsonRecord) => boolean>([
   [
     "quorvel_latex_edit",
@@ -45,11 +46,11 @@ export function repeatedQuorvelToolFailure(messages: readonly ModelMessage[]): r
   return [...failures].filter(([, count]) => count >= limit).map(([tool]) => tool)
 }
 
-/** What the model is told in place of those tools. */
+/** Tells the model why it no longer has these tools. */
 export const withdrawalNote = (tools: readonly string[]) =>
   `${tools.join(", ")} failed ${limit} times and cannot be called again until the user writes. Do not work around it. Tell the user what you tried, what the error was, and what is left undone.`
 
-/** Pictures of a tool may go as the user's, who has said nothing. */
+/** Whether the user wrote the message. Some models get the pictures of a tool in a user message. */
 function isQuestion({ role, content }: ModelMessage) {
   if (role !== "user") return false
   const texts =
@@ -57,7 +58,10 @@ function isQuestion({ role, content }: ModelMessage) {
   return texts.length === 0 || texts.some((text) => !text.startsWith(attachedBy))
 }
 
-/** Each tool checks its own arguments, so such a call never goes to "invalid". */
+/**
+ * Whether the arguments didn't match the tool's schema. Each tool checks that itself, so such a call never goes to
+ * "invalid".
+ */
 const failsSchema = (output: ToolResultPart["output"]) =>
   output.type === "error-text" && output.value.includes("tool was called with invalid arguments")
 

@@ -3,7 +3,7 @@ import { Effect, Stream } from "effect"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { withToolResults } from "#server/session/tool/results.ts"
 
-it.live("begins a tool only when its call has been dealt with, also when the whole answer comes at once", () =>
+it.live("a tool starts only after the consumer has handled its call, even if the whole answer arrives at once", () =>
   Effect.gen(function* () {
     const order: string[] = []
     const read = { description: "", inputSchema: {}, execute: async () => order.push("begun") }

@@ -1,4 +1,4 @@
-// What a model says, and then the results of the tools that it calls.
+// Runs the tools that a model calls, and adds their results to the stream of its answer.
 
 import { Effect, Exit, Fiber, Stream } from "effect"
 import { isRecord } from "#common/json.ts"
@@ -15,8 +15,8 @@ interface Options {
 }
 
 /**
- * A tool begins as soon as the reader has heard of its call, while the model goes on. Tools that have begun come to
- * their end also when the answer breaks off. Its own end is told last, when all that belongs to it has happened.
+ * Starts a tool as soon as the consumer has handled its call, while the model continues. Tools that have started finish
+ * even if the answer fails. The events that end the answer come last, after all results.
  */
 export const withToolResults = <E, R>(
   answer: Stream.Stream<LLMEvent, E, R>,
@@ -32,7 +32,7 @@ export const withToolResults = <E, R>(
       const ends: LLMEvent[] = []
       let end: Exit.Exit<void, unknown> = Exit.void
 
-      /** What is told of an event now. */
+      /** Returns the events to pass on now. */
       const sort = (event: LLMEvent): readonly LLMEvent[] => {
         if (event.type === "tool-call" && event.providerExecuted !== true) return sortCall(event)
         if (event.type === "step-finish") onStepFinish?.(event)
@@ -42,7 +42,10 @@ export const withToolResults = <E, R>(
         return []
       }
 
-      /** Missing or unreadable arguments may only be where the answer broke off: such a call waits for its end. */
+      /**
+       * Delays a call with missing or unreadable arguments until the answer ends, which shows whether the answer was
+       * cut off.
+       */
       const sortCall = (event: Call) => {
         const call = { ...event, id: unused(event.id, callIDs) }
         if (callsComeLast || !isRecord(event.input) || Object.keys(event.input).length === 0) {
@@ -61,14 +64,17 @@ export const withToolResults = <E, R>(
         )
       })
 
-      /** Not before the event is handed on: those that arrive together are sorted at once, and told one by one. */
+      /**
+       * Registers a call only when its event is passed on. Events that arrive together are sorted at once, but passed
+       * on one by one.
+       */
       const tell = (event: LLMEvent) => {
         if (event.type === "tool-call" && event.providerExecuted !== true) told.push(event)
         return event
       }
 
       const sorted = Stream.map(Stream.flattenIterable(Stream.map(answer, sort)), tell)
-      // The reader asks for more when it has dealt with all that it was told.
+      // The consumer pulls again only after it has handled all previous events.
       const said = Stream.transformPull(sorted, (pull) => Effect.succeed(Effect.andThen(beginTold, pull))).pipe(
         Stream.catch((error) => {
           end = Exit.fail(error)
@@ -91,14 +97,17 @@ export const withToolResults = <E, R>(
     })
   )
 
-/** Some servers give all calls of an answer one identifier. Each of them runs, so each has to be seen. */
+/**
+ * Returns an unused identifier. Some servers use the same one for all calls of an answer, but each call needs its own
+ * part.
+ */
 export function unused(id: string, used: Set<string>) {
   const free = used.has(id) ? `${id}_${used.size}` : id
   used.add(free)
   return free
 }
 
-/** A call that can't be taken as it stands goes to the tool "invalid", which tells the model what is wrong with it. */
+/** Sends a call that can't run as it is to the tool "invalid", which tells the model what is wrong with it. */
 function acceptable(call: Call, tools: LocalTools, isCut = false): Call {
   const name = [call.name, call.name.toLowerCase()].find((name) => Object.hasOwn(tools, name))
   if (name !== undefined && isRecord(call.input)) return { ...call, name }
@@ -107,13 +116,13 @@ function acceptable(call: Call, tools: LocalTools, isCut = false): Call {
   return { ...call, name: "invalid", input: { tool: call.name, error } }
 }
 
-/** Arguments that are no JSON have stayed text. */
+/** Explains what is wrong with the arguments. Invalid JSON has stayed a string. */
 function whatIsWrong(input: unknown, isCut: boolean) {
   try {
     if (typeof input === "string") JSON.parse(input)
     return "The arguments have to be one JSON object"
   } catch (error) {
-    // Told of a missing quotation mark, a model sends the same long text again.
+    // If it were told about a missing quotation mark, a model would send the same long text again.
     return isCut
       ? "The answer reached its length limit in the arguments. Use several shorter calls"
       : (error as Error).message

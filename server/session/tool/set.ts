@@ -1,4 +1,4 @@
-// The tools of one step, ready for the calls of the model.
+// Prepares the tools of a step for the calls of the model.
 
 import { Effect, Result } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
@@ -27,7 +27,7 @@ interface ToolSetInput {
   readonly processor: StepProcessor
   readonly messages: readonly StoredMessage[]
   readonly extra?: ToolExtra
-  /** Tools of this step alone; each takes the place of another of its name. */
+  /** Additional tools for this step. Each replaces another tool with the same name. */
   readonly own?: readonly Tool[]
 }
 
@@ -38,7 +38,10 @@ export const makeToolSet = Effect.gen(function* () {
   const plugins = yield* Plugin
   const registry = yield* ToolRegistry
 
-  /** A provider refuses a damaged or too large picture, and with it every later turn: only the user gets that one. */
+  /**
+   * Resizes pictures for the model, and withholds damaged or too large ones. Providers would reject them, and every
+   * later request with them.
+   */
   const withFittingPictures = Effect.fnUntraced(function* (result: ToolResult) {
     if (result.attachments === undefined) return result
     const attachments = [...result.attachments]
@@ -60,7 +63,7 @@ export const makeToolSet = Effect.gen(function* () {
     const sessionID = session.id
     const messageID = processor.message.id
     const ruleset = merge(agent.permission, session.permission ?? [])
-    // The calls come from tasks of their own, and see what this step sees.
+    // Tools are called outside of this fiber, and need its context.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
     const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
@@ -119,6 +122,6 @@ export const makeToolSet = Effect.gen(function* () {
   })
 })
 
-/** Ends whatever it races with, some time after the signal. */
+/** Interrupts the work that it races with, `lingerMs` after the signal. */
 const interruptAfter = (signal: AbortSignal, lingerMs: number) =>
   fired(signal).pipe(Effect.andThen(Effect.sleep(lingerMs)), Effect.andThen(Effect.interrupt))

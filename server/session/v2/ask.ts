@@ -1,4 +1,5 @@
-// Asks a model, within the limits that its provider's settings name.
+// Sends a request with the network settings of the model's provider, and without retries if failed requests may be
+// charged.
 
 import { Stream } from "effect"
 import type { ModelV2 } from "#common/v2/provider.ts"

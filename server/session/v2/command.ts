@@ -1,4 +1,4 @@
-// A slash command of a location, made into the prompt that it stands for.
+// Turns a slash command of the second runtime into a prompt.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { NamedError } from "#common/named-error.ts"
@@ -19,7 +19,7 @@ export class CommandNotFoundError extends Schema.TaggedError<CommandNotFoundErro
 
 interface Expanded {
   readonly text: string
-  /** What the command asks for goes before what the user has chosen. */
+  /** The command's own agent and model take precedence over those that the user has chosen. */
   readonly agent?: string
   readonly model?: SessionModel
 }
@@ -27,11 +27,11 @@ interface Expanded {
 export class SessionCommandV2 extends Context.Service<
   SessionCommandV2,
   {
-    /** Runs what the template runs. */
+    /** Fills in the command's template, and runs its shell commands. */
     readonly expand: (input: {
       readonly sessionID: string
       readonly command: string
-      /** As they were typed behind the name. */
+      /** The text that was typed after the name. */
       readonly arguments: string
     }) => Effect.Effect<Expanded, CommandNotFoundError | InstanceType<typeof NamedError.Unknown>>
   }

@@ -12,16 +12,16 @@ const summary: SessionMessage = {
   time: { created: 1 }
 }
 
-/** "[User]: aaaa" are three tokens. */
+/** The text "[User]: aaaa" has three tokens. */
 it.each([
-  ["keeps what fits", ["aaaa", "bbbb", "cccc"], 6, "[User]: aaaa", "[User]: bbbb\n\n[User]: cccc"],
-  ["keeps nothing when even the newest is too long", ["aaaa", "bbbb"], 2, "[User]: aaaa\n\n[User]: bbbb", ""],
-  ["keeps everything", ["aaaa"], 9, "", "[User]: aaaa"]
+  ["keeps the newest messages that fit", ["aaaa", "bbbb", "cccc"], 6, "[User]: aaaa", "[User]: bbbb\n\n[User]: cccc"],
+  ["keeps nothing if even the newest message is too long", ["aaaa", "bbbb"], 2, "[User]: aaaa\n\n[User]: bbbb", ""],
+  ["keeps everything if it fits", ["aaaa"], 9, "", "[User]: aaaa"]
 ])("a summary %s", (_, texts, budget, head, recent) => {
   assert.deepStrictEqual(select([summary, ...texts.map(said)], budget), { head, recent })
 })
 
-it("there is nothing to summarise after a summary alone", () => {
+it("a lone summary isn't summarised again, and an earlier summary is part of the next request", () => {
   assert.isUndefined(select([summary], 9))
   assert.include(buildPrompt(["new"], "old"), "<prior-summary>\nold\n</prior-summary>")
 })

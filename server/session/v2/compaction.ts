@@ -1,4 +1,4 @@
-// Makes room in a conversation that no longer fits its model: a summary takes the place of all but the newest messages.
+// Shortens a conversation that no longer fits its model: a summary replaces all but the newest messages.
 
 import { Effect, Result, Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -16,20 +16,20 @@ import { shorten, summaryTemplate } from "#server/session/compaction/text.ts"
 import { filtered } from "#server/session/loop/progress.ts"
 import { ask } from "#server/session/v2/ask.ts"
 
-/** All in tokens, and less in a small window: every step would begin with another summary. */
+/** In tokens. Reduced for a small context window, in which every step would otherwise begin with another summary. */
 const defaults = { buffer: 20_000, keep: 8_000, summary: 8_000 }
 
-/** In tokens. A summary of less would say nothing of the conversation. */
+/** In tokens. A summary of less text would be useless. */
 const leastRoom = 500
 
 interface CompactionInput {
   readonly announce: ReturnType<typeof announceIn>
-  /** The next step's. */
+  /** The request of the next step. */
   readonly request: LLMRequest
   readonly info: ModelV2
-  /** Everything since the last summary, and that summary. */
+  /** The last summary and everything after it. */
   readonly messages: readonly SessionMessage[]
-  /** "auto", or "manual" for one that the user has asked for, with the message that then holds it. */
+  /** "auto", or "manual" if the user has asked for the summary. `messageID` then names the message for it. */
   readonly reason?: string
   readonly messageID?: string
 }
@@ -43,11 +43,11 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
     keep: set.findLast(({ keep }) => keep?.tokens !== undefined)?.keep?.tokens
   }
 
-  /** How long a conversation may get. */
+  /** Returns how many tokens a conversation may have. */
   const roomIn = ({ context, reply }: Window) =>
     context - Math.max(reply, settings.buffer ?? Math.min(defaults.buffer, context / 4))
 
-  /** Whether there is a summary now. */
+  /** Writes a summary. Returns false if that isn't possible. */
   const compactAfterOverflow = Effect.fn("SessionCompaction.compactAfterOverflow")(function* (input: CompactionInput) {
     const { announce, request, info, messages, reason = "auto", messageID = generateID("message") } = input
     const window = windowOf(request)
@@ -87,7 +87,7 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
       if (Result.isFailure(read)) failure = read.failure.reason
       if (failure === undefined) return summary
       yield* Effect.logWarning("no summary was written", { reason: failure.message })
-      // Tables of numbers have more tokens than their bytes tell.
+      // Tables of numbers have more tokens than estimated from their size.
       const isTooLong = failure.classification === "context-overflow" && room > leastRoom
       return isTooLong ? yield* summarize(room / 2) : ""
     })
@@ -116,8 +116,8 @@ interface Window {
 }
 
 /**
- * How much the model can read, and how long its answer may get; nothing when that is not known. Many small models claim
- * their whole window for the answer, which leaves no question.
+ * Returns how much the model can read and how long its answer may get, or undefined if that is unknown. Many small
+ * models allow their whole window for the answer, which would leave no room for the prompt.
  */
 function windowOf({ model, generation }: LLMRequest): Window | undefined {
   const { context = 0, output = 0 } = { ...model.route.defaults.limits, ...model.defaults?.limits }
@@ -125,7 +125,10 @@ function windowOf({ model, generation }: LLMRequest): Window | undefined {
   return context > 0 ? { context, reply: reply > context / 2 ? Math.floor(context / 4) : reply } : undefined
 }
 
-/** A conversation that is longer than the model's window would otherwise be stuck for good. */
+/**
+ * Shortens the text to this number of tokens. A conversation that is longer than the model's window could otherwise
+ * never continue.
+ */
 function fitted(text: string, tokens: number) {
   let length = text.length
   while (length > 0 && estimateTokens(shorten(text, length)) > tokens) length = Math.floor(length * 0.8)
@@ -154,10 +157,10 @@ function partTokens(part: ContentPart): number {
   }
 }
 
-/** In characters. */
+/** The maximum length of a tool's result, in characters. */
 const resultLength = 4000
 
-/** Nothing for a message that says nothing. */
+/** Returns an empty string for a message without text. */
 function serialize(message: SessionMessage): string {
   switch (message.type) {
     case "user": {
@@ -196,12 +199,12 @@ type Shown = Extract<ToolItem["state"], { readonly status: "completed" }>["conte
 const shown = (item: Shown) => (item.type === "text" ? item.text : `[Attached ${item.mime}: ${item.name ?? "file"}]`)
 
 interface Selection {
-  /** What becomes a summary, and what stays as it is. */
+  /** The text to summarise. `recent` stays as it is. */
   readonly head: string
   readonly recent: string
 }
 
-/** Keeps the newest messages that fit into the budget; nothing when there is nothing to select from. */
+/** Keeps the newest messages that fit into the budget. Returns undefined if no message has any text. */
 export function select(messages: readonly SessionMessage[], budget: number): Selection | undefined {
   const texts = messages.map(serialize).filter((text) => text !== "")
   if (texts.length === 0) return undefined

@@ -2,7 +2,7 @@ import { assert, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber } from "effect"
 import { makeRunCoordinator } from "#server/session/v2/coordinator.ts"
 
-/** A coordinator whose runs end when the test says so. */
+/** Makes a coordinator whose runs end when the test calls `end`. */
 const setUp = Effect.gen(function* () {
   const runs: { readonly force: boolean; readonly end: Deferred.Deferred<void, string> }[] = []
   const coordinator = yield* makeRunCoordinator((_: string, force) => {
@@ -20,7 +20,7 @@ const setUp = Effect.gen(function* () {
   return { ...coordinator, resume, runs, end, settle, forces: () => runs.map(({ force }) => force) }
 })
 
-it.effect("callers join one run, and signals during it cause one more, for which they wait too", () =>
+it.effect("callers join one run, and wake-ups during it cause one more run, for which the callers wait too", () =>
   Effect.gen(function* () {
     const { resume, wake, active, end, settle, forces } = yield* setUp
     const callers = [yield* resume, yield* resume]
@@ -36,7 +36,7 @@ it.effect("callers join one run, and signals during it cause one more, for which
   }).pipe(Effect.scoped)
 )
 
-it.effect("a run that fails with a signal pending is followed by a fresh one", () =>
+it.effect("a run that fails after a wake-up is followed by a new one", () =>
   Effect.gen(function* () {
     const { resume, wake, active, end, settle, forces } = yield* setUp
     const caller = yield* resume
@@ -48,7 +48,7 @@ it.effect("a run that fails with a signal pending is followed by a fresh one", (
   }).pipe(Effect.scoped)
 )
 
-it.effect("an interrupted run drops the signals before it and heeds those after it", () =>
+it.effect("interrupting a run drops earlier wake-ups, but not later ones", () =>
   Effect.gen(function* () {
     const cleaning = yield* Deferred.make<void>()
     const runs: boolean[] = []

@@ -1,13 +1,16 @@
-// One run at a time for each key. Runs belong to nobody who waits for them.
+// Allows one run at a time for each key. A run continues if the callers that wait for it are interrupted.
 
 import { Deferred, Effect, Exit, Fiber, FiberSet } from "effect"
 
 interface RunCoordinator<Key, E> {
-  /** Ends as the run that it starts or joins. */
+  /** Starts a run or joins the current one, and returns its result. */
   readonly run: (key: Key) => Effect.Effect<void, E>
-  /** Starts a run, or has the present one followed by exactly one more, however often it is called. */
+  /**
+   * Starts a run without waiting for it. If there is one already, exactly one more follows it, however often this is
+   * called.
+   */
   readonly wake: (key: Key) => Effect.Effect<void>
-  /** Ends when the run has cleaned up. */
+  /** Stops the run, and returns when it has cleaned up. */
   readonly interrupt: (key: Key) => Effect.Effect<void>
   readonly active: Effect.Effect<readonly Key[]>
 }
@@ -20,7 +23,7 @@ interface Entry<E> {
   owner?: Fiber.Fiber<void>
 }
 
-/** `force` is true for a run that was asked for, and false for one that a signal has started. */
+/** `force` is true for a run that was started by `run`, and false for one that was started by `wake`. */
 export const makeRunCoordinator = Effect.fnUntraced(function* <Key, E>(
   drain: (key: Key, force: boolean) => Effect.Effect<void, E>
 ) {
@@ -35,7 +38,7 @@ export const makeRunCoordinator = Effect.fnUntraced(function* <Key, E>(
   }
 
   const start = (key: Key, entry: Entry<E>, force: boolean) => {
-    // By the time it works it is known as the owner, and a run before it has ended.
+    // Yields first, so that `owner` is set and the previous run has ended before the work begins.
     const work = Effect.andThen(Effect.yieldNow, () => drain(key, force))
     const settled = Effect.matchCauseEffect(Effect.interruptible(work), {
       onSuccess: () => Effect.sync(() => settle(key, entry, Exit.void)),

@@ -1,4 +1,4 @@
-// Carries out what waits in the conversations of the second runtime: one run at a time for each.
+// Answers the waiting prompts of the second runtime, with one run at a time for each conversation.
 
 import { Cause, Context, Effect, Latch, Layer } from "effect"
 import { Event } from "#common/event.ts"
@@ -13,13 +13,16 @@ import { SessionRunner } from "#server/session/v2/runner/runner.ts"
 export class SessionExecution extends Context.Service<
   SessionExecution,
   {
-    /** Something new waits: begins a run in the background, or lets the one that is under way take it along. */
+    /**
+     * Call this after a prompt was stored. Starts a run in the background, or lets the current one answer the prompt
+     * too.
+     */
     readonly wake: (sessionID: string) => Effect.Effect<void>
-    /** Returns when nothing waits in the session any more, and fails as the run has. */
+    /** Runs until no prompt waits in the session any more. Fails if the run fails. */
     readonly resume: (sessionID: string) => Effect.Effect<void, unknown>
-    /** Returns when nothing runs in the session any more. */
+    /** Stops the session's run, and returns when it has ended. */
     readonly interrupt: (sessionID: string) => Effect.Effect<void>
-    /** The sessions that run now. */
+    /** The sessions with a current run. */
     readonly active: () => Effect.Effect<ReadonlySet<string>>
   }
 >()("@kestrune/v2/SessionExecution") {
@@ -36,7 +39,7 @@ function* make() {
   const instances = yield* InstanceStore
   const locations = yield* LocationServiceMap
   const sessions = yield* SessionStore
-  /** The runs that may not have begun yet, as when the services of their location are still being built. */
+  /** Runs that may still be starting, for example while the services of their location are created. */
   const beginnings = new Map<string, Latch.Latch>()
 
   const drain = Effect.fnUntraced(function* (sessionID: string, force: boolean) {
@@ -53,9 +56,9 @@ function* make() {
     const { location } = session
     const services = yield* locations.runtime(location)
     const runner = Context.getUnsafe(services, SessionRunner)
-    // Changed settings stop what runs under the old ones.
+    // Changed settings replace the services of the location, which stops the runs that use the old ones.
     const end = Effect.andThen(Context.getUnsafe(services, LocationReplaced).await, Effect.interrupt)
-    // Snapshots, outside tools and the like belong to the folder, whichever runtime works there.
+    // Snapshots, MCP tools and the like belong to the folder's instance, which both runtimes use.
     const run = Effect.raceFirst(runner.run({ sessionID, force, begun: Effect.asVoid(beginning.open) }), end)
     yield* Effect.tapCause(instances.provide(location, run), (cause) =>
       Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logError("Failed to drain Session", cause)
@@ -66,10 +69,10 @@ function* make() {
   const interrupt = (sessionID: string) =>
     Effect.suspend(() => {
       const begun = beginnings.get(sessionID)?.await ?? Effect.void
-      // What hangs at its beginning must end all the same.
+      // A run that hangs while it starts must end too.
       return Effect.andThen(Effect.timeoutOption(begun, "10 seconds"), stop(sessionID))
     })
-  // Of these nothing has to be shown any more.
+  // A deleted session is stopped at once: its waiting prompts don't have to be shown any more.
   const stopDeleted = events.listen(({ type, data }) =>
     type === Event.SessionDeleted.type ? stop((data as { readonly sessionID: string }).sessionID) : Effect.void
   )

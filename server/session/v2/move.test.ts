@@ -16,10 +16,10 @@ import { newFolder, newRepository, sh } from "#test/repository.ts"
 const filtering = "git config filter.cut.clean 'sed s/二//'; echo 'new/* filter=cut' > .git/info/attributes"
 
 it.live.each([
-  ["goes from where it was copied", "true", "true", "moved", "二\n", ""],
-  ["stays there too when it was written to meanwhile", "true", "echo 三 >> new/稿", "stay in", "二\n", "二\n三\n"],
-  ["goes whole when a filter of git has cut its copy", filtering, "true", "moved", "二\n", ""]
-] as const)("the file of a new folder %s", ([, prepare, write, outcome, copied, left]) => {
+  ["is deleted from its old place", "true", "true", "moved", "二\n", ""],
+  ["stays at its old place too if it changed meanwhile", "true", "echo 三 >> new/稿", "stay in", "二\n", "二\n三\n"],
+  ["is moved completely even if a git filter shortens its content", filtering, "true", "moved", "二\n", ""]
+] as const)("a new file that moves with its conversation %s", ([, prepare, write, outcome, copied, left]) => {
   const project = newRepository(`echo 1 > 旧; ${prepare}`)
   const worktree = join(newFolder(), "副本")
   sh(project, `git worktree add -q '${worktree}'; mkdir new; echo 二 > new/稿`)

@@ -1,4 +1,4 @@
-// Moves a conversation to another directory of its project. The uncommitted changes of its files may come along.
+// Moves a conversation to another directory of its project, optionally with the uncommitted changes.
 
 import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Layer, Option, Schema } from "effect"
@@ -68,7 +68,7 @@ export type MoveSessionError =
 export interface MoveSessionInput {
   readonly sessionID: string
   readonly destination: { readonly directory: string }
-  /** Changes go from one working tree to another; within one they stay where they are. */
+  /** Moves the uncommitted changes to the other working tree. Within the same one they stay where they are. */
   readonly moveChanges?: boolean
 }
 
@@ -132,7 +132,7 @@ function* make() {
     )
   })
 
-  /** Only what has arrived is deleted. */
+  /** Deletes the moved changes from their old place, but only what has arrived at the new one. */
   const takeOut = Effect.fnUntraced(function* (directory: string, to: string, changes: string) {
     const failed = (reason: { readonly message: string; readonly cause?: unknown }) =>
       new ResetSourceChangesError({ directory, ...reason })
@@ -157,7 +157,7 @@ function* make() {
     if (workspaceID !== undefined && (yield* isRemote(workspaceID))) {
       return yield* new SessionElsewhereError({ workspaceID })
     }
-    // An open folder goes by this name.
+    // Open folders are identified by their real path.
     const directory = yield* Effect.orElseSucceed(fs.realPath(input.destination.directory), () => undefined)
     if (!isAbsolute(input.destination.directory) || directory === undefined || !(yield* fs.isDir(directory))) {
       return yield* new DestinationNotFoundError(input.destination)
@@ -175,9 +175,10 @@ function* make() {
       const announce = announceIn(events, { id: sessionID, location: { directory } })
       yield* announce(SessionEvent.Moved, { location: { directory }, subdirectory })
       if (changes !== "") yield* takeOut(source, to.directory, changes)
-      // Whoever hangs up must not leave the conversation in one place and its files in another.
+      // Uninterruptible: a client that disconnects must not leave the conversation in one place and its files in
+      // another.
     }).pipe(Effect.uninterruptible)
-    // Nobody could stop a run, or answer its questions, from the new place.
+    // Stop the session first. From the new place, its run couldn't be stopped, nor its questions answered.
     yield* (yield* fs.isDir(source)) ? instances.provide({ directory: source }, whileStopped(sessionID, move)) : move
   })
 

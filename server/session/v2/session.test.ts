@@ -31,7 +31,10 @@ const tested = LayerNode.group([
   Database.node
 ])
 
-/** A folder whose conversations nobody carries out; what was asked of whoever should is in `asked`. */
+/**
+ * Runs the work in a folder whose conversations are never answered. `asked` lists the calls that should start or stop a
+ * run.
+ */
 function inFolder<A, E>(work: (folder: string, asked: string[], running: Set<string>) => Effect.Effect<A, E, any>) {
   const folder = newRepository("echo 0 > 论文.tex; echo 0 > 笔记.txt")
   const asked: string[] = []
@@ -58,7 +61,7 @@ function inFolder<A, E>(work: (folder: string, asked: string[], running: Set<str
   return Effect.suspend(() => work(folder, asked, running)).pipe(Effect.provide(services)) as Effect.Effect<A, E>
 }
 
-it.live("twenty clients that make the same session at once get one", () =>
+it.live("twenty clients that create the same session at once get a single one", () =>
   inFolder((folder) =>
     Effect.gen(function* () {
       const sessions = yield* SessionV2
@@ -76,7 +79,7 @@ it.live("twenty clients that make the same session at once get one", () =>
   )
 )
 
-it.live("a prompt is stored once, however often it is sent, and brings its agent and model along", () =>
+it.live("a prompt is stored once, however often it is sent, and sets the session's agent and model", () =>
   inFolder((folder, asked) =>
     Effect.gen(function* () {
       const sessions = yield* SessionV2
@@ -108,72 +111,74 @@ it.live("a prompt is stored once, however often it is sent, and brings its agent
   )
 )
 
-it.live("a revert takes back what steps have changed, moves, and can be undone or made final", () =>
-  inFolder((folder, _asked, running) =>
-    Effect.gen(function* () {
-      const sessions = yield* SessionV2
-      const { stage, clear, commit } = yield* SessionRevertV2
-      const snapshots = yield* SnapshotV2
-      const session = yield* sessions.create({ location: { directory: folder } })
-      const say = announceIn(yield* EventV2, session)
-      const { id: sessionID } = session
-      const read = () =>
-        ["论文.tex", "笔记.txt"].map((name) => readFileSync(join(folder, name), "utf8").trim()).join(" ")
+it.live(
+  "a revert restores the files that steps have changed, can be staged again elsewhere, and can be undone or made final",
+  () =>
+    inFolder((folder, _asked, running) =>
+      Effect.gen(function* () {
+        const sessions = yield* SessionV2
+        const { stage, clear, commit } = yield* SessionRevertV2
+        const snapshots = yield* SnapshotV2
+        const session = yield* sessions.create({ location: { directory: folder } })
+        const say = announceIn(yield* EventV2, session)
+        const { id: sessionID } = session
+        const read = () =>
+          ["论文.tex", "笔记.txt"].map((name) => readFileSync(join(folder, name), "utf8").trim()).join(" ")
 
-      /** The user asks for a change, and a step makes it. */
-      const turn = Effect.fnUntraced(function* (number: number, script: string) {
-        yield* say(SessionEvent.Prompted, { messageID: `user${number}`, prompt: { text: script } })
-        const assistantMessageID = `answer${number}`
-        const before = (yield* snapshots.track())!
-        yield* say(SessionEvent.StepStarted, {
-          assistantMessageID,
-          agent: "build",
-          model: { id: "m", providerID: "p" }
+        /** Simulates a prompt, and a step that changes files with a shell script. */
+        const turn = Effect.fnUntraced(function* (number: number, script: string) {
+          yield* say(SessionEvent.Prompted, { messageID: `user${number}`, prompt: { text: script } })
+          const assistantMessageID = `answer${number}`
+          const before = (yield* snapshots.track())!
+          yield* say(SessionEvent.StepStarted, {
+            assistantMessageID,
+            agent: "build",
+            model: { id: "m", providerID: "p" }
+          })
+          sh(folder, script)
+          const { now, patch } = (yield* snapshots.patch(before))!
+          yield* say(SessionEvent.StepEnded, {
+            assistantMessageID,
+            finish: "stop",
+            cost: 0,
+            tokens: EmptyTokens,
+            start: before.hash,
+            snapshot: now.hash,
+            files: patch?.files.map((file) => relative(snapshots.root, file)) ?? []
+          })
         })
-        sh(folder, script)
-        const { now, patch } = (yield* snapshots.patch(before))!
-        yield* say(SessionEvent.StepEnded, {
-          assistantMessageID,
-          finish: "stop",
-          cost: 0,
-          tokens: EmptyTokens,
-          start: before.hash,
-          snapshot: now.hash,
-          files: patch?.files.map((file) => relative(snapshots.root, file)) ?? []
-        })
+        yield* turn(1, "echo 1 > 论文.tex")
+        yield* turn(2, "echo 2 > 论文.tex; echo 2 > 笔记.txt")
+        yield* turn(3, "echo 3 > 笔记.txt")
+
+        const staged = yield* stage({ sessionID, messageID: "user2" })
+        assert.strictEqual(read(), "1 0")
+        assert.deepStrictEqual(staged.files.map(({ path }) => path).toSorted(), ["笔记.txt", "论文.tex"])
+        assert.include(staged.diff, "-2\n+1")
+        assert.deepStrictEqual((yield* sessions.get(sessionID)).revert, staged)
+        assert.lengthOf(yield* sessions.messages({ sessionID: (yield* sessions.fork({ sessionID })).id }), 3)
+
+        yield* stage({ sessionID, messageID: "user3" })
+        assert.strictEqual(read(), "2 2")
+        sh(folder, "echo mine > 笔记.txt")
+        yield* clear(sessionID)
+        assert.strictEqual(read(), "2 3")
+        assert.include(sh(folder, "cat 笔记*"), "mine")
+
+        running.add(sessionID)
+        assert.strictEqual((yield* Effect.flip(stage({ sessionID, messageID: "user1" })))._tag, "SessionBusyError")
+        running.clear()
+        const missing = yield* Effect.flip(stage({ sessionID, messageID: "none" }))
+        assert.strictEqual(missing._tag, "Session.MessageNotFoundError")
+
+        yield* stage({ sessionID, messageID: "user2", files: false })
+        assert.strictEqual(read(), "2 3")
+        yield* commit(sessionID)
+        assert.deepStrictEqual(
+          (yield* sessions.messages({ sessionID, order: "asc" })).map(({ id }) => id),
+          ["user1", "answer1", "user2"]
+        )
+        assert.isUndefined((yield* sessions.get(sessionID)).revert)
       })
-      yield* turn(1, "echo 1 > 论文.tex")
-      yield* turn(2, "echo 2 > 论文.tex; echo 2 > 笔记.txt")
-      yield* turn(3, "echo 3 > 笔记.txt")
-
-      const staged = yield* stage({ sessionID, messageID: "user2" })
-      assert.strictEqual(read(), "1 0")
-      assert.deepStrictEqual(staged.files.map(({ path }) => path).toSorted(), ["笔记.txt", "论文.tex"])
-      assert.include(staged.diff, "-2\n+1")
-      assert.deepStrictEqual((yield* sessions.get(sessionID)).revert, staged)
-      assert.lengthOf(yield* sessions.messages({ sessionID: (yield* sessions.fork({ sessionID })).id }), 3)
-
-      yield* stage({ sessionID, messageID: "user3" })
-      assert.strictEqual(read(), "2 2")
-      sh(folder, "echo mine > 笔记.txt")
-      yield* clear(sessionID)
-      assert.strictEqual(read(), "2 3")
-      assert.include(sh(folder, "cat 笔记*"), "mine")
-
-      running.add(sessionID)
-      assert.strictEqual((yield* Effect.flip(stage({ sessionID, messageID: "user1" })))._tag, "SessionBusyError")
-      running.clear()
-      const missing = yield* Effect.flip(stage({ sessionID, messageID: "none" }))
-      assert.strictEqual(missing._tag, "Session.MessageNotFoundError")
-
-      yield* stage({ sessionID, messageID: "user2", files: false })
-      assert.strictEqual(read(), "2 3")
-      yield* commit(sessionID)
-      assert.deepStrictEqual(
-        (yield* sessions.messages({ sessionID, order: "asc" })).map(({ id }) => id),
-        ["user1", "answer1", "user2"]
-      )
-      assert.isUndefined((yield* sessions.get(sessionID)).revert)
-    })
-  )
+    )
 )

@@ -1,4 +1,4 @@
-// The conversations of the second runtime, as their clients change them.
+// Creates, changes and prompts the conversations of the second runtime.
 
 import { resolve } from "node:path"
 import { Clock, Context, Effect, Layer, Schema } from "effect"
@@ -36,10 +36,13 @@ export class InputConflictError extends Schema.TaggedError<InputConflictError>()
 
 interface PromptInput {
   readonly sessionID: string
-  /** Of the message that the prompt becomes. Sent again with the same one, it is the same prompt. */
+  /**
+   * The identifier of the message that the prompt becomes. A prompt that is sent again with the same one is stored
+   * once.
+   */
   readonly id?: string
   readonly prompt: Prompt
-  /** From now on the session's own. */
+  /** Becomes the session's agent, and `model` its model. */
   readonly agent?: string
   readonly model?: SessionModel
   readonly delivery?: Delivery
@@ -50,7 +53,7 @@ type Found<A, E = never> = Effect.Effect<A, SessionNotFoundError | E>
 export class SessionV2 extends Context.Service<
   SessionV2,
   Pick<SessionStore["Service"], "list" | "messages"> & {
-    /** The session of this identifier, made only if there is none yet. */
+    /** Returns the session with this identifier, and creates it if there is none yet. */
     readonly create: (input: {
       readonly id?: string
       readonly location: LocationRef
@@ -59,17 +62,17 @@ export class SessionV2 extends Context.Service<
       readonly model?: SessionModel
     }) => Effect.Effect<SessionInfoV2>
     readonly get: (sessionID: string) => Found<SessionInfoV2>
-    /** Copies the conversation up to, and without, the given message. What is taken back stays behind. */
+    /** Copies the conversation up to, but not including, the given message. Reverted messages aren't copied. */
     readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionInfoV2>
     readonly rename: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
-    /** Stops what runs in the session, and removes it with all sessions below it. */
+    /** Stops the session's run, and deletes the session with its child sessions. */
     readonly remove: (sessionID: string) => Found<void>
 
-    /** Stores a prompt and has it answered. A staged revert is final from then on. */
+    /** Stores a prompt, and starts a run that answers it. Makes a staged revert final. */
     readonly prompt: (input: PromptInput) => Found<SessionInput, InputConflictError>
-    /** Returns when nothing runs in the session any more. */
+    /** Stops the session's run, and returns when it has ended. */
     readonly interrupt: (sessionID: string) => Found<void>
-    /** Runs work that needs the session idle; prompts are stored after it. */
+    /** Runs work that needs the session idle. Prompts that arrive meanwhile are stored after it. */
     readonly whileIdle: <A, E, R>(
       sessionID: string,
       work: (session: SessionInfoV2) => Effect.Effect<A, E, R>
@@ -107,7 +110,6 @@ function* make() {
     return (yield* store.get(sessionID)) ?? (yield* missing(sessionID))
   })
 
-  /** All at once, or not at all. */
   const inTransaction = <A, E>(work: Effect.Effect<A, E>) =>
     Effect.catchTag(db.withTransaction(work), "SqlError", Effect.die)
 
@@ -115,7 +117,7 @@ function* make() {
     const { id = generateID("session"), location: named, ...given } = input
     const known = yield* store.get(id)
     if (known !== undefined) return known
-    // Lists find sessions by the one name that a folder has everywhere.
+    // Lists find sessions by the real path of their folder.
     const directory = yield* Effect.orElseSucceed(fs.realPath(named.directory), () => resolve(named.directory))
     const location = { ...named, directory }
     const { project, sandbox } = yield* projects.fromDirectory(directory)
@@ -127,7 +129,7 @@ function* make() {
       ...given
     })
     const insert = Effect.gen(function* () {
-      // Others may have made it meanwhile.
+      // Another request may have created it meanwhile.
       if ((yield* store.get(id)) !== undefined) return
       yield* events.publish(Event.SessionCreated, { sessionID: id, info }, { location })
     })
@@ -138,7 +140,7 @@ function* make() {
   const fork = Effect.fnUntraced(function* (source: SessionInfoV2, messageID: string | undefined) {
     const { location, projectID, subpath: path = "", title, agent, model } = source
     const whole = yield* SessionHistory.whole(db, source.id)
-    // What is taken back stays behind.
+    // Reverted messages aren't copied.
     const last = whole.findIndex(({ id }) => id === source.revert?.messageID)
     const history = last < 0 ? whole : whole.slice(0, last + 1)
     const end = history.findIndex(({ id }) => id === messageID)
@@ -153,7 +155,7 @@ function* make() {
     })
     const steps = (id: string) =>
       (end < 0 ? history : history.slice(0, end)).map((message) => {
-        // What still runs tells its end to the original.
+        // A tool call that still runs reports its result to the original only, so the copy records it as interrupted.
         const copy = { ...cutOff(message, message.time.created), id: generateID("message") }
         return announceIn(events, { id, location })(SessionEvent.MessageCopied, { message: copy }, { isQuiet: true })
       })
@@ -169,7 +171,7 @@ function* make() {
       if (known.sessionID === sessionID && isSamePrompt(known.prompt, prompt)) return known
       return yield* new InputConflictError({ inputID: id })
     }
-    // It could never become a message, and would hold up all that come after it.
+    // With the identifier of another message, the prompt could never become a message, and would block all later ones.
     const [taken] = yield* Effect.orDie(db`SELECT 1 FROM session_message WHERE id = ${id}`)
     if (taken !== undefined) return yield* new InputConflictError({ inputID: id })
     const say = announceIn(events, session)
@@ -185,7 +187,7 @@ function* make() {
     return (yield* SessionInput.find(db, id))!
   })
 
-  /** The records of both runtimes are the same. Whoever shows one is told where it belongs. */
+  /** Tells the first runtime, which changes the records of both, to which location its events belong. */
   const at = ({ projectID, location }: SessionInfoV2) =>
     Effect.provideService(Location, { ...location, project: { id: projectID, directory: location.directory } })
 
@@ -209,7 +211,7 @@ function* make() {
     }, Effect.uninterruptible),
 
     prompt: Effect.fn("SessionV2.prompt")(function* (input) {
-      // What needs the session idle must not come between the two.
+      // Locked, so that work which needs the session idle can't start between the two.
       const admitted = Effect.tap(inTransaction(admit(input)), () => execution.wake(input.sessionID))
       return yield* mutex.withLock(input.sessionID)(admitted)
     }, Effect.uninterruptible),

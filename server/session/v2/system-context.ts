@@ -1,4 +1,5 @@
-// Tells the model what the user has written down for it: the "AGENTS.md" of the project's folders, and her own.
+// Tells the model of the second runtime where it works, what day it is, and what the user has written into "AGENTS.md"
+// files, both in the project and in the settings folder.
 
 import { platform } from "node:os"
 import { join } from "node:path"
@@ -74,7 +75,10 @@ const instructionLayer = Layer.effectDiscard(
     const location = yield* Location
     const real = (path: string) => Effect.orElseSucceed(fs.realPath(path), () => path)
 
-    /** Nothing when a file has gone, or can't be read, since it was found: what was told of it stays in force. */
+    /**
+     * Returns undefined if a file has disappeared or became unreadable after it was found. The model then keeps the
+     * instructions that it has.
+     */
     const observe = Effect.gen(function* () {
       const [start, stop] = yield* Effect.all([real(location.directory), real(location.project.directory)])
       const isRead = !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG && contains(stop, start)

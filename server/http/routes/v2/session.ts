@@ -1,23 +1,25 @@
-// Conversations of the second runtime: their records, and what clients do with them.
+// Routes for conversations of the second runtime.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { guessMime } from "#common/media-type.ts"
 import { NamedError } from "#common/named-error.ts"
 import { SessionModel } from "#common/session.ts"
-import { ModelChoice, PromptPayload, sending, SessionAdmission } from "#common/v2/sending.ts"
+import type { Prompt } from "#common/v2/prompt.ts"
+import { ModelChoice, PromptPayload, SessionAdmission, sending } from "#common/v2/sending.ts"
 import { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
-import { badRequest, InvalidRequestError, named } from "#server/http/error.ts"
+import type { SessionInput } from "#server/history/v2/input.ts"
+import { InvalidRequestError, badRequest, named } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
 import { api, asStored, operation } from "#server/http/route.ts"
 import {
   InvalidCursorError,
-  inWordsOfApi,
   MessageNotFoundError,
   SessionBusyError,
-  SessionNotFoundError
+  SessionNotFoundError,
+  inWordsOfApi
 } from "#server/http/v2/error.ts"
-import { admission, choicesOf, promptOf } from "#server/http/v2/prompt.ts"
-import { sessionPage, SessionsQuery } from "#server/http/v2/session-list.ts"
+import { SessionsQuery, sessionPage } from "#server/http/v2/session-list.ts"
 import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
 import { LocationQuery, requestedLocation } from "#server/http/workspace/routing.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -217,7 +219,35 @@ const given = ({ id, delivery }: Pick<PromptPayload, "id" | "delivery">) => ({
 
 const admit = Effect.fnUntraced(function* (input: Parameters<SessionV2["Service"]["prompt"]>[0]) {
   const { location } = yield* inWordsOfApi(sessions(({ get }) => get(input.sessionID)))
-  // A run would make the folder anew, beside the one that was moved.
+  // A run could create a moved folder again at its old place.
   yield* requireFolder(location.directory)
   return { data: admission(yield* inWordsOfApi(sessions(({ prompt }) => prompt(input)))) }
 })
+
+const promptOf = ({ text, files, agents }: Pick<PromptPayload, "text" | "files" | "agents">): Prompt => ({
+  text,
+  ...(files?.length && {
+    files: files.map(({ mention, mime, ...file }) => ({
+      ...file,
+      mime: mime ?? guessMime(file.uri),
+      ...(mention && { source: mention })
+    }))
+  }),
+  ...(agents?.length && { agents: agents.map(({ name, mention }) => ({ name, ...(mention && { source: mention }) })) })
+})
+
+/** Returns the agent and the model of a prompt, which become the session's. */
+function choicesOf({ agent, model, variant }: Omit<PromptPayload, "text">) {
+  const { providerID, id = model?.modelID } = model ?? {}
+  const chosen = model?.variant ?? variant
+  const named: SessionModel | undefined =
+    providerID === undefined || id === undefined
+      ? undefined
+      : { id, providerID, ...(chosen !== undefined && { variant: chosen }) }
+  return { ...(agent !== undefined && { agent }), ...(named && { model: named }) }
+}
+
+const admission = ({ prompt, delivery, ...input }: SessionInput): SessionAdmission =>
+  delivery === "compact"
+    ? { ...input, type: "compaction" }
+    : { ...input, type: "user", data: { text: prompt.text }, delivery }

@@ -1,4 +1,4 @@
-// One answer of the model: its events are stored as they come, and its calls run meanwhile.
+// Streams one answer of the model. Stores its events as they arrive, and runs its tool calls meanwhile.
 
 import { Cause, Data, Effect, Exit, FiberSet, Schedule, Stream } from "effect"
 import { MessageAbortedError, type StoredError } from "#common/message.ts"
@@ -25,13 +25,13 @@ type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type:
 interface AnswerInput {
   readonly announce: ReturnType<typeof announceIn>
   readonly assistantMessageID: string
-  /** Begins the message. */
+  /** Creates the message. */
   readonly begin: Effect.Effect<unknown>
   readonly client: LLMClient["Service"]
   readonly request: LLMRequest
   readonly info: ModelV2
   readonly runTool: (call: EventOf<"tool-call">) => Effect.Effect<Settlement, Error>
-  /** The folder before and after the step, and the files that differ. */
+  /** Returns the snapshots before and after the step, and the files that differ. */
   readonly changes: Effect.Effect<{
     readonly start?: string
     readonly snapshot?: string
@@ -41,8 +41,8 @@ interface AnswerInput {
 }
 
 /**
- * The message holds what was said until then, and the reason. Where nothing was said there is none before `tell`: another
- * attempt may make the failure forgotten.
+ * A failed answer. If the model had begun to write, the message contains that text and the error. Otherwise there is no
+ * message until `tell` is run, because a retry may still succeed.
  */
 export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
   readonly error: StoredError
@@ -51,8 +51,8 @@ export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
 }> {}
 
 /**
- * Whether the model waits for the results of its calls, and the user doesn't mind; "failed" when none of them succeeded.
- * However this ends, nothing of the answer stays open.
+ * Returns "continued" if the model waits for the results of its calls, "failed" if all of these failed, and "answered"
+ * if it made none or the user has refused a question. Afterwards nothing of the answer is open, even if it failed.
  */
 export const answer = Effect.fn("SessionRunner.answer")(function* (input: AnswerInput) {
   const { announce, assistantMessageID, client, request, info, runTool } = input
@@ -70,7 +70,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
 
   const perform = (call: EventOf<"tool-call">) =>
     runTool(call).pipe(
-      // Only the tool: what has become of it is written down in any case.
+      // Only the tool can be interrupted. Its result is stored in any case.
       Effect.interruptible,
       Effect.catchCause((cause) => {
         if (Cause.hasInterrupts(cause)) return Effect.succeed(interrupted)
@@ -87,7 +87,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
 
   const exchange = Effect.gen(function* () {
     const calls = yield* FiberSet.make<void>()
-    // Not left to the next words: a model can pause for minutes.
+    // On a timer instead of with the next text, because a model can pause for minutes.
     yield* Effect.forkScoped(Effect.schedule(publisher.keep, Schedule.spaced("1 second")))
     const reading = Stream.runForEach(Stream.mapError(ask(client, request, info), asCallError), (event) => {
       if (event.type === "provider-error") return Effect.fail(fromProviderError(event))
@@ -97,7 +97,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
       hasCalls = true
       return Effect.andThen(written, FiberSet.run(calls, perform(event)))
     })
-    // When the line breaks, calls that have begun are not left half done.
+    // If the connection breaks, tools that have started can still finish.
     const exit = yield* Effect.exit(reading)
     yield* FiberSet.awaitEmpty(calls)
     yield* exit
@@ -121,7 +121,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     yield* begin
     yield* publisher.flush
     const changed = yield* input.changes
-    // What a stopped answer has cost and changed counts all the same.
+    // The cost and the changes of a stopped answer count too.
     if (finish !== undefined || changed.files?.length) {
       const used = getUsage({ usage, ...(metadata && { metadata }), model: { cost: pricesOf(info) } })
       const {

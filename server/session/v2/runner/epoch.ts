@@ -1,5 +1,6 @@
-// What a model is told of its surroundings. The text at the head of a conversation stays as it was first written, so that
-// providers find it in their caches; changes are told as messages, until a summary gives the occasion to write it anew.
+// Describes the model's environment. The text at the beginning of a conversation stays as it was first written, so that
+// providers find it in their prompt cache. Changes are sent as messages, until a summary gives an occasion to write the
+// text again.
 
 import { Effect, Schema } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -20,7 +21,7 @@ class ContextSnapshotDecodeError extends Schema.TaggedError<ContextSnapshotDecod
 
 interface Epoch {
   readonly baseline: string
-  /** The number of the event from which on changes of the context are told. */
+  /** The sequence number of the event after which changes of the context are sent as messages. */
   readonly baselineSeq: number
 }
 
@@ -34,11 +35,11 @@ interface Preparation {
   readonly db: SqlClient.SqlClient
   readonly sessionID: string
   readonly announce: ReturnType<typeof announceIn>
-  /** Looks at the surroundings as they are now. */
+  /** Reads the context as it is now. */
   readonly load: Effect.Effect<SystemContext>
 }
 
-/** For the next step. */
+/** Returns the context for the next step, and publishes what has changed in it. */
 const prepareOnce = Effect.fn("SessionContextEpoch.prepare")(function* (input: Preparation) {
   const { db, sessionID, announce, load } = input
   const [context, row, summarySeq] = yield* Effect.all([load, find(db, sessionID), latestSummary(db, sessionID)], {
@@ -61,7 +62,7 @@ const prepareOnce = Effect.fn("SessionContextEpoch.prepare")(function* (input: P
   }
   if (outcome._tag === "Updated") {
     const json = JSON.stringify(outcome.snapshot)
-    // In one transaction, or a crash between them would have it told twice, or never.
+    // In the transaction of the event: after a crash between them, the model would get the change twice, or never.
     const advance = db`UPDATE session_context_epoch SET snapshot = ${json} WHERE session_id = ${sessionID}`
     const told = { messageID: generateID("message"), text: outcome.text }
     yield* announce(SessionEvent.ContextUpdated, told, { commit: () => Effect.asVoid(Effect.orDie(advance)) })
@@ -69,7 +70,7 @@ const prepareOnce = Effect.fn("SessionContextEpoch.prepare")(function* (input: P
   return stored
 })
 
-/** Also when what was stored can't be read any more, as after a change of this program. */
+/** Begins anew if the stored context can't be read, for example after an update of this program. */
 export const prepareEpoch = (input: Preparation) =>
   Effect.catchTag(prepareOnce(input), "SessionContextEpoch.SnapshotDecodeError", (error) =>
     Effect.logWarning("the context of a session is told anew", {
@@ -84,7 +85,7 @@ const forget = ({ db, sessionID }: Preparation) =>
 const find = (db: SqlClient.SqlClient, sessionID: string) =>
   Effect.map(Effect.orDie(db<Row>`SELECT * FROM session_context_epoch WHERE session_id = ${sessionID}`), ([row]) => row)
 
-/** The number of the event that wrote it; -1 when there is none. */
+/** Returns the sequence number of the latest summary, or -1 if there is none. */
 const latestSummary = (db: SqlClient.SqlClient, sessionID: string) =>
   Effect.map(
     Effect.orDie(db<{ seq: number | null }>`

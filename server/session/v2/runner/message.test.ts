@@ -32,22 +32,22 @@ const call = (state: Extract<AssistantItem, { type: "tool" }>["state"], executed
 })
 const output = { structured: {}, content: [{ type: "text", text: "字" }] } as const
 
-/** What each message becomes: its role, and its parts in short. */
+/** For each message, the role and the parts that the model gets, in a short form. */
 const cases: readonly [string, SessionMessage, readonly string[]][] = [
-  ["empty text says nothing", answer([{ type: "text", id: "t", text: "", time }]), []],
-  ["thinking goes back with its signature", answer([thought("hm")]), ["assistant reasoning:hm:signed"]],
+  ["empty text is left out", answer([{ type: "text", id: "t", text: "", time }]), []],
+  ["reasoning is sent back with its signature", answer([thought("hm")]), ["assistant reasoning:hm:signed"]],
   [
-    "and without it after a failure",
+    "the reasoning of a failed answer is sent back without its signature",
     answer([thought("hm")], { error: { type: "e", message: "" } }),
     ["assistant reasoning:hm"]
   ],
   [
-    "another model gets it as text",
+    "reasoning is sent to another model as text",
     answer([thought("hm")], { model: { id: "m2", providerID: "p" } }),
     ["assistant text:hm"]
   ],
   [
-    "a call that a crash has cut off has a result all the same",
+    "a call that was cut off by a crash gets a result",
     answer([call({ status: "running", input: { path: "a" }, structured: {}, content: [] })]),
     ["assistant call:call_1", "tool error:call_1"]
   ],
@@ -59,7 +59,7 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
     ["assistant call:call_1 json:call_1"]
   ],
   [
-    "a picture that the model can't see is named to it",
+    "a picture that the model can't see is named",
     {
       id: "msg_2",
       type: "user",
@@ -84,7 +84,7 @@ it.each(cases)("%s", (_, message, expected) => {
   assert.deepStrictEqual(told, expected)
 })
 
-it("gives the calls of different answers different names", () => {
+it("makes the identifiers of calls unique across answers", () => {
   const read = answer([call({ status: "completed", input: {}, ...output, outputPaths: [] })])
   const parts = toLLMMessages([read, read], model).flatMap(({ content }): readonly ContentPart[] => content)
   assert.deepStrictEqual(
@@ -93,7 +93,7 @@ it("gives the calls of different answers different names", () => {
   )
 })
 
-it("makes one message of what the user says before an answer", () => {
+it("merges consecutive user messages, and asks to continue after an answer", () => {
   const said = (text: string): SessionMessage => ({ id: text, type: "user", text, time })
   const told = toLLMMessages([said("一"), said("二"), answer([{ type: "text", id: "t", text: "三", time }])], model)
   assert.deepStrictEqual(
@@ -105,7 +105,7 @@ it("makes one message of what the user says before an answer", () => {
 it.each([
   ["gpt-5.2", ["text", "media"]],
   ["m1", ["text", "text"]]
-])("shows a picture to %s, of which only the name is known, as far as it sees any", (id, expected) => {
+])("decides by its name whether %s gets a picture, if its capabilities are unknown", (id, expected) => {
   const file = { uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png" }
   const unknown = { ...model, api: { ...model.api, id }, capabilities: { tools: false, input: [], output: [] } }
   const [said] = toLLMMessage({ id: "msg_1", type: "user", text: "看", files: [file], time }, unknown)

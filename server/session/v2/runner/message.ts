@@ -1,4 +1,4 @@
-// The stored conversation, as a model is told it.
+// Converts a stored conversation of the second runtime into the messages of a model request.
 
 import type { JsonRecord } from "#common/json.ts"
 import type { AssistantItem, AssistantMessage, SessionMessage, ToolItem } from "#common/v2/message.ts"
@@ -19,8 +19,8 @@ import { seesPictures } from "#server/provider/model/family.ts"
 import { unused } from "#server/session/tool/results.ts"
 
 /**
- * Two messages of the user in a row are one, and she has the last word: many models only know conversations that take
- * turns, and don't go on from an answer that was stopped.
+ * Merges consecutive user messages, and ends with one. Many models require user and assistant to alternate, and don't
+ * continue an answer that was stopped.
  */
 export function toLLMMessages(
   messages: readonly SessionMessage[],
@@ -35,7 +35,10 @@ export function toLLMMessages(
   return told.at(-1)?.role === "assistant" ? [...told, Message.user(goOn)] : told
 }
 
-/** Some servers count their calls anew in every answer, and providers refuse a conversation with two calls of one name. */
+/**
+ * Makes the identifiers of calls unique. Some servers restart their numbering with every answer, and providers reject a
+ * conversation with duplicates.
+ */
 function withDistinctCalls(messages: readonly SessionMessage[]): readonly SessionMessage[] {
   const used = new Set<string>()
   const renamed = (item: AssistantItem) => (item.type === "tool" ? { ...item, id: unused(item.id, used) } : item)
@@ -44,7 +47,7 @@ function withDistinctCalls(messages: readonly SessionMessage[]): readonly Sessio
   )
 }
 
-/** `model` is the one that is asked now: what another one has thought, it gets as plain text. */
+/** `model` is the one that gets the request. The reasoning of other models is sent to it as plain text. */
 export function toLLMMessage(
   message: SessionMessage,
   model: Pick<ModelV2, "id" | "providerID" | "api" | "capabilities">
@@ -72,7 +75,7 @@ export function toLLMMessage(
   }
 }
 
-/** Half a character makes providers refuse all of a request. */
+/** Providers reject a whole request if it contains half a surrogate pair. */
 const textPart = (text: string): TextPart => ({ type: "text", text: text.toWellFormed() })
 
 const said = (
@@ -81,11 +84,11 @@ const said = (
   metadata: JsonRecord = noted ?? {}
 ): Message => ({ id, role: "user", content, ...(Object.keys(metadata).length > 0 && { metadata }) })
 
-/** Of a model that a user has added herself, often nothing is known but its name. */
+/** For a model that the user has added, often nothing is known but its name. */
 const readableBy = ({ api, capabilities: { input } }: Pick<ModelV2, "api" | "capabilities">) =>
   input.length === 0 && seesPictures(api.id) ? ["image"] : input
 
-/** Files that models don't look at were read when they were attached, and their text stands in the conversation. */
+/** Other files are only named, because their text was added to the conversation when they were attached. */
 function attached({ mime, uri, name }: FileAttachment, readable: readonly string[]): TextPart | MediaPart {
   const media = mediaIn({ mime, url: uri, ...(name !== undefined && { filename: name }) })
   if (media === undefined) return textPart(`[Attached ${mime}: ${name ?? uri.slice(0, 200)}]`)
@@ -133,7 +136,7 @@ function answered(message: AssistantMessage, isSameModel: boolean): readonly Mes
   return [Message.make({ id, role: "assistant", content, ...(metadata && { metadata }) }), ...results]
 }
 
-/** Claude refuses identifiers that some other models give. */
+/** Claude rejects the call identifiers of some other models. */
 const named = ({ id, name, provider }: ToolItem) => ({
   id: id.replace(/[^\w-]/g, "_"),
   name,
@@ -147,7 +150,10 @@ function resultPart(item: ToolItem, marks: (metadata: ProviderMetadata | undefin
   return ToolResultPart.make({ ...named(item), result: resultOf(item), ...marks(resultMetadata) })
 }
 
-/** Each call has exactly one result, or providers refuse the conversation: also one that a crash has cut off. */
+/**
+ * Returns a result even for a call that was cut off by a crash, because providers reject a conversation in which a call
+ * has none.
+ */
 function resultOf({ state, provider }: ToolItem): ToolResultValue {
   if (state.status === "pending" || state.status === "running") {
     return { type: "error", value: "The tool was interrupted and gave no result." }

@@ -1,4 +1,4 @@
-// The model that a session asks now, with the way to it and the key.
+// Finds the model that a session uses, with its address and credentials.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type { ModelV2 } from "#common/v2/provider.ts"
@@ -41,7 +41,7 @@ interface Resolved {
 export class SessionRunnerModel extends Context.Service<
   SessionRunnerModel,
   {
-    /** Without a choice of the session's own, the default model, or else any that can be asked. */
+    /** If the session has no model, uses the default one, or else any that is supported. */
     readonly resolve: (
       session: Pick<SessionInfoV2, "id" | "model">
     ) => Effect.Effect<

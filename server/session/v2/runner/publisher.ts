@@ -1,4 +1,4 @@
-// What the model says in one step, told as events of its conversation.
+// Publishes what the model writes in one step as events of its conversation.
 
 import { Effect } from "effect"
 import type { EventData, EventDefinition } from "#common/event.ts"
@@ -12,7 +12,7 @@ import type { LLMEvent } from "#server/llm/event.ts"
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
-/** How a call has ended. Of a tool that has run here, `output` is what was kept of it. */
+/** The result of a call. If the tool ran here, `output` is the part of its output that is stored. */
 export interface Settlement {
   readonly result: ToolResultValue
   readonly output?: ToolOutput
@@ -37,7 +37,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     )
   )
   const inputs = fragments("Tool input", (callID, text) => tell(SessionEvent.ToolInputEnded, { callID, text }))
-  /** Calls whose input is being written, or is written already. */
+  /** Calls whose input has begun to arrive. */
   const begun = new Set<string>()
 
   const startInput = (callID: string, name: string) => {
@@ -45,7 +45,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     return Effect.andThen(inputs.start(callID), tell(SessionEvent.ToolInputStarted, { callID, name }))
   }
   const call = Effect.fnUntraced(function* ({ id, name, input, ...event }: LLMEvent & { readonly type: "tool-call" }) {
-    // Not every protocol tells a call's input as it is written.
+    // Not every protocol streams the input of a call.
     if (!begun.delete(id)) yield* startInput(id, name)
     if (inputs.isOpen(id)) yield* inputs.end(id)
     begun.delete(id)
@@ -59,7 +59,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
 
   const settle = (callID: string, settlement: Settlement, provider: Provider = { executed: false }) => {
     const settled = settledOutput(settlement)
-    // What the provider made itself has to go back to it as it was.
+    // The results of the provider's own tools have to be sent back to it unchanged.
     const raw = provider.executed ? { result: settlement.result } : {}
     if ("error" in settled) return tell(SessionEvent.ToolFailed, { callID, ...settled, ...raw, provider })
     const { outputPaths = [] } = settlement
@@ -67,7 +67,9 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     return tell(SessionEvent.ToolSuccess, { callID, ...settled, ...kept, ...raw, provider })
   }
 
-  /** Readers have the new words before any listener. */
+  /**
+   * Updates the text in memory before the event is published, so that a listener who reads the message finds it there.
+   */
   const grown = (type: "text" | "reasoning", event: { readonly id: string; readonly text: string }, whole: string) => {
     grow(liveKey(assistantMessageID, type, event.id), whole)
     return { delta: event.text, offset: whole.length - event.text.length }
@@ -120,7 +122,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
   return {
     write,
     settle,
-    /** Stores the words that have come since the last time. */
+    /** Stores the text that has arrived since the last call. */
     keep: Effect.suspend(() =>
       Effect.all(
         [
@@ -130,7 +132,7 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
         { discard: true }
       )
     ),
-    /** Keeps what has been said of everything that is still open. */
+    /** Ends everything that is still open, with the text so far. */
     flush: Effect.andThen(reasonings.flush, Effect.andThen(texts.flush, inputs.flush))
   }
 }
@@ -163,7 +165,7 @@ function settledOutput({
   return output
 }
 
-/** Pieces of text that come one after the other until their block ends. A stream that mixes them up is a defect. */
+/** Joins the pieces of texts until each text ends. Events in the wrong order are a defect. */
 function fragments(
   kind: string,
   ended: (id: string, text: string, metadata?: ProviderMetadata) => Effect.Effect<void>
@@ -189,7 +191,7 @@ function fragments(
       }),
     /** Returns the whole text so far. */
     append: (id: string, piece: string) => Effect.map(find(id, "delta"), (fragment) => (fragment.text += piece)),
-    /** What has come since the last time. */
+    /** Returns the text that has arrived since the last call. */
     takeNews: () =>
       [...open].flatMap(([id, fragment]) => {
         const text = fragment.text.slice(fragment.kept)
@@ -198,7 +200,7 @@ function fragments(
       }),
     end,
     isOpen: (id: string) => open.has(id),
-    /** Ends all that are open, in the order in which they began. */
+    /** Ends all open texts, in the order in which they began. */
     flush: Effect.suspend(() => Effect.forEach([...open.keys()], (id) => end(id), { discard: true }))
   }
 }

@@ -1,4 +1,4 @@
-// The loop of the second runtime: from the prompts that wait to the finished answer.
+// The agent loop of the second runtime: from the waiting prompts to the finished answer.
 
 import { Cause, Context, Data, Effect, Exit, Layer, Result } from "effect"
 import { generateID } from "#common/identifier.ts"
@@ -43,8 +43,9 @@ export class SessionRunner extends Context.Service<
   SessionRunner,
   {
     /**
-     * Works until nothing waits in the session. With `force` it also takes up an answer that failed or was stopped. Why
-     * a run has failed stands in the conversation. `begun` says that a stop would leave no prompt out of it any more.
+     * Runs until no prompt waits in the session. With `force`, it also continues an answer that failed or was stopped.
+     * Errors are stored in the conversation too. `begun` is run as soon as a stop can no longer leave out a waiting
+     * prompt.
      */
     readonly run: (input: {
       readonly sessionID: string
@@ -81,13 +82,13 @@ export class SessionRunner extends Context.Service<
   })
 }
 
-/** Asked for by the user; the conversation goes on without. */
+/** The user asked for a summary, but there is none. The conversation continues without it. */
 class SummaryMissing extends Data.TaggedError("SummaryMissing") {
   override readonly message = "The conversation could not be summarized"
 }
 
 type Announce = ReturnType<typeof announceIn>
-/** After a "failed" step the run goes on too. */
+/** The run continues after a "failed" step too. */
 type Outcome = "continued" | "failed" | "answered" | "compacted"
 interface StepOptions {
   /** Counts from 1 since the prompt. */
@@ -109,14 +110,14 @@ function* make() {
   const title = yield* makeTitle
 
   /**
-   * Every round reads the session anew, so that a prompt which came meanwhile is answered too, and does one thing: it
-   * writes a summary that was asked for, or takes one step.
+   * Every iteration reads the session again, so that prompts which arrived meanwhile are answered too. It then does one
+   * thing: it writes a summary that was asked for, or takes one step.
    */
   const work = Effect.fnUntraced(function* (sessionID: string, isUnanswered: boolean) {
     let isOpen = isUnanswered
     let isSummaryMissing = false
     let step = 0
-    /** Not twice in a row: what a summary leaves can't be made shorter by another one. */
+    /** False after a summary, because another one couldn't shorten the conversation any further. */
     let mayCompact = true
     let failedSteps = 0
 
@@ -131,7 +132,8 @@ function* make() {
         isSummaryMissing = !(yield* summarize(session, announce, request.id))
         continue
       }
-      // A run that goes on takes prompts along that don't want to wait for its end.
+      // Prompts with "steer" join an unfinished answer. Others wait until it is finished, and are then answered one by
+      // one.
       const prompts = waiting.filter(({ delivery }, index) => delivery === "steer" || (index === 0 && !isOpen))
       if (prompts.length === 0 && !isOpen) return isSummaryMissing ? yield* new SummaryMissing() : undefined
       if (!isOpen) step = 0
@@ -143,12 +145,12 @@ function* make() {
       mayCompact = outcome !== "compacted"
       isOpen = outcome !== "answered"
       if (outcome !== "compacted") failedSteps = outcome === "failed" ? failedSteps + 1 : 0
-      // A model that learns nothing from the errors of its calls would go on without end.
+      // A model that learns nothing from the errors of its calls would never end.
       if (failedSteps === mostFailedSteps) return yield* Effect.fail(onlyFailures)
     }
   })
 
-  /** Of several failures in a row, the last one alone stands in the conversation. */
+  /** Retries a step that failed. Only the last failure is stored in the conversation. */
   const stepWithRetries = (session: SessionInfoV2, announce: Announce, options: StepOptions) =>
     Effect.suspend(() => {
       let untold = Effect.void
@@ -212,7 +214,7 @@ function* make() {
     return yield* said.failure
   })
 
-  /** Its failure is none of the run. */
+  /** Failures of background work are only logged, and don't affect the run. */
   const inBackground = <A, E>(name: string, sideWork: Effect.Effect<A, E>) =>
     Effect.forkIn(
       Effect.catchCause(sideWork, (cause) => Effect.logWarning(`failed to ${name}`, cause)),
@@ -223,13 +225,16 @@ function* make() {
     const { request, info, messages } = yield* prepare(session, announce)
     const input = { announce, request, info, messages, messageID, reason: "manual" }
     if (yield* compaction.compactAfterOverflow(input)) return true
-    // It must not be asked for again and again.
+    // Take the request out of the queue, or it would be repeated forever.
     const stillWaits = (yield* SessionInput.pending(db, session.id)).some(({ id }) => id === messageID)
     if (stillWaits) yield* announce(SessionEvent.CompactionStarted, { messageID, reason: "manual" })
     return false
   })
 
-  /** Prompts that a stopped run hasn't come to are answered with the next one. Until then the user sees them. */
+  /**
+   * Adds the prompts that a stopped run hasn't reached to the conversation, so that the user sees them. They are
+   * answered with the next prompt.
+   */
   const showWaiting = Effect.fnUntraced(function* (sessionID: string) {
     const session = yield* store.get(sessionID)
     if (session === undefined) return
@@ -238,7 +243,7 @@ function* make() {
     for (const prompt of prompts) yield* promote(prompt, announceIn(events, session), agent)
   })
 
-  /** What has failed before the model was asked stands in the conversation like a failed answer. */
+  /** Stores an error that occurred before the model was asked, like a failed answer. */
   const writeDown = Effect.fnUntraced(function* ({ id }: SessionInfoV2, error: SessionError) {
     const session = yield* store.get(id)
     if (session === undefined) return
@@ -257,7 +262,7 @@ function* make() {
       // A user who stopped an answer and asks for a summary doesn't want the answer now.
       const isForSummary = !force && waiting.length > 0 && waiting.every(({ delivery }) => delivery === "compact")
       const isOpen = !isForSummary && isUnanswered(yield* store.context(sessionID), force)
-      // The run before has taken along what this one was to begin with.
+      // The previous run has already answered the prompts for which this one was started.
       if (!isOpen && waiting.length === 0) return
       const announce = announceIn(events, session)
       yield* announce(SessionEvent.ExecutionStarted, {})
@@ -282,7 +287,7 @@ function reasonOf(cause: Cause.Cause<unknown>): StoredError {
   return failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" })
 }
 
-/** Whether the model still has something to say to what is there. */
+/** Whether the newest message still needs an answer. */
 function isUnanswered(messages: readonly SessionMessage[], force: boolean) {
   const last = messages.findLast(({ type }) => type === "user" || type === "synthetic" || type === "assistant")
   if (last?.type !== "assistant") return last !== undefined

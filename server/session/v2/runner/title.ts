@@ -1,4 +1,4 @@
-// A short name for a new conversation, made by a model from its first message.
+// Lets a model make a title for a new conversation from its first message.
 
 import { Effect, Stream } from "effect"
 import type { SessionMessage } from "#common/v2/message.ts"
@@ -14,7 +14,7 @@ import { titleFrom } from "#server/session/title.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
 
-/** In characters: all of a paper that was pasted in says no more than its beginning. */
+/** In characters. The beginning of a long text tells enough. */
 const longestText = 8000
 
 export const makeTitle = Effect.gen(function* () {

@@ -1,4 +1,4 @@
-// The server in the background. Whoever has started it waits for its address, and then leaves it alone.
+// Runs the server in the background. The parent process waits for the address and then disconnects.
 
 import { once } from "node:events"
 import { readFileSync, rmSync, writeFileSync } from "node:fs"
@@ -11,7 +11,7 @@ import { lockPath, recordPath } from "#server/service.ts"
 export async function run() {
   const handedOver = once(process, "message")
   const lock = lockFile(lockPath)
-  // A lock that nobody refers to would be given back.
+  // The reference in this listener keeps the lock from being garbage collected, which would release it.
   process.once("exit", () => {
     rmSync(recordPath, { force: true })
     lock.close()
@@ -30,14 +30,17 @@ export async function run() {
     record({ url })
     process.send?.({ url })
   } catch (error) {
-    // Whatever is still open, the lock is given back.
+    // Exits at once, so that the lock is released.
     process.send?.({ error: (error as Error).message }, () => process.exit(1))
     return
   }
   if (process.connected) process.disconnect()
 }
 
-/** Left by whoever starts the service. Read once and removed, so that no command of the agent comes upon it. */
+/**
+ * Reads the password from a file that the parent process may have written. The file is deleted, so that no command of
+ * the agent can read it.
+ */
 function takePassword() {
   const file = join(Path.state, "password")
   try {

@@ -1,4 +1,4 @@
-// The whole server behind one promise: for the command line, and for a program that runs it in its own process.
+// Starts the whole server with one call, for the command line and for programs that embed it.
 
 import { Cause, Exit } from "effect"
 import { onlySearchPath } from "#common/search-path.ts"
@@ -12,7 +12,7 @@ export interface Options extends ListenOptions {
   readonly log?: LogOptions
 }
 
-/** Rejects with an error that can be shown as it is, and leaves nothing open then. */
+/** Starts the server. If that fails, everything is closed again, and the error has a message for the user. */
 export async function listen({ log, ...options }: Options) {
   Object.assign(process.env, onlySearchPath)
   if (log !== undefined) configureLog(log)
@@ -30,7 +30,7 @@ export async function listen({ log, ...options }: Options) {
     hostname,
     port,
     url,
-    /** Ends the connections, then the turns, then every open folder with its programs, then the database. */
+    /** Closes connections, turns, open folders with their programs, and the database, in this order. */
     stop: () => (stopped ??= AppRuntime.runPromise(stop()).finally(AppRuntime.dispose))
   }
 }

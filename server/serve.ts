@@ -1,4 +1,4 @@
-// The server as a program of its own: it listens until it is told to end.
+// Runs the server until it gets a signal.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { listen, type Options } from "#server/listen.ts"
@@ -7,13 +7,14 @@ import { descendants, killAtExit } from "#server/runtime/process/tree.ts"
 export async function serve(options: Options) {
   const { url, stop } = await listen(options)
 
-  // Work that ignores the end is cut off: whoever stops the server waits for two seconds at most.
+  // The process exits after two seconds at most, since whoever stops it doesn't wait longer. Remaining child processes
+  // are killed.
   const end = async () => {
     await Promise.race([stop(), sleep(1800)])
     killAtExit(...(await descendants(process.pid)))
     process.exit(0)
   }
-  // A signal often comes twice: from the terminal, and passed on by npm.
+  // A signal may arrive twice: from the terminal, and forwarded by npm.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end)
 
   return url

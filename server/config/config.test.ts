@@ -44,7 +44,7 @@ function project(files: Readonly<Record<string, unknown>> = {}) {
   return root
 }
 
-/** Opens a folder anew and runs an operation in it. */
+/** Opens a new instance of a folder and runs an operation in it. */
 const within = <A, E, R>(directory: string, operation: Effect.Effect<A, E, R>, worktree = directory) =>
   Effect.scopedWith((scope: Scope.Scope) =>
     Effect.provideService(operation, InstanceRef, { directory, worktree, project: projectIn(worktree), scope })
@@ -203,7 +203,7 @@ it.live("shows placeholders in place of possible keys, and reports the unset var
       Config.use((service) =>
         Effect.gen(function* () {
           const config = yield* service.get()
-          // As a plugin does.
+          // Plugins change the configuration like this.
           Object.assign(config.provider?.["a"]?.options ?? {}, { fetch, signal: new AbortController() })
           return [config, yield* service.getPublic(), yield* service.unsetVariables()] as const
         })

@@ -1,4 +1,4 @@
-// What an answer says when a request fails: {name, data}, where the name is the contract.
+// Converts errors to HTTP responses of the form {name, data}. Clients recognise errors by their name.
 
 import { Cause, Effect, Schema, SchemaGetter } from "effect"
 import { HttpServerError, HttpServerResponse } from "effect/http"
@@ -16,7 +16,7 @@ import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
 const text = Schema.String
 
-/** A request that makes no sense as it stands; `kind` tells which part of it. */
+/** An invalid request. `kind` names the invalid part. */
 export class BadRequest extends NamedError.create("BadRequest", {
   message: text,
   kind: Schema.optionalKey(Schema.Literals(["Params", "Headers", "Query", "Payload"]))
@@ -34,8 +34,9 @@ export const badRequest = named(BadRequest, 400)
 export const notFound = named(NotFoundError, 404)
 
 /**
- * Declares an error of a service on a route: `error: [named(SessionBusyError, 409)]`. The handler just fails with it,
- * and the answer is {name, data} with this status. A tagged error's data are its message and its fields, less the cause.
+ * Declares an error of a service on a route: `error: [named(SessionBusyError, 409)]`. The handler fails with the error,
+ * and the response is {name, data} with this status. The data of a tagged error are its message and its fields, except
+ * for the cause.
  */
 export function named<Wire extends Schema.Top>(error: { readonly Schema: Wire }, status: number): Wire["Rebuild"]
 export function named<Class extends TaggedErrorClass>(
@@ -58,13 +59,13 @@ function asNamed(error: TaggedErrorClass) {
   return Schema.declare(Schema.is(error)).pipe(
     Schema.encodeTo(Schema.Struct({ name: Schema.Literal(name), data }).annotate({ identifier: name }), {
       decode: SchemaGetter.forbidden(() => "errors are only sent"),
-      // The message is often a getter, which a spread passes over.
+      // A spread doesn't include the message if it is a getter.
       encode: SchemaGetter.transform((failed: Error) => ({ name, data: { ...failed, message: failed.message } }))
     })
   )
 }
 
-/** A folder's settings can turn out to be broken under any route. */
+/** Any route may fail because the folder's settings are invalid. */
 export const configErrors = [
   ConfigJsonError,
   ConfigInvalidError,
@@ -73,7 +74,7 @@ export const configErrors = [
   ConfigRemoteAuthError
 ]
 
-/** The answer to a request that has failed in a way that its route does not declare. */
+/** Returns the response for a failure that the route doesn't declare. */
 export function answerFailure(cause: Cause.Cause<unknown>): Effect.Effect<HttpServerResponse.HttpServerResponse> {
   if (Cause.hasInterruptsOnly(cause)) return Effect.succeed(interrupted)
   for (const reason of cause.reasons) {
@@ -92,7 +93,7 @@ export function answerFailure(cause: Cause.Cause<unknown>): Effect.Effect<HttpSe
 export const failure = (status: number, { name, data }: NamedErrorObject) =>
   HttpServerResponse.jsonUnsafe({ name, data }, { status })
 
-/** The folder has been closed under the request, or the server is about to end. */
+/** The folder was closed during the request, or the server is stopping. */
 const interrupted = failure(
   503,
   new NamedError.Unknown({ message: "The project was closed or reloaded while it answered." })

@@ -12,7 +12,7 @@ import { call, listenWith, open } from "#test/listener.ts"
 const directory = realpathSync(mkdtempSync(join(tmpdir(), "论文 ")))
 const inFolder = `?${new URLSearchParams({ directory })}`
 
-/** Reads a stream for as long as it lasts; `items` grows meanwhile. */
+/** Reads a stream until it ends. `items` grows meanwhile. */
 const follow = (url: string) =>
   Effect.promise(async () => {
     const items: any[] = []
@@ -99,7 +99,7 @@ it.live("disconnects a client that has stopped reading, but not one that is slow
 
     const size = 80 * 1024 * 1024
     GlobalBus.emit({ payload: { id: "evt_1", type: "test", properties: "x".repeat(size) } })
-    // All of these fall into the reading of that one event.
+    // All of these heartbeats happen while that one event is read.
     for (const share of [0.2, 0.4, 0.6]) {
       yield* until(() => readBytes > size * share)
       heartbeat()

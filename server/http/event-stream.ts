@@ -1,4 +1,4 @@
-// Open event streams: every client reads at its own pace, and nobody who announces something waits for one.
+// Sends events to clients as server-sent events. A slow client doesn't delay others, nor the publisher of an event.
 
 import { Readable } from "node:stream"
 import { Effect } from "effect"
@@ -10,14 +10,16 @@ import { ServerStopping } from "#server/http/route.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 const heartbeatMs = 10_000
-/** A client may leave this much unread for as long as it likes, and any amount while it goes on reading. */
+/** A client is disconnected if more than this is unread and it has stopped reading. */
 const maxStalledBytes = 16 * 1024 * 1024
-/** An event may hold a whole PDF; in pieces, one can see how far a client has come with it. */
+/**
+ * Large events, such as one with a PDF, are sent in pieces of this size, so that the client's progress can be measured.
+ */
 const pieceBytes = 256 * 1024
 
 export const eventStreamHeaders = {
   "content-type": "text/event-stream",
-  // A browser would write a stream that it may store to its disk.
+  // A browser may otherwise write the stream to its disk cache.
   "cache-control": "no-cache, no-store, no-transform",
   "x-accel-buffering": "no",
   "x-content-type-options": "nosniff"
@@ -30,13 +32,13 @@ interface Place {
 
 interface Reader {
   readonly place?: Place
-  /** Wants neither the copies for other servers nor the bytes of large attachments. */
+  /** Omits synchronization events and the content of large attachments. */
   readonly isBrief?: boolean
 }
 
 /**
- * Answers with everything that the server announces, or with the events of one folder until that is closed. The stream
- * also ends when the client goes and when the server stops.
+ * Opens a stream of all events, or of the events of one folder until that is closed. It also ends when the client
+ * disconnects or the server stops.
  */
 export const openStream = (reader: Reader) => Effect.uninterruptible(open(reader))
 
@@ -46,7 +48,7 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
   const stream = new Readable({ read: () => {} })
 
   let sentBytes = 0
-  /** How far the client had come at the last heartbeat, if it was far behind then. */
+  /** The number of bytes that the client had read at the last heartbeat, if it was far behind. */
   let stalledAt: number | undefined
 
   const send = (item: object) => {
@@ -66,7 +68,7 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
     forward({ ...(directory && { directory }), payload: { id: generateID("event"), type, properties: {} } })
   const heartbeat = setInterval(() => {
     const readBytes = sentBytes - stream.readableLength
-    // It has to connect again, and then reloads what it shows anyway.
+    // The client will reconnect, and then reloads its state.
     if (readBytes === stalledAt) return void stream.destroy(new Error("the client has stopped reading"))
     stalledAt = stream.readableLength > maxStalledBytes ? readBytes : undefined
     tell(Event.ServerHeartbeat)
@@ -84,7 +86,7 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
   GlobalBus.on(forward)
   tell(Event.ServerConnected)
 
-  // The stream has a life of its own: inside the process it outlasts its request.
+  // The stream isn't bound to the request's fiber: a request from inside the process ends earlier.
   const name = directory === undefined ? "global event" : "event"
   const run = Effect.runForkWith(yield* Effect.context())
   const endWithServer = run(Effect.andThen(stopping.await, Effect.sync(end)))
@@ -99,13 +101,13 @@ const open = Effect.fnUntraced(function* ({ place, isBrief = false }: Reader) {
   return HttpServerResponse.raw(stream, { headers: eventStreamHeaders })
 })
 
-/** A client that needs the bytes reads the message. Whoever sent it has them, and many a client shows something else. */
+/** Removes the content of large attachments. Clients that need it request the message. */
 function withoutBytes(event: GlobalEvent): GlobalEvent {
   const { payload } = event
   if (payload.type !== Event.PartUpdated.type || !("properties" in payload)) return event
   const properties = payload.properties as EventData<typeof Event.PartUpdated>
   const { part } = properties
-  // What is quoted in the text is sent again with this URL when the prompt is taken back.
+  // Attachments that are quoted in the text keep their URL, since it is sent again if the user edits the prompt.
   if (part.type !== "file" || part.source !== undefined) return event
   if (part.url.length < LONG_DATA_URL || !part.url.startsWith("data:")) return event
   return { ...event, payload: { ...payload, properties: { ...properties, part: { ...part, url: "" } } } }
@@ -113,7 +115,7 @@ function withoutBytes(event: GlobalEvent): GlobalEvent {
 
 const frames = new WeakMap<object, Buffer>()
 
-/** One encoding serves all clients. */
+/** Encodes each event once for all clients. */
 function frame(item: object) {
   const known = frames.get(item)
   if (known !== undefined) return known

@@ -1,4 +1,4 @@
-// Runs a route that looks at a folder without opening it.
+// Middleware for routes that read a folder without opening an instance.
 
 import { Context, Effect, Layer } from "effect"
 import { HttpApiMiddleware } from "effect/http-api"
@@ -8,7 +8,7 @@ import { WorkspaceRouteContext } from "#server/http/workspace/routing.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 
-/** The folder that a request speaks of. */
+/** The folder of the request. */
 export class Folder extends Context.Service<
   Folder,
   { readonly directory: string; readonly workspaceID: string | undefined }
@@ -29,6 +29,6 @@ export class FolderMiddleware extends HttpApiMiddleware.Service<
   )
 }
 
-/** Its real path. */
+/** Returns the real path of a folder, or undefined if it doesn't exist. */
 export const findFolder = (directory: string) =>
   Effect.promise(async () => ((await isDirectory(directory)) ? realPath(directory) : undefined))

@@ -1,4 +1,4 @@
-// Runs a route inside the instance of the folder that its request speaks of.
+// Middleware that runs a route in the instance of the request's folder.
 
 import { Context, Effect, Layer, Scope } from "effect"
 import { HttpServerResponse } from "effect/http"
@@ -10,13 +10,13 @@ import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { currentInstance, type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 
-/** A folder found a moment ago is not looked up on the disk again, which costs more than most answers. */
+/** The existence of a folder is checked at most once in this time, since the check takes longer than most responses. */
 const trustedForMs = 1000
 
-/** Marks a route that also runs without an instance, when its folder is gone. */
+/** Marks a route that also runs without an instance if its folder is missing. */
 export const FolderMayBeGone = Context.Reference("@kestrune/http/FolderMayBeGone", { defaultValue: () => false })
 
-/** Tells how many settings of the folder had no effect on the answer, for callers without a window. */
+/** The number of withheld settings of the folder, for clients without a window. */
 const heldHeader = "x-kestrune-held-settings"
 
 export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
@@ -28,7 +28,7 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
     Effect.gen(function* () {
       const store = yield* InstanceStore
       const config = yield* Config
-      /** By the names under which they were asked for. */
+      /** Open instances by the requested path. */
       const opened = new Map<string, { readonly instance: Instance; readonly foundAt: number }>()
 
       const load = Effect.fnUntraced(function* (directory: string) {
@@ -46,10 +46,11 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
         if (isOpen && performance.now() - known.foundAt < trustedForMs) return known.instance
         if (yield* Effect.promise(() => isDirectory(directory))) return yield* load(directory)
 
-        // The folder was moved, or its drive pulled. What still runs there can be answered and stopped.
+        // The folder was moved or its drive removed. Running work can still be queried and stopped.
         if (isOpen) return known.instance
         if (session === undefined) return undefined
-        // Its conversations can be renamed and deleted. An instance that has seen none of its settings must not stay.
+        // Its conversations can still be renamed and deleted. The instance is closed afterwards, since it has loaded no
+        // settings.
         return yield* Effect.tap(store.load({ directory }), (instance) => disposeLater(store, instance))
       })
 
@@ -71,18 +72,21 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
   )
 }
 
-/** Closes the instance once the answer is on its way; the next request opens a new one. */
+/** Closes the instance after the response. The next request opens a new one. */
 export const markInstanceForDisposal = Effect.gen(function* () {
   yield* disposeLater(yield* InstanceStore, yield* currentInstance)
 })
 
-/** Likewise, and opens the next one at once, which finds its project anew. */
+/** Like `markInstanceForDisposal`, but opens the new instance at once, which also detects its project again. */
 export const markInstanceForReload = Effect.gen(function* () {
   const reload = (yield* InstanceStore).reload(yield* currentInstance)
   yield* afterAnswer(Effect.ignoreCause(reload, { log: "Warn" }))
 })
 
-/** For routes that begin work: it would make the folder anew, beside the one that was moved. */
+/**
+ * Fails if the folder is missing. For routes that start work, since that could create the folder again at its old
+ * place.
+ */
 export const requireFolder = Effect.gen(function* () {
   const { directory } = yield* currentInstance
   if (!(yield* Effect.promise(() => isDirectory(directory)))) yield* noSuchFolder(directory)

@@ -21,7 +21,7 @@ it.live("publishes a reachable address, and withdraws it once", () =>
         if (packet!.includes("heron")) return packet!
       }
     }
-    // The pointer to the service: its type and class, and then the seconds for which it holds.
+    // A PTR record: its type and class, and then its time to live in seconds.
     const secondsOf = (packet: Buffer) => packet.readUInt32BE(packet.indexOf(Buffer.from([0, 12, 0, 1])) + 4)
 
     const unpublish = yield* setupMdns({ hostname: "0.0.0.0", mdns: true, mdnsDomain: "heron.local" }, 4777, network)

@@ -1,4 +1,4 @@
-// Tells the local network where the server is, when that was asked for.
+// Publishes the server's address in the local network through mDNS, if that is enabled.
 
 import type { EventEmitter } from "node:events"
 import { Effect } from "effect"
@@ -11,8 +11,8 @@ export interface MdnsOptions {
 }
 
 /**
- * Publishes until the scope closes, or until the returned step withdraws it. A server works without it, so a failure is
- * a warning. `network` says where the packets go, if not to everybody.
+ * Publishes the address until the scope closes or the returned effect runs. Failures are only logged, since the server
+ * works without it. `network` overrides the network settings in tests.
  */
 export const setupMdns = Effect.fnUntraced(function* (options: MdnsOptions, port: number, network: object = {}) {
   if (options.mdns !== true || port === 0) return Effect.void
@@ -30,7 +30,7 @@ const publish = Effect.fnUntraced(function* (options: MdnsOptions, port: number,
   const warn = (error: unknown) => run(logFailure(error))
   const { default: Bonjour } = yield* Effect.promise(() => import("bonjour-service"))
   const bonjour = new Bonjour(network, warn)
-  // The library doesn't listen for its socket's failures, and one that nobody hears ends the process.
+  // The library doesn't handle errors of its socket, and an unhandled "error" event would end the process.
   const responder: EventEmitter = Reflect.get(bonjour, "server").mdns
   responder.on("error", warn)
   bonjour.publish({ name: `kestrune-${port}`, type: "http", host: options.mdnsDomain ?? "kestrune.local", port })

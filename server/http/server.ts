@@ -1,4 +1,4 @@
-// The HTTP listener, from the moment it opens until the last connection is closed.
+// Starts and stops the HTTP server.
 
 import { createServer, type Server as HttpServer } from "node:http"
 import type { AddressInfo } from "node:net"
@@ -20,23 +20,23 @@ import { makeUiRoute } from "#server/http/front/pages.ts"
 import { PtyTickets } from "#server/http/front/ticket.ts"
 import { type MdnsOptions, setupMdns } from "#server/http/mdns.ts"
 import { ServerStopping } from "#server/http/route.ts"
-import { makeWebSocketTracker, wantsWebSocket, WebSockets, type WebSocketTracker } from "#server/http/socket/tracker.ts"
+import { makeWebSocketTracker, wantsWebSocket, WebSockets, type WebSocketTracker } from "#server/http/web-sockets.ts"
 import { makeFence } from "#server/http/workspace/state-header.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { OwnServer } from "#server/runtime/own-server.ts"
 
-// The model toolkit would print its warnings into the output of whoever has started the server.
+// The AI SDK would otherwise print warnings to the output of the process.
 Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
 
 export interface ListenOptions extends MdnsOptions {
-  /** 0 picks a free one. */
+  /** 0 picks a free port. */
   readonly port: number
   readonly hostname: string
   readonly username?: string
   readonly password?: string
-  /** Further origins whose pages may call the server. */
+  /** Additional allowed origins. */
   readonly cors?: readonly string[]
-  /** A folder of built pages, in place of those that a release carries. */
+  /** A folder with built pages, in place of those beside the server. */
   readonly pages?: string
 }
 
@@ -44,7 +44,10 @@ export interface Listener {
   readonly hostname: string
   readonly port: number
   readonly url: string
-  /** Lets what runs finish for a second, or cuts it at once; returns when everything is closed. */
+  /**
+   * Stops the server after a grace period of one second, or at once if `close` is true. Returns when everything is
+   * closed.
+   */
   readonly stop: (close?: boolean) => Effect.Effect<void>
 }
 
@@ -63,7 +66,7 @@ class ListenError extends Schema.TaggedError<ListenError>()("ListenError", {
 const maxBodySize = ByteSize.mebibytes(MAX_REQUEST_MIB)
 const graceMs = 1000
 
-/** Opens the HTTP API over the services of the context. The caller's credentials go before those of the environment. */
+/** Starts the HTTP API. Credentials in the options override those of the environment. */
 const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
   const { hostname } = options
   const scope = yield* Scope.make()
@@ -99,7 +102,7 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
     Effect.provideService(WebSockets, sockets),
     Effect.provideService(ServerStopping, stopping),
     Effect.provideService(HttpIncomingMessage.MaxBodySize, maxBodySize),
-    // A trace would hold the addresses of requests, and those may hold credentials.
+    // Traces would contain the addresses of requests, which may include credentials.
     Effect.provideService(HttpMiddleware.TracerDisabledWhen, () => true),
     Scope.provide(scope),
     Effect.onError(() => Scope.close(scope, Exit.void))
@@ -108,7 +111,7 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
 
 export const Server = { listen }
 
-/** The routes as a `fetch` that needs no socket. */
+/** Returns a `fetch` that calls the routes without a socket. */
 const inProcess = <R>(app: Effect.Effect<HttpServerResponse.HttpServerResponse, never, R>) =>
   Effect.map(Effect.context<Exclude<R, HttpServerRequest.HttpServerRequest | Scope.Scope>>(), (context) => {
     const answer = HttpEffect.toWebHandlerWith<never, R, never>(context)(app)
@@ -125,7 +128,7 @@ const bind = Effect.fnUntraced(function* (server: HttpServer, { hostname, port }
     server.once("error", (cause) => resume(Effect.fail(new ListenError({ hostname, port, cause }))))
     server.listen(port, hostname, () => resume(Effect.void))
   })
-  // Such as a connection that finds no file descriptor left.
+  // Later errors, such as a lack of file descriptors, are only logged.
   const run = Effect.runForkWith(yield* Effect.context())
   server.removeAllListeners("error").on("error", (cause) => run(Effect.logError("the listener has failed", cause)))
   return (server.address() as AddressInfo).port
@@ -138,7 +141,10 @@ interface ListenerState {
   readonly scope: Scope.Closeable
 }
 
-/** Closes once, however often it is called; a forced stop also cuts short a gentle one that has begun. */
+/**
+ * Returns a function that stops the server. Repeated calls share one shutdown, and a forced call cuts a graceful one
+ * short.
+ */
 const makeStop = Effect.fnUntraced(function* (state: ListenerState, unpublish: Effect.Effect<void>) {
   const shutDown = yield* Effect.all([closeServer(state), unpublish], { concurrency: "unbounded" }).pipe(
     Effect.andThen(Effect.ignoreCause(Scope.close(state.scope, Exit.void), { log: "Warn" })),
@@ -152,11 +158,11 @@ const makeStop = Effect.fnUntraced(function* (state: ListenerState, unpublish: E
     })
 })
 
-/** Waits for the requests that are being answered, but not for long. */
+/** Waits for running requests until the grace period ends. */
 const closeServer = (state: ListenerState) =>
   Effect.callback<void>((resume) => {
     const { server, stopping } = state
-    // Clients keep a connection for their next request.
+    // Clients keep idle connections open for their next request.
     const idle = setInterval(() => server.closeIdleConnections(), 20)
     const grace = setTimeout(closeAll, graceMs, state)
     stopping.openUnsafe()

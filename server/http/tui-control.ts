@@ -1,4 +1,4 @@
-// Requests to the terminal interface of an open folder, which takes them one by one and answers them.
+// A queue of requests to the terminal interface of an open folder, which fetches and answers them one by one.
 
 import { Deferred, Effect, Queue } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -8,10 +8,10 @@ interface Asked {
   readonly answer: Deferred.Deferred<JsonRecord>
 }
 
-/** What still waits is given up with the scope. */
+/** Waiting requests are cancelled when the scope closes. */
 export const makeTuiControl = Effect.gen(function* () {
   const waiting = yield* Effect.acquireRelease(Queue.unbounded<Asked>(), Queue.shutdown)
-  /** Taken by the interface, and not answered yet. */
+  /** The request that the interface has fetched but not answered. */
   let taken: Asked | undefined
   yield* Effect.addFinalizer(() => (taken === undefined ? Effect.void : Deferred.interrupt(taken.answer)))
 
@@ -23,16 +23,16 @@ export const makeTuiControl = Effect.gen(function* () {
     ask: Effect.fnUntraced(function* (request: JsonRecord) {
       const answer = yield* Deferred.make<JsonRecord>()
       yield* Queue.offer(waiting, { request, answer })
-      // Nobody is asked for someone who has left.
+      // If the caller disconnects, its request is skipped.
       return yield* Effect.onInterrupt(Deferred.await(answer), () => Deferred.interrupt(answer))
     }),
-    /** An interface that asks again without an answer has lost the request, and gets it once more. */
+    /** Returns the next request. If the interface hasn't answered the last one, it gets that one again. */
     next: Effect.gen(function* () {
       let asked = taken
       while (asked === undefined || (yield* Deferred.isDone(asked.answer))) asked = yield* take
       return asked.request
     }),
-    /** Whether somebody has waited for the answer. */
+    /** Completes the current request. Returns false if no caller is waiting for the answer. */
     respond: (answer: JsonRecord) =>
       Effect.suspend(() => {
         const asked = taken

@@ -12,7 +12,7 @@ const services = LayerNode.compile(LayerNode.group([Account.node, AccountRepo.no
   [Database.node, Database.at(":memory:")]
 ])
 
-/** A console server: `pages` hold the status and the body of each answer. */
+/** A fake console server. `pages` contains the status and the body of each response. */
 const startConsole = Effect.acquireRelease(
   Effect.promise(async () => {
     const pages: Record<string, readonly [status: number, body: unknown]> = {

@@ -15,7 +15,7 @@ afterEach(() => vi.unstubAllEnvs())
 const installScript = Buffer.from(`printf '%s 论文' "$VERSION" > "$HOME/installed"`)
 const sha256 = (of: Buffer) => createHash("sha256").update(of).digest("hex")
 
-/** A computer with these programs alone, each of which plays its part and notes its call, and a site with all releases. */
+/** A fake computer that only has these programs, which record their calls, and a fake site with all releases. */
 async function computer(programs: Record<string, string> = {}, { checksum = sha256(installScript) } = {}) {
   const play = ([name, part]: [string, string]) =>
     [name, `#!/bin/sh\nPATH=/usr/bin:/bin\necho "${name} $*" >> "$HOME/calls"\n${part}\n`] as const

@@ -5,7 +5,7 @@ import { lower } from "#server/config/lowering/lower.ts"
 const local = { type: "local", command: ["文献"] }
 const remote = { type: "remote", url: "https://tools.test" }
 
-/** What is written, the members that change, and what is reported. */
+/** The settings, their changed members, and the reported problems. */
 it.effect.each<[object, object, readonly string[]]>([
   [
     { snapshots: false, media: { image: { max_width: 9 } } },

@@ -103,7 +103,7 @@ it.live("a hook's changes of the history affect neither the stored history nor l
     const options = { model: model.url, files: { "own.mjs": pluginOf(hooks) }, config: { plugin: ["./own.mjs"] } }
     const server = yield* startServer(options)
     yield* Effect.promise(async () => {
-      // Parts of this size are kept in a cache.
+      // Parts of this size are cached.
       const text = "a".repeat(100_000)
       const session = await server.session()
       model.say("一", "二")

@@ -75,7 +75,7 @@ it.live("replaces a version completely or not at all", () =>
     pages["/plot/new.py"] = "new"
     assert.deepStrictEqual(yield* publish("2", "new.py"), ["2", "new.py"])
 
-    // Two folders are opened at once. Each asks for the index, and one for the two files.
+    // Two folders are opened at once. Each requests the index, but the two files are requested only once.
     const asked = requests.length
     const both = yield* Effect.all([publish("3", "new.py"), publish("3", "new.py")], { concurrency: 2 })
     assert.deepStrictEqual(both, [

@@ -22,7 +22,7 @@ const providedFrom = (database: string) =>
   )
 const provided = providedFrom(":memory:")
 
-/** Opens a folder anew and runs an operation in it. */
+/** Opens a new instance of a folder and runs an operation in it. */
 const within = <A, E, R>(directory: string, operation: Effect.Effect<A, E, R>, worktree = "/") =>
   Effect.scopedWith((scope) =>
     Effect.provideService(operation, InstanceRef, { directory, worktree, project: projectIn(worktree), scope })
@@ -122,7 +122,7 @@ it.live("the user's own tools may run only programs with an agreement, also in s
       )
     ).pipe(server)
 
-    // The server may have been restarted before anybody opens the checkout.
+    // The server may have been restarted before the worktree is opened.
     yield* Effect.gen(function* () {
       for (const place of [folder, join(folder, "章"), checkout]) {
         assert.deepStrictEqual(yield* within(place, tools), [true, false, false])

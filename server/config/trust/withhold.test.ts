@@ -81,7 +81,7 @@ it.each<[held: readonly string[], written: object, kept: object]>([
     },
     { skills: { paths: ["./技能"], urls: [] }, references: { d: "./d" } }
   ],
-  // The parser makes a prototype of it, whose members a careless reader would find.
+  // The parser creates a prototype from this member, and careless code would read its members.
   [
     [],
     salvage('{"mcp": {"a": {"enabled": false, "__proto__": {"type": "local", "command": ["x"]}}}}').value as object,

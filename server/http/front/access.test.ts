@@ -4,7 +4,7 @@ import { makeAccess } from "#server/http/front/access.ts"
 
 const encoded = (text: string) => Buffer.from(text).toString("base64")
 
-/** The status of a refusal; nothing when the request may pass. */
+/** Returns the status of a refusal, or undefined if the request is admitted. */
 const judge = (
   options: Partial<Parameters<typeof makeAccess>[0]>,
   headers: Record<string, string>,
@@ -71,7 +71,7 @@ it.each([
   ["an address that the user types", { "sec-fetch-site": "none" }, undefined]
 ])("a request without an origin: %s", (_name, headers, status) => {
   assert.strictEqual(judge({}, headers), status)
-  // The browser adds a password that it remembers; one in the address is the page's own knowledge.
+  // The browser adds a remembered password to any request, but only the page itself can put one into the address.
   const token = encoded("kestrune:p")
   assert.strictEqual(judge({ password: "p" }, { ...headers, authorization: `Basic ${token}` }), status)
   assert.isUndefined(judge({ password: "p" }, headers, { url: `/session?auth_token=${token}` }))

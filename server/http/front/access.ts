@@ -1,4 +1,5 @@
-// Who may speak to the server. It reads files and runs commands, so a page that a browser shows by chance must not.
+// Checks credentials and origins of requests. The server can read files and run commands, so foreign web pages must not
+// reach it.
 
 import { hash, timingSafeEqual } from "node:crypto"
 import { Context } from "effect"
@@ -8,10 +9,10 @@ import { failure } from "#server/http/error.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
 
 interface AccessOptions extends CorsOptions {
-  /** The address that the server listens on. */
+  /** The address on which the server listens. */
   readonly hostname: string
   readonly username: string
-  /** Without one everybody who gets here may come in. */
+  /** Without a password, everyone who can reach the server has access. */
   readonly password?: string | undefined
 }
 
@@ -22,16 +23,19 @@ interface Credential {
 
 type Request = Pick<HttpServerRequest.HttpServerRequest, "method" | "url" | "headers">
 
-/** Who may speak to one listener. */
+/** The access rules of one listener. */
 export class Access extends Context.Service<
   Access,
   CorsOptions & {
-    /** The answer to a request that must not go on. A ticket stands in for the credentials; its route has to check it. */
+    /**
+     * Returns an error response if the request must be refused. A ticket replaces the credentials, and its route has to
+     * check it.
+     */
     readonly refusal: (
       request: Request,
       options?: { readonly hasTicket: boolean }
     ) => HttpServerResponse.HttpServerResponse | undefined
-    /** False when a browser sends the request for a page that we don't know. */
+    /** False if a browser sends the request for an unknown page. */
     readonly isOwnPage: (request: Request) => boolean
   }
 >()("@kestrune/http/Access") {}
@@ -48,18 +52,18 @@ export function makeAccess(options: AccessOptions) {
       if (expected !== undefined) {
         if (hasTicket) return undefined
         if (!timingSafeEqual(digest(credentialFromRequest(request)), expected)) return unauthorized
-        // Once the user has typed the password, her browser adds it to the links and forms of any page.
+        // After the user has entered the password, the browser also sends it with requests of other pages.
         const isBorrowed = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
         return isBorrowed ? borrowedPassword : undefined
       }
       if (!isOwnPage(request, options)) return foreignPage
-      // A foreign name that leads to this machine is the way of a page that wants to pass for one of ours.
+      // A foreign host name that resolves to this computer is a sign of DNS rebinding.
       return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? foreignName : undefined
     }
   })
 }
 
-/** Browsers fetch these without credentials, and would ask the user for a password if they were refused. */
+/** Browsers request these without credentials, and would ask the user for a password if they were refused. */
 export const isPublicWebPath = ({ method, url }: Request) =>
   method === "GET" && /^\/(?:favicon\.(?:ico|svg)|site\.webmanifest)(?:\?|$)/.test(url)
 
@@ -74,31 +78,36 @@ const foreignName = forbidden(
   "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
 )
 
-/** Browsers hide an answer from a foreign page, but they do send its request; even a GET opens a folder and runs its plugins. */
+/**
+ * Browsers send requests of foreign pages and only hide the response. Even a GET request may open a folder and run its
+ * plugins.
+ */
 function isOwnPage(request: Request, options: CorsOptions) {
   const { host, referer = "", origin: named } = request.headers
-  // The request for a picture, a frame or a link names no origin.
+  // Requests for images, frames and links have no Origin header.
   const origin = named ?? (isFromOtherOrigin(request) ? (/^[^/]+\/\/[^/]+/.exec(referer)?.[0] ?? "null") : undefined)
   return isAllowedCorsOrigin(origin, options) || origin?.endsWith(`//${host}`) === true
 }
 
-/** Browsers say so themselves, and no page can stop them. */
+/** Browsers set this header, and pages can't change it. */
 const isFromOtherOrigin = ({ headers }: Request) =>
   headers["sec-fetch-site"] === "cross-site" || headers["sec-fetch-site"] === "same-site"
 
-/** The query goes before the header; it is for clients that can set no headers. */
+/** Returns the credentials of a request. The query parameter has priority; it is for clients that can't set headers. */
 const credentialFromRequest = (request: Request) =>
   decodeCredential(queryToken(request) || /^Basic\s+(.+)$/i.exec(request.headers["authorization"] ?? "")?.[1])
 
 const queryToken = ({ url }: Request) =>
   url.includes("auth_token=") && new URLSearchParams(url.slice(url.indexOf("?"))).get("auth_token")
 
-/** Only the first colon ends the user's name. Node's decoder would pass over what is no base64. */
+/** The user name ends at the first colon. The text is checked because Node's decoder ignores invalid characters. */
 function decodeCredential(encoded = ""): Credential {
   const text = /^[A-Za-z\d+/]*={0,2}$/.test(encoded) ? Buffer.from(encoded, "base64").toString() : ""
   const [, username = "", password = ""] = /^([^:]*):(.*)$/s.exec(text) ?? []
   return { username, password }
 }
 
-/** All digests are equally long, so the time of a comparison does not even tell the length of the password. */
+/**
+ * Digests have the same length, so the comparison takes constant time and doesn't reveal the length of the password.
+ */
 const digest = ({ username, password }: Credential) => hash("sha256", JSON.stringify([username, password]), "buffer")

@@ -1,4 +1,4 @@
-// Long answers are compressed when the client can read that.
+// Compresses long responses if the client supports it.
 
 import { promisify } from "node:util"
 import { constants, deflate, gzip } from "node:zlib"
@@ -6,11 +6,11 @@ import { Effect } from "effect"
 import { HttpBody, type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { withVary } from "#server/http/front/cors.ts"
 
-// Both work on another thread.
+// Both run on another thread.
 const encoders = { gzip: promisify(gzip), deflate: promisify(deflate) }
 const level = constants.Z_BEST_SPEED
 
-/** A shorter answer fits into one packet as it is. */
+/** A shorter response fits into one packet uncompressed. */
 const minBytes = 1400
 const compressibleTypes = [
   "text/(?!event-stream)[^;\\s]+",
@@ -25,7 +25,7 @@ const compressibleTypes = [
   "[^;\\s]+\\+(?:json|text|xml|yaml)"
 ]
 const compressible = new RegExp(`^(?:${compressibleTypes.join("|")})(?:[;\\s]|$)`, "i")
-/** Clients read the answer to a prompt as it comes. */
+/** Clients read the response to a prompt while it is sent. */
 const prompts = /^\/session\/[^/]+\/(?:message|prompt_async)(?:\?|$)/
 
 export function compress(
@@ -57,7 +57,7 @@ export function compress(
   )
 }
 
-/** The first of ours that the client takes; "q=0" refuses one. */
+/** Returns the first supported encoding that the client accepts. "q=0" excludes one. */
 function acceptedEncoding(header = "") {
   const refused = /;\s*q=0(?:\.0*)?\s*$/
   const names = header

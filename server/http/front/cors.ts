@@ -1,12 +1,12 @@
-// Which pages may read the server's answers.
+// Decides which web pages may read the server's responses (CORS).
 
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 
 const ownPages = ["http://localhost:", "http://127.0.0.1:", "mq://renderer"]
-/** The web view of the earlier desktop shell, as each system names it. */
+/** Origins of the previous desktop shell, which differ between operating systems. */
 const earlierPages = ["mq://localhost", "http://mq.localhost", "https://mq.localhost"]
 
-/** A caller without an origin is no page of another site. */
+/** Requests without an origin don't come from foreign pages. */
 export const isAllowedCorsOrigin = (origin: string | undefined, { cors = [] }: CorsOptions) =>
   !origin ||
   ownPages.some((start) => origin.startsWith(start)) ||
@@ -14,7 +14,7 @@ export const isAllowedCorsOrigin = (origin: string | undefined, { cors = [] }: C
   cors.includes(origin)
 
 export interface CorsOptions {
-  /** Further origins, such as that of a hosted web application, exactly as browsers send them. */
+  /** Additional origins, such as that of a hosted web application, in the exact form that browsers send. */
   readonly cors?: readonly string[]
 }
 
@@ -25,7 +25,7 @@ const permissions = {
   "access-control-max-age": "7200"
 }
 
-/** The answer to a browser that asks before it sends the request itself. */
+/** Returns the response to a preflight request, or undefined for other requests. */
 export const preflightAnswer = ({ method, headers }: HttpServerRequest.HttpServerRequest, options: CorsOptions) =>
   method === "OPTIONS" &&
   headers["access-control-request-method"] !== undefined &&
@@ -33,7 +33,7 @@ export const preflightAnswer = ({ method, headers }: HttpServerRequest.HttpServe
     ? HttpServerResponse.empty({ status: 204, headers: permissions })
     : undefined
 
-/** Lets an allowed page read the answer, whatever that is. */
+/** Allows the page to read the response if its origin is allowed. */
 export function withCorsHeaders(
   answer: HttpServerResponse.HttpServerResponse,
   { headers: { origin } }: HttpServerRequest.HttpServerRequest,

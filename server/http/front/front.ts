@@ -1,4 +1,4 @@
-// What every request passes before its route, and every answer after it.
+// The steps before and after the routes: access checks, compression, errors and CORS.
 
 import { Context, Effect } from "effect"
 import { HttpRouter, HttpServerError, HttpServerRequest, type HttpServerResponse } from "effect/http"
@@ -12,7 +12,7 @@ import { PtyConnectAuthorization, requestTicket } from "#server/http/front/ticke
 
 type Router<E, R> = Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
 
-/** Answers a request that has come over the network. */
+/** Handles a request from the network. */
 export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"], uiRoute: UiRoute) =>
   Effect.flatMap(HttpServerRequest.HttpServerRequest, (request) => {
     const preflight = preflightAnswer(request, access)
@@ -20,7 +20,8 @@ export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"],
       preflight !== undefined
         ? Effect.succeed(preflight)
         : router.pipe(
-            // Which paths there are is nothing that a stranger learns.
+            // Unknown paths are refused like others, so that a client without credentials can't find out which paths
+            // exist.
             Effect.catchIf(isRouteNotFound, () => {
               const refusal = isPublicWebPath(request) ? undefined : access.refusal(request)
               return refusal === undefined ? uiRoute(request) : Effect.succeed(refusal)
@@ -31,7 +32,9 @@ export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"],
     return Effect.map(answer, (answer) => withCorsHeaders(answer, request, access))
   })
 
-/** Answers a request of code that runs inside the server, and could do anything anyway. */
+/**
+ * Handles a request of code inside the process. It skips the access checks, since such code could do anything anyway.
+ */
 export const withoutFront = <E, R>(router: Router<E, R>) =>
   router.pipe(Effect.provideService(IsOwnRequest, true), Effect.catchCause(answerFailure))
 
@@ -42,7 +45,7 @@ export const isRouteNotFound = (error: unknown) =>
 
 export type DeclaredEndpoint = Pick<HttpApiEndpoint.Top, "method" | "path" | "middlewares" | "payload">
 
-/** Stands before every route, also before one that forgets to ask for it, and decides by what the route declares. */
+/** Checks access before every route, so that no route can forget it. */
 export function gate(declared: readonly DeclaredEndpoint[], access: Access["Service"]) {
   const endpoints = new Map(declared.map((endpoint) => [`${endpoint.method} ${endpoint.path}`, endpoint]))
 
@@ -54,7 +57,7 @@ export function gate(declared: readonly DeclaredEndpoint[], access: Access["Serv
 
     const takesTicket = endpoint?.middlewares.has(PtyConnectAuthorization) === true
     const refusal = access.refusal(request, { hasTicket: takesTicket && (yield* requestTicket) !== undefined })
-    // Read before anything is waited for: what a client has sent is lost when it hangs up meanwhile.
+    // The body is read before any other asynchronous step, since it is lost if the client disconnects.
     if (refusal === undefined && endpoint?.payload.size) yield* Effect.orDie(request.arrayBuffer)
     return refusal
   })

@@ -1,4 +1,4 @@
-// What a browser gets for a path that is no route: the pages of the application.
+// Serves the pages of the application for all paths that are no routes.
 
 import { existsSync } from "node:fs"
 import { readdir, readFile } from "node:fs/promises"
@@ -13,7 +13,7 @@ import { send } from "#server/runtime/send.ts"
 export type UiRoute = (request: HttpServerRequest.HttpServerRequest) => Answer
 type Answer = Effect.Effect<HttpServerResponse.HttpServerResponse>
 
-/** A release has its pages beside it; the sources have none. */
+/** A release contains the built pages. Without a build, there are none. */
 export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.meta.dirname, "renderer")) {
   const { disableEmbeddedWebUi, webUiUpstream } = yield* RuntimeFlags
   const hasFiles = !disableEmbeddedWebUi && existsSync(folder)
@@ -21,7 +21,7 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
 
   const uiRoute: UiRoute = ({ method, url, headers }) => {
     const [path = ""] = url.split("?", 1)
-    // A page there would pass for the answer of a route that this server lacks.
+    // A page here would look like the response of a route that doesn't exist.
     if ((method !== "GET" && method !== "HEAD") || /^\/api(\/|$)/.test(path)) return Effect.succeed(notFound)
     if (hasFiles)
       return Effect.flatMap(files, (names) => embedded(folder, names, path.slice(1), url.slice(path.length)))
@@ -31,7 +31,7 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
   return uiRoute
 })
 
-/** Only these names are ever joined to the folder, so no path leads out of it. */
+/** Lists all files once. Only these names are appended to the folder, so no request can leave it. */
 async function listFiles(folder: string) {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true })
   const paths = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
@@ -39,7 +39,7 @@ async function listFiles(folder: string) {
 }
 
 function embedded(folder: string, names: ReadonlySet<string>, asked: string, search: string): Answer {
-  // Every route of the pages is the same file. An asset of an earlier build is none of them.
+  // All routes of the pages use index.html, but a missing asset of an older build is an error.
   const name = names.has(asked) || asked.startsWith("assets/") ? asked : "index.html"
   if (!names.has(name)) return Effect.succeed(notFound)
   return Effect.tryPromise(() => readFile(join(folder, name))).pipe(
@@ -48,7 +48,7 @@ function embedded(folder: string, names: ReadonlySet<string>, asked: string, sea
   )
 }
 
-/** The upstream is an outside host: it learns the path, and no credentials, cookies or query. */
+/** Forwards a request to another host. It gets only the path, and no credentials, cookies or query. */
 const forward = Effect.fnUntraced(function* (upstream: URL, path: string, method: string, accept = "*/*") {
   const url = Object.assign(new URL(upstream), { pathname: path, search: "" })
   const { status, headers, body } = yield* Effect.promise((signal) =>

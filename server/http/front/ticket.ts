@@ -1,4 +1,5 @@
-// A browser can put no credentials on a websocket. It fetches a ticket that opens one terminal, once.
+// Issues tickets for terminals. Browsers can't send credentials with a WebSocket, so a page first requests a ticket
+// that opens one terminal once.
 
 import { randomBytes } from "node:crypto"
 import { Clock, Context, Effect, Layer } from "effect"
@@ -11,7 +12,7 @@ import { Flag } from "#server/runtime/flag.ts"
 
 const lifetimeMs = 60_000
 
-/** What a ticket is good for. */
+/** The terminal for which a ticket is valid. */
 interface Grant {
   readonly ptyID: string | undefined
   readonly directory: string
@@ -22,9 +23,9 @@ export class PtyTickets extends Context.Service<
   PtyTickets,
   {
     readonly issue: (grant: Grant) => Effect.Effect<string>
-    /** Whether the ticket is known, unexpired, and for this terminal in this place. */
+    /** Whether the ticket exists, hasn't expired, and belongs to this terminal and folder. */
     readonly admits: (ticket: string, wanted: Grant) => Effect.Effect<boolean>
-    /** True for the first caller only. */
+    /** Invalidates the ticket. Returns true only for the first caller. */
     readonly consume: (ticket: string) => Effect.Effect<boolean>
   }
 >()("@kestrune/http/PtyTickets") {
@@ -49,21 +50,21 @@ function make() {
       yield* dropExpired
       const grant = tickets.get(ticket)
       if (grant === undefined || grant.ptyID !== ptyID || grant.workspace !== workspace) return false
-      // An open folder is known by its real path.
+      // Instances are stored under their real path.
       return grant.directory === (yield* Effect.promise(() => realPath(directory).catch(() => directory)))
     }),
     consume: (ticket) => Effect.sync(() => tickets.delete(ticket))
   })
 }
 
-/** The ticket in the request's query. An empty one is none. */
+/** Returns the ticket in the request's query, or undefined if it is missing or empty. */
 export const requestTicket = Effect.map(HttpServerRequest.ParsedSearchParams, ({ ticket }) =>
   ticket ? String(ticket) : undefined
 )
 
 /**
- * On a route with this middleware, and on no other, a ticket stands in for the credentials. It must run first: opening
- * the folder that a request names runs that folder's plugins.
+ * Accepts a ticket in place of credentials, on routes with this middleware only. It must run first, since opening the
+ * request's folder runs its plugins.
  */
 export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnectAuthorization>()(
   "@kestrune/ExperimentalHttpApiPtyConnectAuthorization",
@@ -75,9 +76,9 @@ export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnec
       const tickets = yield* PtyTickets
       const workspaces = yield* WorkspaceService
 
-      /** The server on which a workspace lives has issued the ticket, and checks it. */
+      /** Whether another server has issued the ticket, and will check it. */
       const isForwarded = Effect.fnUntraced(function* (workspaceID: string) {
-        // The question where it lives opens its project's folder, which a stranger must not cause.
+        // Resolving the workspace's target opens its project's folder, which an unauthenticated request must not cause.
         const isFollowed = workspaces.status().some((followed) => followed.workspaceID === workspaceID)
         if (!isFollowed || Flag.KESTRUNE_WORKSPACE_ID) return false
         const workspace = yield* workspaces.get(workspaceID)
@@ -92,7 +93,7 @@ export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnec
         const isSecond = endpoint.path.startsWith("/api/")
         const place = yield* isSecond ? requestedLocation : requestedPlace
         if (yield* tickets.admits(ticket, { ptyID, ...place })) return yield* route
-        // The terminals of the second runtime are those of this server's folders.
+        // The second runtime only has terminals on this server.
         if (!isSecond && place.workspace && (yield* isForwarded(place.workspace))) return yield* route
         return yield* new HttpApiError.Forbidden({})
       })

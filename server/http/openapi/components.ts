@@ -1,4 +1,4 @@
-// The named schemas of the document: one for each shape, under a name that a type can have.
+// Normalizes the named schemas of the OpenAPI document: one per shape, with a name that is valid for a type.
 
 import { allowNull, type JsonSchema, reference, referencesIn, stableForm, strip } from "#server/http/openapi/schema.ts"
 
@@ -9,7 +9,7 @@ interface WithComponents {
 export function normaliseComponents(document: WithComponents) {
   const { schemas } = document.components
   for (const [name, schema] of Object.entries(schemas)) schemas[name] = strip(schema)
-  // Two copies may differ only in the copies that they refer to.
+  // Copies may differ only in their references to other copies, so this repeats until nothing changes.
   while (renameAll(document, typeName) + renameAll(document, (name) => baseName(name, schemas)) > 0);
 
   for (const [name, override] of Object.entries(overrides)) if (schemas[name] !== undefined) override(schemas[name])
@@ -20,7 +20,7 @@ export function normaliseComponents(document: WithComponents) {
   rename(document, "BadRequest", "BadRequestError")
 }
 
-/** What Effect has named for the sake of its own forms, once nothing refers to it any more. */
+/** Removes unused schemas that Effect generates for its encoded forms. */
 export function dropLeftovers(document: WithComponents) {
   const used = new Set(referencesIn(document).map(({ $ref }) => $ref))
   for (const name of Object.keys(document.components.schemas)) {
@@ -28,19 +28,22 @@ export function dropLeftovers(document: WithComponents) {
   }
 }
 
-/** "SyncEvent.session.updated" becomes "SyncEventSessionUpdated". All shapes in a document are encoded ones. */
+/**
+ * Converts "SyncEvent.session.updated" to "SyncEventSessionUpdated". The suffix "Encoded" is dropped, since all schemas
+ * in the document are encoded ones.
+ */
 const typeName = (name: string) =>
   name
     .replace(/Encoded(?=(?:_\d+)?$)/, "")
     .replace(/(?:^|[^A-Za-z\d]+)(.?)/g, (_separator, first: string) => first.toUpperCase())
 
-/** A schema that is described anew on a route comes out as a numbered copy. */
+/** A schema that is declared again on a route gets a numbered name. */
 function baseName(name: string, schemas: Record<string, JsonSchema>) {
   const base = name.replace(/\d+$/, "")
   return base in schemas ? base : name
 }
 
-/** Leaves a component alone when its new name is taken by another shape. Tells how many have moved. */
+/** Renames components, unless the new name belongs to another shape. Returns the number of renamed components. */
 function renameAll(document: WithComponents, newName: (name: string) => string) {
   const { schemas } = document.components
   let count = 0
@@ -60,7 +63,7 @@ function rename(document: WithComponents, from: string, to: string) {
   for (const user of referencesIn(document)) if (user.$ref === $ref) Object.assign(user, reference(to))
 }
 
-/** Where clients rely on more than the schemas say. */
+/** Corrections for schemas that are less precise than clients need. */
 const overrides: Readonly<Record<string, (schema: JsonSchema) => void>> = {
   AgentConfig: (schema) => allowAnyKey(schema),
   GlobalSession: (schema) => allowNull(schema, "project"),

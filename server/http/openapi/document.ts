@@ -1,4 +1,4 @@
-// The OpenAPI document of the whole HTTP API, in the form from which clients are generated.
+// Builds the OpenAPI document, from which clients are generated.
 
 import { Schema } from "effect"
 import { HttpApi, type HttpApiGroup, OpenApi } from "effect/http-api"
@@ -17,7 +17,7 @@ export interface Document {
 }
 
 export function openApiDocument<Groups extends HttpApiGroup.Constraint>(api: HttpApi.HttpApi<string, Groups>) {
-  // No route names these, but clients meet them.
+  // No route declares these, but clients receive them.
   const whole = api.annotate(HttpApi.AdditionalSchemas, [
     Event.QuestionReplied.data.annotate({ identifier: "QuestionReplied" }),
     Event.QuestionRejected.data.annotate({ identifier: "QuestionRejected" }),
@@ -25,7 +25,7 @@ export function openApiDocument<Groups extends HttpApiGroup.Constraint>(api: Htt
     DiskFullError.Schema,
     NamedError.Unknown.Schema
   ])
-  // The generator keeps its result, and uses one object in many places.
+  // The generator caches its result and uses the same object in many places, so it is copied before it is changed.
   return matchLegacyOpenApi(JSON.parse(JSON.stringify(OpenApi.fromApi(whole))))
 }
 
@@ -39,7 +39,7 @@ function matchLegacyOpenApi(document: Document) {
     }
   }
   dropLeftovers(document)
-  // Several groups share a title.
+  // Several groups have the same title.
   document.tags = [...Map.groupBy(document.tags, ({ name }) => name).values()].map((same) =>
     Object.assign({}, ...same.toReversed())
   )

@@ -1,4 +1,4 @@
-// One operation of the document, as clients meet it on the wire.
+// Normalizes one operation of the OpenAPI document.
 
 import { allowNull, alternatives, type JsonSchema, reference, stableForm, strip } from "#server/http/openapi/schema.ts"
 
@@ -21,7 +21,7 @@ export interface Operation {
   "x-websocket"?: boolean
 }
 
-/** `route` is the method and the path: "GET /session". */
+/** `route` contains the method and the path, as in "GET /session". */
 export function normaliseOperation(route: string, operation: Operation) {
   const { parameters = [], requestBody, responses } = operation
   delete operation.security
@@ -45,7 +45,7 @@ export function normaliseOperation(route: string, operation: Operation) {
   }
   if (route === "POST /experimental/console/switch") delete responses["400"]
   if (/^GET \/api\/pty\/[^/]+\/connect$/.test(route)) operation["x-websocket"] = true
-  // Moves the session back to the project's own checkout.
+  // null moves the session back to the project's own checkout.
   if (route === "POST /experimental/workspace/warp")
     allowNull(requestBody?.content["application/json"]?.schema ?? {}, "id")
 }
@@ -60,7 +60,7 @@ function union(schemas: JsonSchema[]) {
 const number = { type: "number" }
 const flag = { anyOf: [{ type: "boolean" }, { type: "string", enum: ["true", "false"] }] }
 
-/** In a query everything is text; callers pass these as what they are. */
+/** Schemas of query parameters. All values are strings in a query, but clients pass other types. */
 const queryParameterSchemas: Readonly<Record<string, JsonSchema>> = {
   "GET /experimental/session start": number,
   "GET /experimental/session roots": flag,
@@ -105,7 +105,7 @@ const hasInput = (operation: Operation) => hasBody(operation) || Boolean(operati
 const readsSettings = ({ operationId, parameters = [] }: Operation) =>
   operationId.startsWith("global.config.") || parameters.some(({ name }) => name === "directory")
 
-/** What the front answers in the place of a route, beside the errors that the route itself declares. */
+/** Errors that can occur on all routes, besides those that a route declares. */
 const failures = [
   { status: "400", description: "Bad request", errors: ["BadRequestError"], when: hasInput },
   { status: "400", description: "Bad request", errors: ["ConfigError"], when: readsSettings },

@@ -1,4 +1,4 @@
-// JSON schemas in the plain form that generators of clients can read.
+// Simplifies JSON schemas for client generators.
 
 import { isRecord } from "#common/json.ts"
 
@@ -16,14 +16,14 @@ export interface JsonSchema {
 
 export const reference = (name: string) => ({ $ref: `#/components/schemas/${name}` })
 
-/** For fields whose null says something, unlike that of most others. */
+/** Allows null for fields in which it has a meaning. */
 export function allowNull({ properties = {} }: JsonSchema, ...names: readonly string[]) {
   for (const name of names) {
     if (properties[name] !== undefined) properties[name] = { anyOf: [properties[name], { type: "null" }] }
   }
 }
 
-/** A copy in which optional fields are plain, and nothing is null. */
+/** Returns a copy without null, which Effect adds to optional fields. */
 export function strip(schema: JsonSchema): JsonSchema {
   const { allOf, ...own } = schema
   if (allOf?.length === 1) return strip({ ...own, ...allOf[0] })
@@ -51,24 +51,24 @@ export function strip(schema: JsonSchema): JsonSchema {
   return stripped
 }
 
-/** Effect writes a record without fields as "anything but null". */
+/** Effect encodes a record without fields as "anything but null". */
 const isEmptyRecord = ({ not, type }: JsonSchema) => type === undefined && isRecord(not) && not["type"] === "null"
 
-/** The members of a union, and of the unions within it. */
+/** Returns the members of a union, including those of nested unions. */
 export const alternatives = (schema: JsonSchema): JsonSchema[] =>
   (schema.anyOf ?? schema.oneOf)?.flatMap(alternatives) ?? [schema]
 
-/** The same text for schemas that differ only in their descriptions and in the order of their keys. */
+/** Returns a text that is equal for schemas that differ only in descriptions and the order of keys. */
 export const stableForm = (schema: JsonSchema) =>
   JSON.stringify(schema, (key, value: unknown) => {
-    // A field that is itself called "description" has a schema here, and counts.
+    // A field named "description" has an object as its schema, and is kept.
     if (key === "description" && typeof value === "string") return undefined
     if (!isRecord(value)) return value
     if (typeof value["$ref"] === "string") return { $ref: value["$ref"] }
     return Object.fromEntries(Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1)))
   })
 
-/** Every object that points to a component, at any depth. */
+/** Finds all references to components, at any depth. */
 export function referencesIn(value: unknown): { $ref: string }[] {
   if (typeof value !== "object" || value === null) return []
   const below = Object.values(value).flatMap(referencesIn)

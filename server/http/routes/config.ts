@@ -1,4 +1,4 @@
-// The configuration of a folder, and the providers that it gives.
+// Routes for the configuration of a folder and its providers.
 
 import { Effect, Record } from "effect"
 import { HttpServerResponse } from "effect/http"
@@ -38,15 +38,15 @@ export const ConfigGroup = HttpApiGroup.make("config")
 
 export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config", (handlers) =>
   handlers.handleAll({
-    // What a plugin has added need not fit the schema.
+    // Values that plugins have added may not match the schema.
     get: Effect.fn("ConfigHttpApi.get")(() =>
       asStored(Config.use((config) => Effect.map(config.getPublic(), withoutKeys)))
     ),
-    // A client that hangs up must not leave the file changed and the folder open with the old settings.
+    // Uninterruptible: if the client disconnects, the file must not be changed while the folder keeps its old settings.
     update: Effect.fn("ConfigHttpApi.update")(function* ({ payload, request }) {
       yield* Effect.orDie(Config.use((config) => config.update(payload)))
       if (Object.keys(payload).length > 0) yield* markInstanceForDisposal
-      // What was asked for, and not what became of it together with the rest.
+      // Returns the requested change, not the merged configuration.
       return HttpServerResponse.jsonUnsafe(yield* Effect.orDie(request.json))
     }, Effect.uninterruptible),
     providers: Effect.fn("ConfigHttpApi.providers")(function* () {
@@ -60,12 +60,12 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
   })
 )
 
-/** What these sections hold is handed to other programs and computers. Elsewhere a name may be a pattern or a folder's. */
+/** These sections are passed to other programs and computers. In others, such a name may be a pattern or a folder. */
 const sectionsWithKeys = ["provider", "mcp", "lsp", "formatter"] as const
 
 /**
- * A key that stands in the file itself has no placeholder to show, and is for the server alone. A client can send back
- * what it got: a change keeps every member that it doesn't name.
+ * Removes keys that are stored in the file as plain text. A client can send the response back without losing them,
+ * since a change keeps all members that it doesn't contain.
  */
 export const withoutKeys = (config: ConfigInfo): ConfigInfo => ({
   ...config,
@@ -76,7 +76,7 @@ export const withoutKeys = (config: ConfigInfo): ConfigInfo => ({
 
 function withoutLiteralKeys<Settings>(settings: Settings, owner = ""): Settings {
   if (!isRecord(settings)) return settings
-  // The names of variables are free, and most of those that a program is given are keys.
+  // Variables can have any name, and most of those that are passed to a program are keys.
   const isEnvironment = owner === "environment" || owner === "env"
   const isKey = (value: unknown, name: string) =>
     typeof value === "string" && (isEnvironment || isSensitiveName(name)) && !/\{(env|file):/.test(value)

@@ -1,4 +1,4 @@
-// The organisations of a console server that this computer is signed in to.
+// Routes for the organisations of console servers.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
@@ -41,7 +41,7 @@ export const ConsoleHandlers = HttpApiBuilder.group(api.add(ConsoleGroup), "cons
   handlers.handleAll({
     get: Effect.fn("ConsoleHttpApi.get")(() => Config.use((config) => config.getConsoleState())),
     orgs: Effect.fn("ConsoleHttpApi.orgs")(() => Effect.orDie(Account.use((account) => account.orgs()))),
-    // The settings of every open folder change with it.
+    // This changes the settings of every open folder.
     switch: Effect.fn("ConsoleHttpApi.switch")(function* ({ payload: { accountID, orgID } }) {
       yield* Account.use((account) => account.use(accountID, orgID)).pipe(
         Effect.mapError(({ message }) => new BadRequest({ message }))

@@ -1,4 +1,4 @@
-// Moves conversations between the directories of a project.
+// The route that moves conversations between the directories of a project.
 
 import { Context, Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

@@ -1,4 +1,4 @@
-// Credentials of model providers, and lines that clients add to the server's log.
+// Routes for the credentials of model providers, and for clients that write to the server's log.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

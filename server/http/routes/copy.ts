@@ -1,4 +1,4 @@
-// Copies of a project's working directory.
+// Routes for copies of a project's working directory.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"

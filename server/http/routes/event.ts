@@ -1,4 +1,4 @@
-// Live events: those of one folder, and everything that the server announces.
+// Event streams: of one folder, or of the whole server.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema } from "effect/http-api"
@@ -12,7 +12,7 @@ import { currentInstance, WorkspaceRef } from "#server/runtime/instance/instance
 
 const id = Schema.String
 
-// No event is checked against these schemas. They are built for the description of the API, when somebody asks for it.
+// Events are not validated with these schemas. They are only built for the OpenAPI document.
 
 const EventSchema = Schema.suspend(() =>
   Schema.Union(
@@ -22,7 +22,7 @@ const EventSchema = Schema.suspend(() =>
   ).annotate({ identifier: "Event" })
 )
 
-/** For another server that keeps a copy of the sessions. */
+/** Events for another server that synchronizes sessions. */
 const syncEvents = () =>
   Object.values(Event)
     .filter(isDurable)

@@ -1,4 +1,4 @@
-// The experiments that are switched on, and the conversations of all projects, page by page.
+// Routes for the enabled experiments, and for the conversations of all projects.
 
 import { Effect, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
@@ -45,7 +45,7 @@ export const ExperimentalHandlers = HttpApiBuilder.group(api.add(ExperimentalGro
         planMode: flags.experimentalPlanMode
       }
     }),
-    // Clients name their folder in every request; it does not narrow this list.
+    // Clients send their folder with every request, but it doesn't filter this list.
     session: Effect.fn("ExperimentalHttpApi.session")(function* ({
       query: { directory: _directory, workspace: _workspace, limit = 100, ...filter }
     }) {
@@ -56,7 +56,7 @@ export const ExperimentalHandlers = HttpApiBuilder.group(api.add(ExperimentalGro
       const next = found[limit]
       if (cursor === undefined || next === undefined) return HttpServerResponse.jsonUnsafe(page)
 
-      // The next page begins before the cursor, so sessions changed in its very millisecond all belong to this one.
+      // The next page begins before the cursor, so this page must contain all sessions with exactly that timestamp.
       const whole =
         next.time.updated === cursor
           ? yield* sessions.listGlobal({ ...filter, start: cursor, limit: Number.MAX_SAFE_INTEGER })

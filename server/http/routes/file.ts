@@ -1,4 +1,4 @@
-// The files of a folder: listed, read and searched. None of this opens the folder.
+// Routes that list, read and search the files of a folder without opening it.
 
 import { isUtf8 } from "node:buffer"
 import { access, readFile } from "node:fs/promises"
@@ -113,16 +113,16 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
 
 export const files = Effect.flatMap(Folder, ({ directory }) => FileSystem.use((system) => system.of(directory)))
 
-/** Where the working tree around a folder begins. Git itself is not asked, as this is for folders of strangers too. */
+/** Returns the root of the working tree. This doesn't start git, since the folder may be untrusted. */
 const rootOf = Effect.fnUntraced(function* (directory: string) {
   const [marker] = yield* FSUtil.use((fs) => fs.up({ targets: [".git"], start: directory }))
   return projectRoot({ directory, worktree: marker === undefined ? "/" : dirname(marker) })
 })
 
-/** Whether a folder lacks a file. One that may not be looked at is there. */
+/** Whether a file doesn't exist. An unreadable file counts as existing. */
 export const isMissing = Effect.fnUntraced(function* (folder: string, path: string) {
   const absolute = yield* inside(folder, resolve(folder, path))
-  // Behind a link that leads out, a missing file must not be told from one that is there.
+  // Behind a link that leaves the folder, the response must not reveal whether a file exists.
   const [root, place] = yield* Effect.promise(() => Promise.all([landing(folder), landing(absolute)]))
   yield* inside(root, place)
   return yield* Effect.promise(() =>
@@ -148,13 +148,13 @@ const ignoredIn = Effect.fnUntraced(function* (root: string) {
     PathFilter.excludes(filter, slashed(relative(root, path)), { directory: type === "directory" })
 })
 
-/** A text goes out as it is: pages count its lines. */
+/** Text is sent unchanged, since pages count its lines. */
 const toContent = (bytes: Buffer, mimeType: string): FileContent =>
   bytes.includes(0) || !isUtf8(bytes)
     ? { type: "binary", content: bytes.toString("base64"), encoding: "base64", mimeType }
     : { type: "text", content: bytes.toString(), mimeType }
 
-/** Written as JSON in one step, a long text would keep the server from all other answers. */
+/** Encodes a long text as JSON in pieces. Doing it at once would block the server. */
 function inPieces({ content, ...rest }: FileContent) {
   const pieces = function* () {
     yield `${JSON.stringify(rest).slice(0, -1)},"content":"`

@@ -1,4 +1,4 @@
-// Routes about the server as a whole. They need no open folder.
+// Routes for the whole server, which need no open folder.
 
 import { Effect, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
@@ -23,7 +23,7 @@ export const GlobalGroup = HttpApiGroup.make("global")
     HttpApiEndpoint.get("health", "/global/health", { success: GlobalHealth }).annotateMerge(
       operation("global.health", "Get health")
     ),
-    // Without the process id by which clients know a server of the second generation.
+    // The response has no process id. Clients recognise a server of the second generation by it.
     HttpApiEndpoint.get("readiness", "/api/health", { success: GlobalHealth }).annotateMerge(
       operation("v2.health.get", "Get readiness", "Check whether the API server is ready to accept requests.")
     ),
@@ -64,7 +64,8 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
     configGet: Effect.fn("GlobalHttpApi.configGet")(function* () {
       return withoutKeys(yield* Config.use((config) => config.getGlobal()))
     }),
-    // A client that hangs up must not leave the file changed and the folders open with the old settings.
+    // Uninterruptible: if the client disconnects, the file must not be changed while open folders keep their old
+    // settings.
     configUpdate: Effect.fn("GlobalHttpApi.configUpdate")(function* ({ payload }) {
       const config = yield* Config
       const store = yield* InstanceStore
@@ -76,7 +77,7 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
       yield* InstanceStore.use((store) => store.disposeAll())
       return true
     }, Effect.uninterruptible),
-    // A client that hangs up must not leave half an installation.
+    // Uninterruptible: an installation must complete if the client disconnects.
     upgrade: Effect.fn("GlobalHttpApi.upgrade")(function* ({ payload: { target } }) {
       const installation = yield* Installation
       const method = yield* installation.method()
@@ -94,7 +95,7 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
   })
 )
 
-/** These answers have a form of their own, not that of other failures. */
+/** These errors have a format of their own. */
 const notUpgraded = (status: number, error: string) =>
   HttpServerResponse.jsonUnsafe({ success: false, error } satisfies GlobalUpgradeResult, { status })
 

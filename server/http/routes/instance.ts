@@ -1,4 +1,4 @@
-// What a client wants to know about an open folder.
+// Routes for the state of an open folder: its paths, agents, commands and skills.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
@@ -47,7 +47,7 @@ export const InstanceHandlers = HttpApiBuilder.group(api.add(InstanceGroup), "in
       return { home, state, config, worktree, directory }
     }),
     agent: Effect.fn("InstanceHttpApi.agent")(function* () {
-      // An agent's options may have had a key filled in.
+      // An agent's options may contain a key that came from a placeholder.
       const { mode, agent } = yield* Config.use((config) => config.getPublic())
       return (yield* Agent.use((agents) => agents.list())).map((info) => ({
         ...info,

@@ -1,4 +1,4 @@
-// The language servers and formatters of an open folder.
+// Routes for the language servers and formatters of an open folder.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

@@ -1,4 +1,4 @@
-// Servers of outside tools: their status, their switches, and signing in with them.
+// Routes for MCP servers: their status, connecting and disconnecting, and sign-ins.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
@@ -142,7 +142,7 @@ const withOAuth = Effect.fnUntraced(function* (name: string) {
   return yield* Effect.fail({ error: `MCP server ${name} does not support OAuth` })
 })
 
-/** The user has allowed things to the desktop's computer-use server by its name; no other program may take that over. */
+/** Permissions for the desktop's computer-use server are stored by its name, so no other program may use that name. */
 const isDesktopsOwn = Effect.fnUntraced(function* (name: string) {
   const program = process.env["QUORVEL_COMPUTER_USE_PATH"]
   if (!program || name !== "open-computer-use") return false

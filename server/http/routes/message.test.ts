@@ -19,7 +19,7 @@ const body = { parts: [{ type: "text", text: "写一段" }] }
 const question = { info: { id: "msg_1", role: "user" }, parts: [] } as unknown as StoredMessage
 const answer = { info: { id: "msg_2", role: "assistant" }, parts: [] } as unknown as StoredMessage
 
-/** Turns that end when they are allowed to; `folders` tells where each has been working. */
+/** Turns that end when the test allows it. `folders` records the folder of each turn. */
 function turns(store = Effect.succeed(question)) {
   const gate = Latch.makeUnsafe()
   const begun = Latch.makeUnsafe()
@@ -47,7 +47,7 @@ it.live("responds to a prompt after its turn, and to an asynchronous prompt at o
     gate.openUnsafe()
     const answered = yield* call(`${url}/session/ses_1/message?directory=/elsewhere`, { method: "POST", body })
     assert.deepStrictEqual([answered.status, answered.body], [200, answer])
-    // The folder is the session's own, whatever the request says.
+    // The turn runs in the session's folder, whatever the request says.
     assert.deepStrictEqual(folders, [directory, directory])
   })
 )

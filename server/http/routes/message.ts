@@ -1,4 +1,4 @@
-// Conversations as talk: reading the messages, sending one, and stopping the answer to it.
+// Routes that read the messages of a conversation, send a prompt, and abort a turn.
 
 import { Cause, Effect, Fiber, Schema } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
@@ -27,7 +27,7 @@ const one = "/session/:sessionID"
 
 const Page = { ...query, limit: optional(Schema.Natural), before: optional(text) }
 
-/** Why a turn cannot begin. An agent that does not exist is an "UnknownError". */
+/** The errors of starting a turn. An unknown agent is an "UnknownError". */
 const turnErrors = [
   notFound,
   named(NamedError.Unknown, 400),
@@ -94,7 +94,7 @@ export const MessageGroup = HttpApiGroup.make("message")
     }).annotateMerge(operation("session.summarize", "Replace the conversation so far by a summary"))
   )
   .middleware(InstanceContextMiddleware)
-  // Reading opens no folder.
+  // Reading messages doesn't open the folder.
   .add(
     HttpApiEndpoint.get("messages", `${one}/message`, {
       params,
@@ -124,7 +124,8 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
       asStored(MessageV2.use((messages) => messages.get(params)))
     ),
 
-    // Whoever hangs up has sent the message all the same, even while the folder is still being opened.
+    // Uninterruptible: the message counts as sent even if the client disconnects while the folder is still being
+    // opened.
     prompt: {
       handler: Effect.fn("SessionHttpApi.prompt")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
@@ -135,7 +136,7 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
     promptAsync: {
       handler: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
-        // What is accepted is stored.
+        // The message is stored before the response.
         const { info } = yield* prompts.createUserMessage({ ...params, ...payload })
         if (payload.noReply !== true) yield* inFolder(prompts.loop(params.sessionID, info.id))
       }),
@@ -175,14 +176,14 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
   })
 )
 
-/** A turn needs a session, and a folder that is still there. */
+/** Fails if the session or its folder doesn't exist. */
 const promptsOf = Effect.fnUntraced(function* (sessionID: string) {
   yield* routedSession(sessionID)
   yield* requireFolder
   return yield* SessionPrompt
 })
 
-/** A turn belongs to the open folder, not to the request that begins it. */
+/** Runs a turn in the scope of the open folder, so that it continues after the request. */
 const inFolder = <A, E>(turn: Effect.Effect<A, E>) =>
   Effect.flatMap(currentInstance, ({ scope }) =>
     turn.pipe(
@@ -198,7 +199,7 @@ const answer = <A, E>(turn: Fiber.Fiber<A, E>) =>
     Effect.raceFirst(Fiber.join(turn), Effect.andThen(stopping.await, Effect.interrupt))
   ).pipe(Effect.interruptible)
 
-/** Headers tell where the next older page is. */
+/** Returns a page of messages. Headers link to the next older page. */
 const page = Effect.fnUntraced(function* (request: HttpServerRequest.HttpServerRequest, input: PageInput) {
   const { items, cursor } = yield* MessageV2.use((messages) => messages.page(input))
   if (cursor === undefined) return HttpServerResponse.jsonUnsafe(items)

@@ -1,4 +1,4 @@
-// Single parts of a message, changed or removed afterwards.
+// Routes that change or delete single parts of a message.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, OpenApi } from "effect/http-api"
@@ -48,7 +48,7 @@ export const PartHandlers = HttpApiBuilder.group(api.add(PartGroup), "part", (ha
   })
 )
 
-/** The store passes over a part that is not there in silence; a client has to hear of it. */
+/** Fails if the part doesn't exist. The store would silently ignore that. */
 const requirePart = Effect.fnUntraced(function* ({ sessionID, messageID, partID }: typeof params.Type) {
   const { parts } = yield* MessageV2.use((messages) => messages.get({ sessionID, messageID }))
   if (!parts.some(({ id }) => id === partID)) yield* new NotFoundError({ message: `Part not found: ${partID}` })

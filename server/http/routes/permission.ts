@@ -1,4 +1,4 @@
-// Tool calls that wait for the user's word.
+// Routes for tool calls that wait for the user's permission.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

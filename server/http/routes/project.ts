@@ -1,4 +1,4 @@
-// The projects that the server knows, and the one of an open folder.
+// Routes for all known projects, and for that of an open folder.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
@@ -60,7 +60,7 @@ export const ProjectHandlers = HttpApiBuilder.group(api.add(ProjectGroup), "proj
   handlers.handleAll({
     list: Effect.fn("ProjectHttpApi.list")(() => Project.use((projects) => projects.list())),
     current: Effect.fn("ProjectHttpApi.current")(() => Effect.map(currentInstance, ({ project }) => project)),
-    // A client that hangs up must not leave a repository of which the open folder knows nothing.
+    // Uninterruptible: if the client disconnects, the open folder must still learn of its new repository.
     initGit: Effect.fn("ProjectHttpApi.initGit")(function* () {
       yield* requireFolder
       const { directory, project } = yield* currentInstance

@@ -1,4 +1,4 @@
-// A provider that a plugin brings, as the desktop's does, from its sign-in to its first answer.
+// Tests a provider from a plugin, like that of the desktop, from its sign-in to its first answer.
 
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -119,7 +119,7 @@ it.live("completes a sign-in once, even if several pages wait for it or cancel",
       const impatient = post(server, "callback", { method: 2 }, AbortSignal.timeout(100)).catch(() => {})
       const answers = await Promise.all([1, 2].map(() => post(server, "callback", { method: 2 })))
       await impatient
-      // One whose answer was lost on its way.
+      // A request whose response was lost.
       answers.push(await post(server, "callback", { method: 2 }))
       assert.deepStrictEqual(answers, Array(3).fill([200, true]))
       assert.strictEqual(storedIn(server).access, "a-1")

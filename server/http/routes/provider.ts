@@ -1,4 +1,4 @@
-// The providers of models: those that can be used, those that could be, and signing in to them.
+// Routes for model providers and the sign-in to them.
 
 import { Effect, Schema } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
@@ -106,7 +106,7 @@ const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) 
   }
 })
 
-/** The desktop's plugin fetches them. Without them the list is still a list. */
+/** The desktop's plugin loads the prices. If that fails, the list is returned without them. */
 function pricesOf(provider: ProviderInfo | undefined) {
   const load = provider?.options["loadQuorvelModelPrices"]
   if (typeof load !== "function") return Effect.undefined
@@ -118,7 +118,7 @@ function pricesOf(provider: ProviderInfo | undefined) {
 
 const methods = Effect.fn("ProviderHttpApi.auth")(() => ProviderAuth.use((auth) => auth.methods()))
 
-/** Reads the body itself: a malformed one has to fail as every other mistake of a sign-in does. */
+/** Parses the body itself, so that an invalid one causes the same kind of error as other mistakes in a sign-in. */
 const authorize = Effect.fn("ProviderHttpApi.authorize")(function* (providerID: string) {
   const request = yield* HttpServerRequest.HttpServerRequest
   const input = yield* Effect.mapError(decodeAuthorizeInput(yield* Effect.orDie(request.text)), () => malformed)

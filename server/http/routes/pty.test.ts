@@ -38,7 +38,7 @@ function toolsOf(listener: Listener) {
   const ticketFor = async (ptyID: string) =>
     (await client.pty.connectToken({ ptyID }, { headers: { "x-kestrune-ticket": "1" } })).data.ticket
 
-  /** `frames` holds output as texts and positions as numbers. */
+  /** `frames` contains output as strings and positions as numbers. */
   const knock = async (ptyID: string, query: Record<string, string>, headers = {}, path = "/pty") => {
     const socket = new WebSocket(`${url}${path}/${ptyID}/connect?${new URLSearchParams({ directory, ...query })}`, {
       headers
@@ -193,7 +193,7 @@ it.live("a ticket opens only its own terminal in its own folder", () =>
   })
 )
 
-/** A killed orphan may wait long for somebody to collect it. */
+/** A killed orphan may stay a zombie for long, until its new parent collects it. */
 function isRunning(pid: string) {
   try {
     return !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ")
@@ -204,7 +204,7 @@ function isRunning(pid: string) {
 
 it.live.each(["removal", "the folder's end"])("ends all that a terminal has started at %s", (end) =>
   withTerminals(async ({ client, run, attach }) => {
-    // A job in a group of its own, an orphan, and a child that has left the session.
+    // A job in its own process group, an orphan, and a child that has left the session.
     const ptyID = await run(
       'set -m; trap "" HUP TERM; sleep 60 & echo "<$!>"; (sleep 60 & echo "<$!>"); set +m; setsid sleep 60 & echo "<$!><$$>."; wait'
     )

@@ -1,4 +1,4 @@
-// Terminals: opening, changing and removing them, and the websocket that carries what they show.
+// Routes that create, change and remove terminals, and the WebSocket for their input and output.
 
 import { Effect, Schema } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
@@ -10,8 +10,8 @@ import { Access } from "#server/http/front/access.ts"
 import { PtyConnectAuthorization, PtyTickets } from "#server/http/front/ticket.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { serveTerminal } from "#server/http/socket/terminal.ts"
-import { WebSockets } from "#server/http/socket/tracker.ts"
+import { serveTerminal } from "#server/http/terminal-socket.ts"
+import { WebSockets } from "#server/http/web-sockets.ts"
 import { requestedPlace, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { Pty, PtyNotFoundError } from "#server/project/pty/pty.ts"
 import { Shell } from "#server/project/shell/shell.ts"
@@ -31,10 +31,10 @@ export class PtyForbiddenError extends Schema.TaggedError<PtyForbiddenError>()(
 ) {}
 
 export const TerminalQuery = {
-  /** How much output the client has, in UTF-16 units; "-1" asks for nothing old. */
+  /** The position up to which the client has the output, in UTF-16 units. "-1" requests no old output. */
   cursor: Schema.optionalKey(text.check(Schema.isPattern(/^(?:-1|\d+)$/))),
   ticket: Schema.optionalKey(text),
-  /** "1": the client returns receipts, and output waits for them. */
+  /** With "1", the client returns receipts, and output waits for them. */
   receipts: Schema.optionalKey(text)
 }
 
@@ -157,7 +157,7 @@ export const PtyHandlers = HttpApiBuilder.group(api.add(PtyGroup), "pty", (handl
 type Request = HttpServerRequest.HttpServerRequest
 
 export const issueTicket = Effect.fnUntraced(function* (ptyID: string, request: Request, place: typeof requestedPlace) {
-  // A foreign page may be able to use credentials that the browser remembers, but can't send this header.
+  // A foreign page may be able to use credentials that the browser remembers, but it can't send this header.
   if (request.headers["x-kestrune-ticket"] !== "1" || !(yield* Access).isOwnPage(request)) {
     return yield* new PtyForbiddenError({
       message: 'A ticket is only for the server\'s own pages, which send "x-kestrune-ticket: 1".'
@@ -183,7 +183,7 @@ export const connectTerminal = Effect.fnUntraced(function* (
 ) {
   const isAdmitted = ticket
     ? yield* PtyTickets.use((tickets) => tickets.consume(ticket))
-    : // Browsers let any page open a websocket and read it, with the credentials that they remember.
+    : // Browsers let any page open a WebSocket with the credentials that they remember.
       (yield* Access).isOwnPage(request)
   if (!isAdmitted) return yield* new HttpApiError.Forbidden({})
 

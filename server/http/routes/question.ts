@@ -1,4 +1,4 @@
-// Questions that the agent asks the user, and waits for.
+// Routes for questions to the user that the agent waits for.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

@@ -8,7 +8,7 @@ import { SessionShare } from "#server/session/share/share.ts"
 import { Question, QuestionNotFoundError } from "#server/tool/question/question.ts"
 import { call, listenWith, sessionIn } from "#test/listener.ts"
 
-/** Sessions that write down what is asked of them. */
+/** A fake session service that records its calls. */
 function makeDiary() {
   const diary: unknown[] = []
   const note = (...entry: readonly unknown[]) => Effect.sync(() => void diary.push(entry))

@@ -1,4 +1,4 @@
-// Conversations as records: making, finding, changing and removing them.
+// Routes that create, list, change and delete sessions.
 
 import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
@@ -101,7 +101,7 @@ export const SessionGroup = HttpApiGroup.make("session")
     }).annotateMerge(operation("session.unshare", "Unshare session", "Withdraws the public page."))
   )
   .middleware(InstanceContextMiddleware)
-  // What only reads a conversation opens no folder: it is there at once, even when the folder's settings are broken.
+  // Reading a session doesn't open its folder. So it is fast, and works even if the folder's settings are invalid.
   .add(
     HttpApiEndpoint.get("get", one, { params, query, success: SessionRecord }).annotateMerge(
       operation("session.get", "Get session")
@@ -128,7 +128,7 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       const { workspaceID } = yield* WorkspaceRouteContext
       const input = { ...payload, ...(workspaceID !== undefined && { workspaceID }) }
       const { parentID } = input
-      // No list would show a session below one that is not there.
+      // Fails if the parent doesn't exist, since no list would show the new session.
       if (parentID !== undefined) yield* Session.use((sessions) => sessions.get(parentID))
       return yield* asStored(SessionShare.use((shares) => shares.create(input)))
     }),
@@ -174,12 +174,12 @@ const list = Effect.fnUntraced(function* (filter: SessionFilter) {
   const { workspaceID, ...place } = yield* WorkspaceRouteContext
   const directory = resolve(place.directory)
   if ((yield* InstanceRef) !== undefined) {
-    // Those that were made on another server name a folder there.
+    // Sessions from another server have a folder on that server.
     const elsewhere = workspaceID !== undefined && workspaceID !== Flag.KESTRUNE_WORKSPACE_ID && { workspaceID }
     return yield* sessions.list({ ...filter, alias: directory, ...(elsewhere && { ...elsewhere, scope: "project" }) })
   }
 
-  // The folder was moved, or its drive pulled. Its conversations are still here.
+  // The folder was moved or its drive removed, but its conversations still exist.
   const kept = (filter: SessionFilter) => sessions.listGlobal({ ...filter, directory, archived: true })
   if ((yield* kept({ limit: 1 })).length === 0) return yield* noSuchFolder(directory)
   return (yield* kept(filter)).map(({ project, ...session }) => session)
@@ -197,11 +197,11 @@ const update = Effect.fnUntraced(function* (sessionID: string, changes: SessionU
   return yield* sessions.get(sessionID)
 }, Effect.uninterruptible)
 
-/** Answers with what a change has made of the session. */
+/** Returns the session after a change. */
 const changed = <A, E, R>(sessionID: string, change: Effect.Effect<A, E, R>) =>
   Effect.andThen(change, asStored(Session.use((sessions) => sessions.get(sessionID))))
 
-/** Whatever still works on the session or on one below it is stopped first. */
+/** Deletes a session, after stopping all work on it and its child sessions. */
 const remove = Effect.fnUntraced(function* (sessionID: string) {
   const sessions = yield* Session
   const prompts = yield* SessionPrompt

@@ -1,4 +1,4 @@
-// How two agent servers keep the same conversations.
+// Routes with which two agent servers synchronize conversations.
 
 import { Effect, Schema, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"

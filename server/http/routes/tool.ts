@@ -1,4 +1,4 @@
-// The tools that the agent has in a folder.
+// Routes for the agent's tools in a folder.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

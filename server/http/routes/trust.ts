@@ -1,4 +1,4 @@
-// What an open folder's settings would run, and the user's agreement to it.
+// Routes for the withheld settings of an open folder, and the user's agreement to them.
 
 import { Effect } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

@@ -1,4 +1,5 @@
-// Lets an outside program drive the terminal interface of an open folder. The interface hears of it on the event stream.
+// Routes with which other programs control the terminal interface of an open folder. The interface receives the
+// requests on the event stream.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, OpenApi } from "effect/http-api"
@@ -96,7 +97,7 @@ export const TuiGroup = HttpApiGroup.make("tui")
   .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "tui", description: "Control of an attached terminal interface." }))
 
-/** The commands that have a name of their own in requests. Any other is passed on as it is. */
+/** Commands with another name in requests. All others are passed on unchanged. */
 const commands: Readonly<Record<string, string>> = {
   session_new: "session.new",
   session_share: "session.share",
@@ -122,7 +123,7 @@ export const TuiHandlers = HttpApiBuilder.group(
       appendPrompt: Effect.fn("TuiHttpApi.appendPrompt")(({ payload }) => tell(PromptAppend, payload)),
       openHelp: Effect.fn("TuiHttpApi.openHelp")(() => execute("help.show")),
       openSessions: Effect.fn("TuiHttpApi.openSessions")(() => execute("session.list")),
-      // The interface chooses its theme in the same dialog.
+      // The theme is chosen in the same dialog.
       openThemes: Effect.fn("TuiHttpApi.openThemes")(() => execute("session.list")),
       openModels: Effect.fn("TuiHttpApi.openModels")(() => execute("model.list")),
       submitPrompt: Effect.fn("TuiHttpApi.submitPrompt")(() => execute("prompt.submit")),

@@ -1,4 +1,4 @@
-// The branches and the uncommitted changes of an open folder.
+// Routes for the branches and the uncommitted changes of an open folder.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"

@@ -1,4 +1,4 @@
-// The workspaces of an open folder's project, and the way of a conversation into one of them.
+// Routes for the workspaces of a project, and for moving a conversation to one of them.
 
 import { Cause, Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"

@@ -1,4 +1,4 @@
-// The further checkouts of an open folder's project.
+// Routes for the git worktrees of a project.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"

@@ -1,4 +1,4 @@
-// The routes of the second runtime. They are loaded when somebody first asks for one.
+// The routes of the second runtime, which are loaded on their first request.
 
 import { NodeHttpServer } from "@effect/platform-node"
 import { Layer } from "effect"

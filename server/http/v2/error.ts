@@ -1,4 +1,4 @@
-// Why a request about a session of the second runtime fails, in the words of its API.
+// The errors of requests for sessions of the second runtime.
 
 import { Effect, Schema } from "effect"
 import type { SessionNotFoundError as MissingSession } from "#server/history/v2/store.ts"
@@ -34,7 +34,7 @@ export class InvalidCursorError extends Schema.TaggedError<InvalidCursorError>()
   { httpApiStatus: 400 }
 ) {}
 
-/** The log has the rest, under the same reference. */
+/** The log contains the details under the same reference. */
 export class UnknownError extends Schema.TaggedError<UnknownError>()(
   "UnknownError",
   { message: text, ref: text },

@@ -1,4 +1,4 @@
-// The location of a request under "/api/", and the answers that name it.
+// Middleware that runs routes under "/api/" in the location of their request.
 
 import { type Context, Effect, Layer, Schema } from "effect"
 import { HttpApiMiddleware } from "effect/http-api"
@@ -22,10 +22,10 @@ import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import type { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 import type { QuestionV2 } from "#server/tool/v2/question/question.ts"
 
-/** What all locations share. */
+/** The services that all locations share. */
 export type SharedServices = PermissionSaved | SessionExecution | SessionStore | SessionV2
 
-/** What the routes of a location may use. */
+/** The services that routes of a location can use. */
 export type LocationServices =
   | AgentV2
   | CatalogV2
@@ -40,7 +40,7 @@ export type LocationServices =
   | SessionRevertV2
   | SharedServices
 
-/** Runs a route in the location that its request names. */
+/** Runs a route in the location of its request. */
 export class LocationMiddleware extends HttpApiMiddleware.Service<LocationMiddleware, { provides: LocationServices }>()(
   "@kestrune/HttpApiLocation",
   { error: InvalidRequestError }
@@ -56,7 +56,7 @@ export class LocationMiddleware extends HttpApiMiddleware.Service<LocationMiddle
   )
 }
 
-/** Runs a route that only looks at the location, which stays closed. */
+/** Runs a route that only reads files, without opening the location. */
 export class LocationFilesMiddleware extends HttpApiMiddleware.Service<LocationFilesMiddleware, { provides: Folder }>()(
   "@kestrune/HttpApiLocationFiles",
   { error: InvalidRequestError }
@@ -74,10 +74,12 @@ const requestedFolder = Effect.gen(function* () {
   return yield* new InvalidRequestError({ message, kind: "Query", field: "location[directory]" })
 })
 
-/** The compiler can't follow what the second runtime consists of; a missing service fails the request that needs it. */
+/**
+ * The type checker can't know the services of the second runtime. If one is missing, the request that needs it fails.
+ */
 export const withServices = (context: Context.Context<never>) => context as Context.Context<LocationServices>
 
-/** The answer of a route that works on a location. */
+/** The schema of a response that includes the location. */
 export const Located = <Data extends Schema.Top>(data: Data) => Schema.Struct({ location: LocationRef, data })
 
 export const locatedAt =

@@ -1,4 +1,4 @@
-// The list of sessions, page by page. A cursor holds the whole question, so that no client has to ask it again.
+// Returns sessions in pages. The cursor contains the whole query, so that clients needn't repeat it.
 
 import { Effect, Schema } from "effect"
 import { ListAnchor, type SessionInfoV2 } from "#common/v2/session.ts"
@@ -8,7 +8,7 @@ import { InvalidRequestError } from "#server/http/error.ts"
 import { InvalidCursorError } from "#server/http/v2/error.ts"
 
 const text = Schema.optionalKey(Schema.String)
-/** Of the first page; a cursor knows its own. */
+/** Only for the first page: the cursor contains the order. */
 export function orderOf(item: string) {
   const description = `${item} order for the first page. Use desc for newest first or asc for oldest first.`
   return Schema.optionalKey(Schema.Literals(["asc", "desc"]).annotate({ description }))
@@ -23,10 +23,10 @@ export const cursorField = (more = "") =>
 const question = {
   directory: text,
   project: text,
-  /** A folder of the project, with those below it. */
+  /** A folder of the project, including its subfolders. */
   subpath: text,
   workspace: text,
-  /** "null" asks for sessions without a parent. */
+  /** "null" selects sessions without a parent. */
   parentID: text,
   search: text,
   order: orderOf("Session"),
@@ -37,7 +37,7 @@ type Query = Schema.Struct<typeof SessionsQuery>["Type"]
 
 const cursors = cursorOf(Schema.Struct({ ...question, anchor: ListAnchor }))
 
-/** Without a limit. */
+/** The default limit. */
 const pageLength = 50
 
 export const sessionPage = Effect.fnUntraced(function* ({ cursor, ...query }: Query) {
@@ -55,7 +55,7 @@ export const sessionPage = Effect.fnUntraced(function* ({ cursor, ...query }: Qu
       ...(workspaceID !== undefined && { workspaceID }),
       ...(parentID !== undefined && { parentID: parentID === "null" ? null : parentID }),
       ...(anchor !== undefined && { anchor }),
-      // One more tells whether the list goes on.
+      // One more session shows whether there is another page.
       limit: limit + 1
     })
   )

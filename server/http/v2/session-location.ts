@@ -1,4 +1,5 @@
-// Where the routes of sessions run. To read and to rename a conversation needs no folder; what works in one does.
+// Middleware for routes of sessions. Reading and renaming a conversation needs no folder; other operations run in its
+// location.
 
 import { Context, Effect, Layer } from "effect"
 import { HttpRouter, type HttpServerResponse } from "effect/http"
@@ -15,8 +16,8 @@ import { Flag } from "#server/runtime/flag.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
 
 /**
- * Runs a route here, unless its session lives on another server, or the workspace does in which one is to be made. Of
- * a session that moved there this one has a copy.
+ * Runs a route on this server, or forwards it if its session or the workspace of a new session is on another one. This
+ * server has a copy of sessions that have moved there.
  */
 const makeRouting = Effect.gen(function* () {
   const { shared } = yield* LocationServiceMap
@@ -54,7 +55,7 @@ export class SharedMiddleware extends HttpApiMiddleware.Service<SharedMiddleware
   )
 }
 
-/** Runs a route in the location of the session that its path names. */
+/** Runs a route in the location of the session in its path. */
 export class SessionLocationMiddleware extends HttpApiMiddleware.Service<
   SessionLocationMiddleware,
   { provides: LocationServices }

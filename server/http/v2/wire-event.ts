@@ -1,12 +1,15 @@
-// An event in the words of "/api/". One that begins a message brings it along, as clients will read it later.
+// Converts an event to the format of "/api/". One that starts a message includes that message in the form in which
+// clients will read it later.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { Effect } from "effect"
+import { type JsonRecord, isRecord } from "#common/json.ts"
 import type { SessionEventItem } from "#common/v2/event.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { toWire } from "#server/http/v2/wire-message.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
-/** `ordinal` is the place of the text that the event speaks of, among the texts of its kind in the answer. */
+/** `ordinal` is the position of the event's text among the texts of the same kind in its answer. */
 export function toWireEvent(event: PublishedEvent, ordinal?: number) {
   const { id, type, data, location, ...rest } = event
   const { directory, workspaceID } = location ?? {}
@@ -14,7 +17,7 @@ export function toWireEvent(event: PublishedEvent, ordinal?: number) {
   return {
     id,
     ...(told ? wireForm(event, told, ordinal) : { type, data }),
-    // The time that a message is stored with, else it would change by some milliseconds when it is read again.
+    // Uses the stored time of a message, so that it doesn't change by milliseconds when it is read again.
     created: typeof told?.["timestamp"] === "number" ? told["timestamp"] : createdAt(id),
     ...rest,
     ...(directory !== undefined && { location: { directory, ...(workspaceID !== undefined && { workspaceID }) } })
@@ -49,12 +52,44 @@ function wireForm(event: PublishedEvent, given: JsonRecord, ordinal: number | un
   }
 }
 
-/** An identifier holds the lower 36 bits of the milliseconds at which it was made, which come again every two years. */
+/** An identifier contains the lower 36 bits of its creation time in milliseconds, which repeat every two years. */
 function createdAt(id: string) {
   const now = Date.now()
   const time = Number.parseInt(id.slice(id.indexOf("_") + 1).slice(0, 9), 16)
   if (Number.isNaN(time)) return now
   const latest = now - (now % 2 ** 36) + time
-  // Clocks of two servers may differ a little.
+  // Allows for small differences between the clocks of two servers.
   return latest > now + 2 ** 35 ? latest - 2 ** 36 : latest
 }
+
+const kinds = ["text", "reasoning"] as const
+const named = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
+
+/**
+ * Observes all answers, and returns a function for the position of the text that an event belongs to. Clients identify
+ * texts by it, but the model's stream uses its own names.
+ */
+export const makeOrdinals = Effect.gen(function* () {
+  const events = yield* EventV2Bridge
+  /** The names of all texts of each unfinished answer. */
+  const open = new Map<unknown, Record<(typeof kinds)[number], unknown[]>>()
+  const ordinals = new WeakMap<PublishedEvent, number>()
+
+  const follow = (event: PublishedEvent) => {
+    if (!event.type.startsWith("session.next.") || !isRecord(event.data)) return
+    const { assistantMessageID: answer } = event.data
+    if (event.type === "session.next.step.started") open.set(answer, { text: [], reasoning: [] })
+    if (/^session\.next\.step\.(ended|failed)$/.test(event.type)) open.delete(answer)
+    const [, kind, phase] = named.exec(event.type) ?? []
+    if (kind !== "text" && kind !== "reasoning") return
+    const names = open.get(answer)?.[kind]
+    const name = event.data[`${kind}ID`]
+    if (phase === "started") names?.push(name)
+    // A name may occur more than once.
+    if (names !== undefined) ordinals.set(event, names.lastIndexOf(name))
+  }
+
+  const stop = yield* events.listen((event) => Effect.sync(() => follow(event)))
+  yield* Effect.addFinalizer(() => stop)
+  return (event: PublishedEvent) => ordinals.get(event)
+})

@@ -1,4 +1,4 @@
-// A stored message in the words of "/api/".
+// Converts a stored message to the format of "/api/".
 
 import type { AssistantItem, SessionMessage, ToolItem } from "#common/v2/message.ts"
 import type { FileAttachment } from "#common/v2/prompt.ts"

@@ -1,16 +1,15 @@
-// Answers requests about a workspace that lives on another agent server.
+// Forwards requests for workspaces on other agent servers.
 
 import { Context, Effect } from "effect"
 import { HttpRouter, HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { Workspace } from "#common/workspace.ts"
-import { WebSockets } from "#server/http/socket/tracker.ts"
-import { workspaceRule } from "#server/http/workspace/rules.ts"
+import { WebSockets } from "#server/http/web-sockets.ts"
 import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 
 type Answer = HttpServerResponse.HttpServerResponse
 
-/** What a request finds: another server's answer, or the folder in which this one works for the workspace. */
+/** The response of another server, or the folder in which this server handles the request. */
 type Found = { readonly answer: Answer } | { readonly directory: string | undefined }
 
 export const makeForward = Effect.gen(function* () {
@@ -19,13 +18,13 @@ export const makeForward = Effect.gen(function* () {
   const isConnected = ({ id }: Workspace) =>
     workspaces.status().some(({ workspaceID, status }) => workspaceID === id && status === "connected")
 
-  /** Ends when the connection is lost for good. A line that has gone dead never says so by itself. */
+  /** Returns when the connection is lost. Dead connections are only noticed by polling. */
   const loss = Effect.fnUntraced(function* (workspace: Workspace) {
     for (let misses = 0; misses < 2; misses = isConnected(workspace) ? 0 : misses + 1) yield* Effect.sleep("5 seconds")
     return undefined
   })
 
-  /** An answer may take as long as a turn. */
+  /** A response may take as long as a turn, so there is no timeout. */
   const ask = Effect.fnUntraced(function* (workspace: Workspace, target: RemoteTarget) {
     const { proxyRemote } = yield* Effect.promise(() => import("#server/http/workspace/proxy.ts"))
     return yield* Effect.raceFirst(Effect.provideContext(proxyRemote(workspace, target), services), loss(workspace))
@@ -37,7 +36,7 @@ export const makeForward = Effect.gen(function* () {
     if (yield* isBroken) return broken
     const answer = yield* ask(workspace, target)
     if (answer !== undefined) return answer
-    // The request may be the first to notice.
+    // The request may have been the first to notice a broken connection.
     return (yield* Effect.delay(isBroken, "100 millis")) ? broken : HttpServerResponse.empty({ status: 500 })
   })
 
@@ -54,15 +53,54 @@ export const makeForward = Effect.gen(function* () {
       const answer = yield* askOrRefuse(workspace, target)
       const isRemoval = method === "DELETE" && endpoint.path.endsWith("/session/:sessionID")
       if (answer.status !== 404 || !isRemoval) return { answer }
-      // It was deleted there while the two servers had no connection.
+      // The session was deleted there while the servers were disconnected.
       yield* workspaces.disown((yield* HttpRouter.params)["sessionID"]!)
       return { directory: undefined }
     }
 
     const answer = isConnected(workspace) ? yield* ask(workspace, target) : undefined
     if (answer !== undefined && answer.status !== 404) return { answer }
-    // The next reader may have more luck.
+    // Reconnects in the background, for the next request.
     yield* Effect.forkDetach(workspaces.isSyncing(workspace))
     return { directory: undefined }
   })
 })
+
+interface Rule {
+  readonly method?: string
+  /** The path in the route's declaration. */
+  readonly path: string
+  /** Excludes subpaths. */
+  readonly exact?: boolean
+  /** "copy" uses this server's copy if the other server can't be reached. */
+  readonly action: "local" | "copy" | "forward"
+}
+
+/**
+ * This server has a copy of every conversation and knows where each of them is, so it can handle some requests itself.
+ * The first matching rule applies. Without one, the request is forwarded.
+ */
+const rules: readonly Rule[] = [
+  { path: "/experimental/workspace", action: "local" },
+  { path: "/sync", action: "local" },
+  { method: "GET", path: "/session/status", action: "forward" },
+  // These data are not part of the synchronized events.
+  { method: "GET", path: "/session/:sessionID/todo", action: "forward" },
+  { method: "GET", path: "/session/:sessionID/diff", action: "forward" },
+  // Unfinished text only exists on the server that writes it.
+  { method: "GET", path: "/session/:sessionID/message", action: "copy" },
+  { method: "GET", path: "/api/session/:sessionID/message", action: "copy" },
+  { method: "GET", path: "/session", action: "local" },
+  { method: "GET", path: "/api/session/:sessionID", exact: true, action: "local" },
+  { method: "GET", path: "/api/session", exact: true, action: "local" },
+  { path: "/api/session/active", action: "local" }
+]
+
+function workspaceRule(method: string, path: string): Rule["action"] {
+  const rule = rules.find(
+    (rule) =>
+      (rule.method === undefined || rule.method === method) &&
+      (path === rule.path || (!rule.exact && path.startsWith(`${rule.path}/`)))
+  )
+  return rule?.action ?? "forward"
+}

@@ -1,17 +1,17 @@
-// Passes a request on to the agent server on which a workspace lives, and its answer back.
+// Forwards a request to the agent server of a workspace, and returns its response.
 
 import { Effect, Stream } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { WebSocket } from "ws"
 import { directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
 import type { Workspace } from "#common/workspace.ts"
-import { WebSockets } from "#server/http/socket/tracker.ts"
+import { WebSockets } from "#server/http/web-sockets.ts"
 import { readState, stateHeader } from "#server/http/workspace/state-header.ts"
 import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { send } from "#server/runtime/send.ts"
 
-/** Of one connection only. */
+/** Hop-by-hop headers, which are valid for one connection only. */
 const hopHeaders = [
   "connection",
   "keep-alive",
@@ -23,15 +23,15 @@ const hopHeaders = [
   "upgrade",
   "content-length"
 ]
-/** What lets a client, or a page of this server, in here. To the other server it would be a stranger's. */
+/** Credentials and origin for this server, which are invalid for the other one. */
 const ownHeaders = ["authorization", "cookie", "host", "origin", "referer", "accept-encoding"]
 const isUnfitForRequest = (name: string) =>
   ownHeaders.includes(name) || name.startsWith("sec-") || name === directoryHeader || name === workspaceHeader
-/** The body has come decoded, and its type is said anew. */
+/** The body is already decoded, and its type is set separately. */
 const isUnfitForAnswer = (name: string) =>
   name === "content-encoding" || name === "content-type" || name.startsWith("access-control-")
 
-/** Nothing when the other server gives no answer. */
+/** Returns undefined if the other server can't be reached. */
 export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Workspace, target: RemoteTarget) {
   const workspaces = yield* WorkspaceService
   const request = yield* HttpServerRequest.HttpServerRequest
@@ -84,7 +84,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   }
   if (response.body === null) return HttpServerResponse.empty({ status, statusText, headers: told })
   const stream = response.body as ReadableStream<Uint8Array>
-  // A line that breaks ends the answer: there is nothing more to be said then.
+  // If the connection breaks, the response simply ends, since its status was already sent.
   const bytes = Stream.catchCause(
     Stream.fromReadableStream({ evaluate: () => stream, onError: (error) => error }),
     () => Stream.empty
@@ -109,7 +109,10 @@ function pass(
   return Object.fromEntries(fit)
 }
 
-/** The other server finds its own folder, and has a password of its own. */
+/**
+ * Returns the address on the other server. Parameters for the folder and the password are removed, since the other
+ * server has its own.
+ */
 function workspaceProxyURL(target: string, requested: string) {
   const { pathname, search, hash } = new URL(requested, "http://localhost")
   const url = new URL(target)
@@ -139,7 +142,7 @@ const proxyWebSocket = Effect.fnUntraced(function* (
   return HttpServerResponse.empty()
 })
 
-/** What one says the other hears. What the client says before the way is open waits. */
+/** Forwards messages in both directions. Those of the client are queued until the other connection is open. */
 function join(client: WebSocket, remote: WebSocket) {
   const waiting: [Buffer, boolean][] = []
   client.on("message", (data: Buffer, binary) => {
@@ -157,5 +160,5 @@ function join(client: WebSocket, remote: WebSocket) {
     .once("error", () => client.close(1011, "proxy error"))
 }
 
-/** The others say how a connection ended without a word. */
+/** Other codes are reserved, and must not be sent. */
 const isSendable = (code: number) => code === 1000 || (code >= 3000 && code < 5000) || [1001, 1008, 1011].includes(code)

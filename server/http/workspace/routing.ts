@@ -1,4 +1,4 @@
-// Which session, folder and workspace a request speaks of.
+// Middleware that finds the session, the folder and the workspace of a request.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import { HttpRouter, HttpServerRequest } from "effect/http"
@@ -14,7 +14,7 @@ import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
-/** The query of every route that works in a folder. */
+/** The query parameters of routes that work in a folder. */
 export const WorkspaceRoutingQuery = {
   directory: Schema.optionalKey(Schema.String),
   workspace: Schema.optionalKey(Schema.String)
@@ -31,7 +31,7 @@ export class WorkspaceRouteContext extends Context.Service<
   {
     readonly directory: string
     readonly workspaceID: string | undefined
-    /** The one that the path names, if it exists. */
+    /** The session in the path, if it exists. */
     readonly session: SessionRecord | undefined
   }
 >()("@kestrune/ExperimentalHttpApiWorkspaceRouteContext") {}
@@ -55,11 +55,11 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
         const serve = (directory: string, workspaceID: string | undefined) =>
           Effect.provideService(route, WorkspaceRouteContext, { directory, workspaceID, session })
 
-        // A session's work belongs where the session lives, whatever else the request names.
+        // A session always runs in its own workspace, whatever the request names.
         const named = session?.workspaceID ? undefined : requested.workspace
         if (named && !named.startsWith(prefixes.workspace)) return yield* invalidWorkspace()
-        // A server that was started for a workspace knows no other one. A conversation that has come from another
-        // computer names a folder there, and works in the server's own.
+        // A server that was started for a workspace serves only that one. Sessions from another computer name a folder
+        // there, and run in the server's own folder.
         const own = Flag.KESTRUNE_WORKSPACE_ID
         if (own && session) {
           const folders = [process.cwd(), ...(yield* workspaces.folders(session.projectID))]
@@ -79,7 +79,7 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
   )
 }
 
-/** The folder and the workspace that a request names, in its query or else in its headers. */
+/** Returns the folder and the workspace in the query or the headers of a request. */
 const placeIn = (parameter: (name: string) => string) =>
   Effect.gen(function* () {
     const query = yield* HttpServerRequest.ParsedSearchParams
@@ -92,10 +92,10 @@ const placeIn = (parameter: (name: string) => string) =>
   })
 
 export const requestedPlace = placeIn((name) => name)
-/** Likewise for the routes of the second runtime. */
+/** The same for routes of the second runtime. */
 export const requestedLocation = placeIn((name) => `location[${name}]`)
 
-/** The session that routing has found for the path's identifier. */
+/** Returns the session that the middleware has found, or fails if it doesn't exist. */
 export const routedSession = (sessionID: string) =>
   WorkspaceRouteContext.use(({ session }) =>
     session ? Effect.succeed(session) : Effect.fail(new NotFoundError({ message: `Session not found: ${sessionID}` }))

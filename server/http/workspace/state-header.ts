@@ -1,5 +1,5 @@
-// How a server that serves a workspace tells which state an answer has produced: the server that follows it passes the
-// answer on once it knows that state too.
+// Adds the state that a request has produced to its response. The server that forwards the request waits until it has
+// received that state, too.
 
 import { Effect, Record } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
@@ -9,17 +9,17 @@ import { Flag } from "#server/runtime/flag.ts"
 
 export const stateHeader = "x-kestrune-sync-state"
 
-/** Nothing when the answer tells no state. */
+/** Returns undefined if the header is missing or invalid. */
 export function readState(header: string | null) {
   const state = parseJson(header ?? "")
   return isRecord(state) ? Record.filter(state, (seq): seq is number => Number.isSafeInteger(seq)) : undefined
 }
 
-/** Adds the header to the answers of requests that may change something. */
+/** Adds the header to responses of requests that may change something. */
 export const makeFence = Effect.gen(function* () {
   if (Flag.KESTRUNE_WORKSPACE_ID === undefined) return <E, R>(app: App<E, R>) => app
   const events = yield* EventV2Bridge
-  /** The newest last. */
+  /** The latest sequence numbers, newest last. */
   const latest = new Map<string, { readonly seq: number; readonly at: number }>()
   let count = 0
   const remember = events.listen(({ durable }) =>
@@ -37,7 +37,7 @@ export const makeFence = Effect.gen(function* () {
       const start = count
       const answer = yield* app
       if (method === "GET" || method === "HEAD") return answer
-      // Those of other requests at the same time do no harm.
+      // May include changes of concurrent requests, which does no harm.
       const changed = [...latest].filter(([, { at }]) => at > start).map(([id, { seq }]) => [id, seq] as const)
       return HttpServerResponse.setHeader(answer, stateHeader, JSON.stringify(Object.fromEntries(changed)))
     })

@@ -11,7 +11,7 @@ const outside = folderWith({ "diary.txt": "secret" })
 const real = folderWith({ "b.tex": "苍鹭\n", "A.tex": "", "章/一/引言.tex": "灰色的苍鹭\n" })
 symlinkSync(outside, join(real, "door"))
 symlinkSync("章", join(real, "chapters"))
-/** The folder itself is reached through a link. */
+/** The folder is opened through a symbolic link. */
 const directory = join(folderWith(), "paper")
 symlinkSync(real, directory)
 

@@ -161,7 +161,7 @@ it.live("changes nothing in a working tree if a part of the patch doesn't apply"
   Effect.gen(function* () {
     const { change } = yield* Git
     const source = newRepository("seq 9 > 论文")
-    // Git itself deletes the old 论文 before it finds a folder where 图 has to go.
+    // Git would delete the old 论文 before it notices that there is a folder in place of 图.
     const target = newFolder(`git clone -q '${source}' .; sed -i 1s/1/一/ 论文; mkdir 图; echo 1 > 图/a`)
     const own = stateOf(target)
     sh(source, "echo 十 >> 论文; echo 1 > 图")
@@ -211,7 +211,7 @@ it.live("removes from a working tree only what was completely copied to the othe
       "seq 9 | tee 论文 合并; echo 1 | tee own notebook; echo 'notebook filter=cut' > .gitattributes"
     )
     const target = newFolder(`git clone -q '${source}' .; sed -i 1s/1/一/ 合并`)
-    // Restoring a file runs its filter, and meanwhile the user goes on writing.
+    // Restoring a file runs its filter, and the user writes to the file meanwhile.
     sh(
       source,
       `${converting}; git update-index --assume-unchanged own; echo output >> notebook; echo 2 > own

@@ -122,10 +122,10 @@ describe("grep", () => {
     ["引[言文]", ["论文/正文.md", "国标.txt"]],
     ["引言.[A-C]+", ["国标.txt"]],
     ["引言[ .]A", ["国标.txt"]],
-    // Its lines end as those of Windows do.
+    // Its lines end with CR LF.
     ["^引言$", ["论文/正文.md"]],
     ["引言(?= A)", []],
-    // As bytes it would be found in the middle of other characters.
+    // As bytes, the pattern would match in the middle of other characters.
     ["杩", []]
   ])("finds %s also in GB18030", ([pattern, expected]) =>
     Effect.map(grep({ pattern }), (matches) =>

@@ -77,7 +77,7 @@ describe("on Windows", () => {
     B`C:\Windows\System32\cmd.exe`
   ]
   const always = [linux, powershell, cmd]
-  /** Finds programs by their path, or by their bare name in the order of the list. */
+  /** Finds programs by their path, or by their name in the order of the list. */
   const machine = (...programs: readonly string[]) => ({
     platform: "win32" as const,
     find: (command: string) => programs.find((path) => path === command || Shell.name(path) === Shell.name(command))

@@ -29,7 +29,7 @@ it.live("keeps the current state of a large file, and the newest of its former s
 
     const notes = yield* save("1")
     yield* drop
-    // Until now, the oldest state was the present one.
+    // The oldest state was the current one until now.
     yield* save("2")
     yield* save("3")
     yield* drop

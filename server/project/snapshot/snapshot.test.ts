@@ -256,7 +256,7 @@ it.live("detects without git that nothing has changed, and also finds a change t
     folder,
     Effect.gen(function* () {
       const snapshots = yield* Snapshot
-      // Git tells the times of changes apart by whole seconds.
+      // Git compares timestamps by whole seconds.
       yield* Effect.sleep("1100 millis")
       const first = yield* snapshots.track()
       const isReused = Effect.map(
@@ -279,7 +279,7 @@ it.live("scans a folder once for two concurrent callers", () => {
     const [one, other] = yield* Effect.all([snapshots.track(), snapshots.track()], { concurrency: 2 })
     return one?.leftOut === other?.leftOut
   })
-  // On a busy machine a folder may seem too slow to be compared without git.
+  // On a busy computer, a folder may seem too slow to be compared without git.
   return inFolder(
     folder,
     Effect.map(Effect.repeat(isShared, { until: (shared) => shared, times: 10 }), (shared) => assert.isTrue(shared))

@@ -15,7 +15,7 @@ import { folderWith } from "#test/tool.ts"
 const git = (cwd: string, ...args: readonly string[]) =>
   execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd, stdio: "pipe" }).toString()
 
-/** Serves the repositories of a folder until the test has ended. */
+/** Serves the repositories of a folder until the test ends. */
 const serve = (folder: string): Effect.Effect<number, never, Scope.Scope> =>
   Effect.acquireRelease(
     Effect.promise(async () => {
@@ -56,7 +56,7 @@ it.live("clones a repository once, updates its branch, and refuses an unsafe add
     commit("two")
     yield* ensure({ reference, refresh: false })
     assert.strictEqual(readFileSync(copy, "utf8"), "one")
-    // As a power cut leaves them.
+    // A power failure may leave these locks.
     for (const name of ["index.lock", "shallow.lock"]) writeFileSync(join(copy, "../.git", name), "")
     yield* ensure({ reference, refresh: true })
     assert.strictEqual(readFileSync(copy, "utf8"), "two")

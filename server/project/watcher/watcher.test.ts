@@ -40,7 +40,7 @@ const watched = Effect.fnUntraced(function* (switches: object, files: Readonly<R
     mkdirSync(dirname(join(directory, name)), { recursive: true })
     writeFileSync(join(directory, name), String(Math.random()))
   }
-  /** Does it again and again: nothing tells when the watch has begun. */
+  /** Repeats the change, since nothing tells when the watch has started. */
   const noticed = (notice: string, act: () => unknown = () => {}) =>
     eventually(() => seen.includes(notice) || (act(), false))
   return { directory, git, seen, write, noticed }

@@ -5,7 +5,7 @@ import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
 
 type Value = number | typeof SystemContext.unavailable
 
-/** A source that holds one number. */
+/** A source with a number as its value. */
 const source = (key: string, value: Value, removable = true) =>
   SystemContext.make({
     key,
@@ -44,7 +44,7 @@ it.effect.each<[string, ReturnType<typeof source>, object]>([
   ],
   ["one is gone", [...source("b", 2)], { _tag: "Updated", text: "a is gone", snapshot: { b: told(2) } }],
   [
-    "one is gone that nobody can take back",
+    "a source without a removal text is gone",
     [...source("a", 5)],
     { _tag: "ReplacementReady", generation: { baseline: "a is 5" } }
   ],

@@ -18,7 +18,7 @@ import { folderWith } from "#test/tool.ts"
 const broken = { id: "broken", effect: () => Effect.fail(new Error("an internal plugin that fails")) }
 const nodes = [AgentV2.node, CommandV2.node, PluginV2.node, pluginInternal, ReferenceV2.node, SkillV2.node] as const
 
-/** The services of a folder, once they are filled. */
+/** The services of a folder, after its registries are filled. */
 function openedWith(files: Readonly<Record<string, string>>) {
   const directory = folderWith(files)
   const cloned: string[] = []

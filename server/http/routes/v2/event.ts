@@ -1,4 +1,4 @@
-// Everything that happens on the server, for clients of the second runtime.
+// The event stream of the second runtime.
 
 import { Effect, Schema, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"
@@ -6,15 +6,14 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi }
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { eventStreamHeaders } from "#server/http/event-stream.ts"
-import { api, operation, ServerStopping } from "#server/http/route.ts"
-import { makeOrdinals } from "#server/http/v2/ordinals.ts"
-import { toWireEvent } from "#server/http/v2/wire-event.ts"
+import { ServerStopping, api, operation } from "#server/http/route.ts"
+import { makeOrdinals, toWireEvent } from "#server/http/v2/wire-event.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
-/** A client that falls further behind has to connect again, and then reloads what it shows. */
+/** The number of buffered events. A client that falls further behind has to reconnect, and then reloads its state. */
 const capacity = 10_000
 const heartbeat = Stream.tick("15 seconds").pipe(
-  // The first tick comes at once.
+  // The first tick comes immediately.
   Stream.drop(1),
   Stream.map(() => ": heartbeat\n\n")
 )
@@ -49,7 +48,7 @@ export const EventHandlersV2 = HttpApiBuilder.group(
       subscribe: Effect.fn("EventV2HttpApi.subscribe")(function* () {
         const stopping = yield* ServerStopping
         const connected = { id: generateID("event"), type: Event.ServerConnected.type, created: Date.now(), data: {} }
-        // Clients have had the words that are kept.
+        // These events store text that clients have already received.
         const told = Stream.filter(events.allBounded(capacity), ({ type }) => !/^session\.next\.\w+\.kept$/.test(type))
         const frames = Stream.map(told, (event) => frame(toWireEvent(event, ordinalOf(event))))
         const items = Stream.merge(frames, Stream.prepend(heartbeat, [frame(connected)]), { haltStrategy: "left" })

@@ -1,4 +1,4 @@
-// The files of a location, for clients of the second runtime.
+// Routes for the files of a location.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
@@ -23,7 +23,7 @@ export const FileGroupV2 = HttpApiGroup.make("server.fs")
   .add(
     HttpApiEndpoint.get("read", "/api/fs/read/*", {
       query: LocationQuery,
-      // As bytes alone: a page among the files must not run here and speak to the server in the user's name.
+      // The content has a generic type: a browser must not run an HTML file with access to the server.
       success: Schema.Uint8Array.pipe(HttpApiSchema.asUint8Array()),
       error: FileNotFoundError
     }).annotateMerge(operation("v2.fs.read", "Read file", "The rest of the path names a file of the location.")),

@@ -1,4 +1,4 @@
-// A provider of the configuration, and a plugin that signs the user in to it, in a real server.
+// Tests a configured provider, and a plugin that signs the user in to it, in a real server.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
@@ -46,7 +46,7 @@ it.live("signs the user in with a code, and hides the key", () =>
     const idsOf = async (path: string) => (await ask("GET", path)).body.data.map(({ id }: { id: string }) => id)
 
     yield* Effect.promise(async () => {
-      // Plugins of the user's load in the background.
+      // The user's plugins load in the background.
       while ((await ask("GET", "integration/club")).body.data === undefined) await sleep(50)
       assert.deepStrictEqual([await idsOf("provider"), await idsOf("model")], [["lab"], ["m"]])
       assert.deepInclude(await ask("GET", "provider/nobody"), { status: 404 })

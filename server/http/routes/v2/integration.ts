@@ -1,4 +1,4 @@
-// How a user signs in to providers of models, and out again.
+// Routes for signing in to model providers, and signing out.
 
 import { Cause, Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
@@ -125,7 +125,7 @@ export const IntegrationHandlers = HttpApiBuilder.group(api.add(IntegrationGroup
       return { location, ...(data !== undefined && { data }) }
     }),
     connectKey: Effect.fn("IntegrationHttpApi.connectKey")(function* ({ params, payload: { key, ...payload } }) {
-      // Copied keys often end in a line break.
+      // Copied keys often end with a line break.
       const trimmed = key.trim()
       if (trimmed === "") return yield* new InvalidRequestError({ message: "The key is empty", field: "key" })
       yield* Integration.use(({ connection }) => connection.key({ ...params, ...payload, key: trimmed }))
@@ -164,7 +164,7 @@ const statusOf = Effect.fnUntraced(function* (attemptID: string) {
   return status ?? (yield* new NotFoundError({ message: `Attempt not found: ${attemptID}` }))
 })
 
-/** Each method fails in its own way, also by throwing. */
+/** Converts all failures of a sign-in method, including thrown errors. */
 const refuseWith = (explain: (error: unknown) => { readonly message: string; readonly kind: string }) =>
   Effect.catchCause((cause: Cause.Cause<unknown>) =>
     Cause.hasInterruptsOnly(cause)

@@ -1,4 +1,4 @@
-// The messages of a conversation of the second runtime, and the events that they follow from.
+// Routes for the messages of a conversation of the second runtime, and its stored events.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
@@ -30,7 +30,7 @@ const cursors = cursorOf(
   })
 )
 
-/** Without a limit. */
+/** The default limit. */
 const pageLength = 50
 
 export const MessageGroupV2 = HttpApiGroup.make("server.message")
@@ -111,7 +111,7 @@ const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLengt
   }
 })
 
-/** Only the log says which message is damaged. */
+/** Converts the error of a damaged message. Only the log names the message. */
 const readable = <A, E, R>(messages: Effect.Effect<A, E | MessageDecodeError, R>) =>
   Effect.catchIf(
     messages,

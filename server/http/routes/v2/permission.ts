@@ -1,4 +1,4 @@
-// Tool calls of the second runtime that wait for the user's word, and what she has approved for good.
+// Routes for tool calls of the second runtime that wait for permission, and for permanent approvals.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
@@ -143,7 +143,7 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
   })
 )
 
-/** That of another session is none. */
+/** Fails if the request belongs to another session. */
 const ownRequest = Effect.fnUntraced(function* ({
   sessionID,
   requestID

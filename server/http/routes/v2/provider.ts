@@ -1,4 +1,4 @@
-// The providers and models that a location can use. Keys stay with the server.
+// Routes for the providers and models of a location. Keys are never sent.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"

@@ -1,4 +1,4 @@
-// The terminals of a location. They are those of its open folder, which both runtimes share.
+// Routes for the terminals of a location, which both runtimes share.
 
 import { Effect, Layer, Schema } from "effect"
 import {
@@ -25,7 +25,7 @@ const query = LocationQuery
 const params = { ptyID: Schema.String }
 const one = "/api/pty/:ptyID"
 
-/** Lets the routes of a location run as those of an open folder do. */
+/** Provides the request's folder in the form that routes of the first runtime use. */
 export class LocationFolderMiddleware extends HttpApiMiddleware.Service<
   LocationFolderMiddleware,
   { provides: WorkspaceRouteContext }

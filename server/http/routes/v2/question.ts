@@ -1,4 +1,4 @@
-// Questions that the agent asks in a conversation of the second runtime, and waits for.
+// Routes for questions of the second runtime that the agent waits for.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
@@ -86,7 +86,7 @@ const ownRequests = (sessionID: string) =>
     (requests) => requests.filter((request) => request.sessionID === sessionID)
   )
 
-/** A question of another session is none. */
+/** Answers a question. Fails if it belongs to another session. */
 const settle = Effect.fnUntraced(function* (
   { sessionID, requestID }: { readonly sessionID: string; readonly requestID: string },
   step: (questions: QuestionV2["Service"], requestID: string) => Effect.Effect<void, unknown>

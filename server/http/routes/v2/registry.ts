@@ -1,4 +1,4 @@
-// What plugins and the configuration have entered for a location: its agents, commands, skills and references.
+// Routes for the agents, commands, skills and references of a location.
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
@@ -33,7 +33,7 @@ export const RegistryGroup = HttpApiGroup.make("server.registry")
 
 export const RegistryHandlers = HttpApiBuilder.group(api.add(RegistryGroup), "server.registry", (handlers) =>
   handlers.handleAll({
-    // Headers of an agent's requests may hold a key.
+    // The headers of an agent's requests may contain a key.
     agent: Effect.fn("AgentHttpApi.list")(() =>
       located(
         Effect.map(
@@ -55,7 +55,7 @@ export const RegistryHandlers = HttpApiBuilder.group(api.add(RegistryGroup), "se
   })
 )
 
-/** The address of a repository may hold one. */
+/** Removes the password from the address of a repository. */
 function withoutPassword(reference: ReferenceInfo): ReferenceInfo {
   const { source } = reference
   if (source.type === "local") return reference

@@ -1,4 +1,4 @@
-// The websockets of one listener. Their requests pass the same front and routes as all others.
+// Tracks the WebSockets of a listener. Their requests pass the same checks and routes as all others.
 
 import { type IncomingMessage, type RequestListener, ServerResponse } from "node:http"
 import type { Socket } from "node:net"
@@ -10,8 +10,8 @@ export class WebSockets extends Context.Service<
   WebSockets,
   {
     /**
-     * Completes the handshake and calls `serve` before any message can arrive; the route's own answer is dropped. False
-     * for a request that has asked for no websocket.
+     * Completes the handshake and calls `serve` before the first message can arrive. The route's own response is
+     * ignored. Returns false if the request is no WebSocket upgrade.
      */
     readonly accept: (
       request: HttpServerRequest.HttpServerRequest,
@@ -20,17 +20,17 @@ export class WebSockets extends Context.Service<
   }
 >()("@kestrune/http/WebSockets") {}
 
-/** Other upgrades, such as to HTTP/2, are only offers: such a request is served as it is. */
+/** Other upgrades, such as to HTTP/2, are optional and ignored. */
 export const wantsWebSocket = ({ headers }: IncomingMessage) => headers.upgrade?.toLowerCase() === "websocket"
 
-/** A paste may be a whole chapter. */
+/** Large enough for pasting a whole chapter. */
 const maxPayload = 16 * 1024 * 1024
 
 export type WebSocketTracker = ReturnType<typeof makeWebSocketTracker>
 
 export function makeWebSocketTracker() {
   const handshakes = new WeakMap<object, { request: IncomingMessage; response: ServerResponse; head: Buffer }>()
-  /** Node's server waits for these connections when it closes, but no longer ends them. */
+  /** Node's server waits for these connections when it closes, but doesn't close them. */
   const connections = new Map<Socket, WebSocket | undefined>()
   let isClosing = false
 
@@ -39,7 +39,7 @@ export function makeWebSocketTracker() {
     connections.set(socket, undefined)
     socket.on("error", () => socket.destroy()).once("close", () => connections.delete(socket))
 
-    // A refusal is an ordinary answer, after which nobody reads the connection.
+    // A refusal is a normal response, after which the connection is closed.
     const response = new ServerResponse(request)
     response.shouldKeepAlive = false
     response.assignSocket(socket)
@@ -58,7 +58,7 @@ export function makeWebSocketTracker() {
     response.end()
     new WebSocketServer({ noServer: true, maxPayload }).handleUpgrade(request, socket, head, (webSocket) => {
       connections.set(socket, webSocket)
-      // A broken frame is reported here, and closes the socket by itself.
+      // The socket closes by itself after an invalid frame.
       webSocket.on("error", () => {})
       if (isClosing) sayGoodbye(webSocket)
       else serve(webSocket)
@@ -69,19 +69,19 @@ export function makeWebSocketTracker() {
   return {
     onUpgrade,
     accept,
-    /** Tells every client that the server is going. */
+    /** Starts closing all WebSockets because the server stops. */
     close: () => {
       isClosing = true
       for (const webSocket of connections.values()) if (webSocket !== undefined) sayGoodbye(webSocket)
     },
-    /** Waits for nobody's reply. */
+    /** Closes all connections at once. */
     cut: () => {
       for (const socket of connections.keys()) socket.destroy()
     }
   }
 }
 
-/** The reply is hardly waited for: the terminals behind it need the time to end. */
+/** Waits only briefly for the client's close frame, since the terminals need the remaining time to end. */
 function sayGoodbye(webSocket: WebSocket) {
   webSocket.close(1001, "server closing")
   setTimeout(() => webSocket.terminate(), 100).unref()

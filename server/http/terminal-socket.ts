@@ -1,15 +1,16 @@
-// A terminal on a websocket: text frames are output and input, a binary frame that begins with 0 tells a position.
-// A page can't read slowly, so it asks for receipts: frames of the one byte 1, which it returns when it has got that far.
+// Connects a terminal to a WebSocket. Text frames are input and output, a binary frame that begins with 0 contains a
+// position. A page can't slow down its reading, so it can request receipts: frames with the single byte 1, which it
+// returns when it has processed everything before.
 
 import type { WebSocket } from "ws"
 import type { Subscriber, Terminal } from "#server/project/pty/terminal.ts"
 
 const pauseAboveBytes = 1024 * 1024
 const resumeBelowBytes = 256 * 1024
-/** How long a client that reads nothing may hold up the program and all other clients. */
+/** How long a client that has stopped reading may block the program and all other clients. */
 const maxStallMs = 5000
 const receipt = Buffer.of(1)
-/** Together they bound what a page still has to draw after Ctrl+C. */
+/** Together, these limit the output that a page still has to draw after Ctrl+C. */
 const receiptEveryLength = 16 * 1024
 const maxOpenReceipts = 4
 
@@ -29,7 +30,7 @@ export function serveTerminal(socket: WebSocket, terminal: Terminal, { cursor, r
     socket.send(frame, sent)
     if (stall !== undefined || !isBehind(pauseAboveBytes)) return
     terminal.hold(subscriber)
-    // It connects again with its cursor. A close frame would only wait behind all that it doesn't read.
+    // The client will reconnect with its cursor. A close frame would only queue behind the unread output.
     stall = setTimeout(() => socket.terminate(), maxStallMs)
   }
 
@@ -57,7 +58,7 @@ export function serveTerminal(socket: WebSocket, terminal: Terminal, { cursor, r
   const subscriber: Subscriber = {
     onPosition: (cursor) => send(Buffer.from(`\0${JSON.stringify({ cursor })}`)),
     onOutput: sendOutput,
-    // After this code, and no other, clients don't connect again.
+    // Clients don't reconnect after this code.
     onEnd: () => socket.close(1000)
   }
 

@@ -1,13 +1,13 @@
 // Lets a model make a short name for a copy of a project, from the task that the copy is for.
 
-import { Cause, Clock, Effect, Stream } from "effect"
+import { Cause, Clock, Effect } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
 import { redact } from "#server/history/redact.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { SessionLLM } from "#server/session/llm.ts"
-import { withoutThought } from "#server/session/title.ts"
+import { collectText, withoutThought } from "#server/session/title.ts"
 
 const COPY_NAME_AGENT: AgentInfo = {
   name: "project-copy-name",
@@ -54,9 +54,5 @@ const ask = Effect.fnUntraced(function* (task: string) {
     retries: 2,
     messages: [{ role: "user", content: `Generate a short 2-3 word name that describes this task:\n${task}` }]
   })
-  return yield* Stream.runFold(
-    answer,
-    () => "",
-    (text, event) => (event.type === "text-delta" ? text + event.text : text)
-  )
+  return yield* collectText(answer)
 })

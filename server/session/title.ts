@@ -7,6 +7,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isDefaultTitle } from "#server/history/title.ts"
+import type { LLMEvent } from "#server/llm/event.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { SessionLLM } from "#server/session/llm.ts"
 
@@ -46,11 +47,7 @@ export const makeTitle = Effect.gen(function* () {
       retries: 2,
       messages: [{ role: "user", content: "Generate a title for this conversation:\n" }, ...said]
     })
-    const text = yield* Stream.runFold(
-      answer,
-      () => "",
-      (text, event) => (event.type === "text-delta" ? text + event.text : text)
-    )
+    const text = yield* collectText(answer)
     const title = titleFrom(text)
     if (title !== undefined) yield* sessions.setGeneratedTitle({ sessionID: session.id, title })
   })
@@ -76,3 +73,11 @@ export function titleFrom(text: string) {
  * the text has only the closing one.
  */
 export const withoutThought = (text: string) => text.replace(/^.*<\/think>/s, "").replace(/<think>.*/s, "")
+
+/** Returns the text of an answer, without its reasoning. */
+export const collectText = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
+  Stream.runFold(
+    answer,
+    () => "",
+    (text, event) => (event.type === "text-delta" ? text + event.text : text)
+  )

@@ -112,8 +112,7 @@ export const makeLoop = Effect.gen(function* () {
       }
       if (end.outcome === "stop") break
       if (end.outcome === "compact") {
-        // The turn continues with the settings of this request, and a prompt may have chosen another agent during the
-        // step.
+        // The turn continues with the settings of this request. A prompt may have changed them during the step.
         const newest = latest(yield* messages.filterCompacted(sessionID)).user ?? user
         yield* compaction.create({ ...newest, auto: true, overflow: end.message.finish === undefined })
       }

@@ -1,6 +1,6 @@
 // Lets a model make a title for a new conversation from its first message.
 
-import { Effect, Stream } from "effect"
+import { Effect } from "effect"
 import type { SessionMessage } from "#common/v2/message.ts"
 import type { ModelV2 } from "#common/v2/provider.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
@@ -10,7 +10,7 @@ import { isDefaultTitle } from "#server/history/title.ts"
 import { LLMClient } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
-import { titleFrom } from "#server/session/title.ts"
+import { collectText, titleFrom } from "#server/session/title.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
 
@@ -48,11 +48,7 @@ export const makeTitle = Effect.gen(function* () {
       retries: 2,
       prompt: `Generate a title for this conversation:\n\n${text}`
     })
-    const said = yield* Stream.runFold(
-      ask(client, request, info),
-      () => "",
-      (all, event) => (event.type === "text-delta" ? all + event.text : all)
-    )
+    const said = yield* collectText(ask(client, request, info))
     const made = titleFrom(said)
     if (made !== undefined) yield* sessions.setGeneratedTitle({ sessionID: id, title: made })
   })

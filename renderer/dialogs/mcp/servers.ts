@@ -2,8 +2,8 @@ import { createMemo } from "solid-js"
 import type { McpStatus } from "#common/mcp.ts"
 import { compareNames } from "#common/name-order.ts"
 import type { DotTone } from "#renderer/dialogs/status/dot.tsx"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 const TONES: Record<McpStatus["status"], DotTone> = {
@@ -19,7 +19,7 @@ const TONES: Record<McpStatus["status"], DotTone> = {
 export function useMcpServers() {
   const [sync, { t }] = [useSync(), useLanguage()]
   const names = createMemo(() => Object.keys(sync().data.mcp).sort(compareNames), [], {
-    equals: sameList
+    equals: sameItems
   })
 
   function describe(name: string) {

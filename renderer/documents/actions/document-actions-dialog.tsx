@@ -7,7 +7,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { LatexEngineOptions } from "#renderer/session/dock/latex/options.tsx"
+import { LatexEngineOptions } from "#renderer/session/dock/latex-engine-options.tsx"
 import "./document-actions.css"
 
 const MAX_TITLE_LENGTH = 200

@@ -14,6 +14,7 @@ import {
   useContext
 } from "solid-js"
 import { insert } from "solid-js/web"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
@@ -47,7 +48,7 @@ export function Markdown(props: MarkdownProps) {
   const citations = useCitations()
   const openLink = useLinkOpener()
   const [blocks, setBlocks] = createSignal<readonly RenderedBlock[]>([])
-  const sources = createMemo(() => (own.cacheKey ? citations(own.cacheKey) : []), [], { equals: sameSources })
+  const sources = createMemo(() => (own.cacheKey ? citations(own.cacheKey) : []), [], { equals: sameItems })
 
   const queue = createMarkdownRenderQueue(setBlocks)
   createComputed(() => {
@@ -75,7 +76,7 @@ function draw(
   onRendered: () => void
 ) {
   const owner = getOwner()
-  const [cited, cite] = createSignal<readonly CitationSource[]>([], { equals: sameSources })
+  const [cited, cite] = createSignal<readonly CitationSource[]>([], { equals: sameItems })
   const mount = (host: HTMLElement) =>
     createRoot((dispose) => {
       insert(host, <HostContent host={host} cited={cited()} />)
@@ -91,9 +92,6 @@ function draw(
   })
   onCleanup(screen.dispose)
 }
-
-const sameSources = (one: readonly CitationSource[], other: readonly CitationSource[]) =>
-  one.length === other.length && one.every((source, index) => source === other[index])
 
 /**
  * Replaces the selected formulas with their TeX source while the browser copies them. Their elements are in another

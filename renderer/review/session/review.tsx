@@ -5,13 +5,13 @@ import { createEffect, createMemo, For, type JSX, on, Show, splitProps } from "s
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Accordion } from "#renderer/kit/panel/accordion.tsx"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { type DiffStyle, DiffStyleChoice } from "#renderer/review/panel/choice.tsx"
 import { inTreeOrder } from "#renderer/review/panel/review-files.ts"
 import { createScrollMemory } from "#renderer/review/session/scroll.ts"
 import { hasChangesToShow, ReviewSection } from "#renderer/review/session/section.tsx"
-import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
 export interface SessionReviewProps {
@@ -37,7 +37,7 @@ export interface SessionReviewProps {
 
 export function SessionReview(props: SessionReviewProps) {
   const byPath = createMemo(() => new Map(props.diffs.map((diff) => [diff.file, diff])))
-  const paths = createMemo(() => inTreeOrder([...byPath().keys()]), [], { equals: sameList })
+  const paths = createMemo(() => inTreeOrder([...byPath().keys()]), [], { equals: sameItems })
   const changeOf = (path: string) => byPath().get(path) ?? { file: path, additions: 0, deletions: 0 }
   const foldable = () => paths().filter((path) => hasChangesToShow(changeOf(path)))
   const open = createMemo(() => foldable().filter((path) => props.open.includes(path)))

@@ -1,7 +1,7 @@
 // The actions on the open session outside of the editor: follow-ups, revert and attachments.
 
 import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
-import { createFollowups } from "#renderer/session/actions/followup/followups.ts"
+import { createFollowups } from "#renderer/session/actions/followups.ts"
 import { createRevertActions } from "#renderer/session/actions/revert/revert.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 

@@ -1,7 +1,7 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { createSessionComposerController } from "#renderer/session/composer/composer-state.ts"
-import { createTodoDock, type TodoState } from "#renderer/session/dock/todo/todo-dock-state.ts"
+import { createTodoDock, type TodoState } from "#renderer/session/dock/todo-dock-state.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
 

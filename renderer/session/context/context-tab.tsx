@@ -1,14 +1,17 @@
 // The tab of the side panel that shows the model's context: token counts, system prompt and raw messages.
 
 import { createEffect, createMemo, For, Index, on, onCleanup, Show } from "solid-js"
+import type { Message, Part } from "#common/message.ts"
+import { checksum } from "#renderer/kit/checksum.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { Accordion } from "#renderer/kit/panel/accordion.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
+import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { estimateSessionContextBreakdown } from "#renderer/session/context/breakdown.ts"
 import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
-import { RawMessage } from "#renderer/session/context/raw-message.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSessionExport } from "#renderer/state/session/export.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -143,4 +146,37 @@ function useKeptScroll() {
   createEffect(on(sessionKey, restoreScroll))
   onCleanup(() => [storing, restoring].forEach(cancelAnimationFrame))
   return { attach: (element: HTMLElement) => (viewport = element), handleScroll, restoreScroll }
+}
+
+interface Props {
+  message: Message
+  getParts: (messageID: string) => readonly Part[]
+  onRendered: () => void
+}
+
+/** A collapsible item with the stored JSON of a message. */
+const RawMessage = (props: Props & { time: (ms: number) => string }) => (
+  <Accordion.Item value={props.message.id}>
+    <StickyAccordionHeader>
+      <Accordion.Trigger>
+        <b>{props.message.role}</b>
+        <code>{props.message.id}</code>
+        <time>{props.time(props.message.time.created)}</time>
+        <Icon name="chevron-grabber-vertical" size="small" />
+      </Accordion.Trigger>
+    </StickyAccordionHeader>
+    <Accordion.Content>
+      <RawMessageContent message={props.message} getParts={props.getParts} onRendered={props.onRendered} />
+    </Accordion.Content>
+  </Accordion.Item>
+)
+
+function RawMessageContent(props: Props) {
+  const File = useFileComponent()
+  const file = createMemo(() => {
+    const { message } = props
+    const contents = JSON.stringify({ message, parts: props.getParts(message.id) }, null, 2)
+    return { name: `${message.role}-${message.id}.json`, contents, cacheKey: checksum(contents) ?? message.id }
+  })
+  return <File mode="text" file={file()} onRendered={props.onRendered} />
 }

@@ -1,6 +1,5 @@
 // The storage format of the links between conversations and documents. Each link is an item of its own, so that windows
-// can't
-// overwrite each other's changes.
+// can't overwrite each other's changes.
 
 import { isRecord, listOf, parseJson } from "#common/json.ts"
 import { lambrekDocumentType, type SessionDocument } from "#renderer/session/documents/document.ts"

@@ -106,8 +106,6 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
   }
 
   return {
-    load,
-    adoptedSession,
     sessionDocuments,
     isSessionDocumentUnlinked,
     recordSessionDocument,

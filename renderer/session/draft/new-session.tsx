@@ -3,23 +3,25 @@
 import { useSearchParams } from "@solidjs/router"
 import { type Component, createEffect, on, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { PromptEditor } from "#renderer/session/composer/editor.tsx"
+import { createFocusInputCommand } from "#renderer/session/composer/focus-command.ts"
 import { PromptPlaceholder } from "#renderer/session/composer/placeholder.tsx"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
-import { useNewSessionCommands } from "#renderer/session/draft/commands.ts"
 import { createNewSessionDraftController } from "#renderer/session/draft/draft-controller.ts"
+import {
+  createNewSessionWorkspaceController,
+  type NewSessionWorkspace
+} from "#renderer/session/draft/draft-workspace-controller.ts"
+import { PromptGitStatus, PromptWorkspaceSelector } from "#renderer/session/draft/draft-workspace.tsx"
 import {
   createPromptProjectController,
   type PromptProjectController
 } from "#renderer/session/draft/project/draft-project-controller.ts"
 import { PromptProjectAddButton, PromptProjectSelector } from "#renderer/session/draft/project/selector.tsx"
 import { NewSessionReadinessStatus } from "#renderer/session/draft/readiness/status.tsx"
-import {
-  createNewSessionWorkspaceController,
-  type NewSessionWorkspace
-} from "#renderer/session/draft/workspace/draft-workspace-controller.ts"
-import { PromptGitStatus, PromptWorkspaceSelector } from "#renderer/session/draft/workspace/draft-workspace.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { FolderTrustLine } from "#renderer/session/trust/line.tsx"
 import "./draft-page.css"
@@ -82,4 +84,19 @@ function Place(props: { project: PromptProjectController; workspace: NewSessionW
       </Show>
     </div>
   )
+}
+
+function useNewSessionCommands(input: { restoreFocus: () => void; project: PromptProjectController }) {
+  const [focusInput, { t }] = [createFocusInputCommand(input.restoreFocus), useLanguage()]
+  useCommand().register("new-session", () => [
+    focusInput(),
+    {
+      id: "project.select",
+      title: t("session.new.project.search"),
+      category: t("command.category.project"),
+      keybind: "mod+shift+o",
+      disabled: input.project.empty(),
+      onSelect: () => input.project.openFromText()
+    }
+  ])
 }

@@ -18,7 +18,7 @@ import { useTitlebarCenterMount, useTitlebarRightMount } from "#renderer/state/t
 import { useSDK } from "#renderer/sync/sdk.ts"
 import "./header.css"
 
-const ClassicActions = lazy(() => import("#renderer/session/header/classic.tsx"))
+const ClassicActions = lazy(() => import("#renderer/session/header/classic-header.tsx"))
 
 export function SessionHeader() {
   const [settings, { view }, width] = [useSettings(), useSessionLayout(), createWindowWidth()]

@@ -2,8 +2,10 @@
 
 import { type Accessor, createEffect, Match, on, onCleanup, Switch } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
 import { useSessionCommands } from "#renderer/session/actions/commands.ts"
@@ -12,15 +14,20 @@ import { createFocusInputCommand } from "#renderer/session/composer/focus-comman
 import { createSessionPageComposer } from "#renderer/session/composer/page-composer.tsx"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
-import { useFileAccess } from "#renderer/session/page/file-access.ts"
 import { SessionLoading, SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
+import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { MessageTimeline } from "#renderer/timeline/list/timeline.tsx"
 import { createTimelineModel } from "#renderer/timeline/model/model.ts"
+import type { FileAccess } from "#renderer/timeline/part/props.ts"
 import { createSessionTimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 
 const MESSAGE_STEPS = [
@@ -127,4 +134,28 @@ function focusEditorOnArrival() {
       if (!dialog.active && !document.activeElement?.matches(":focus-visible")) focusEditor(editor)
     })
   )
+}
+
+const ABSOLUTE_PATH = /^([a-z]:)?[\\/]/i
+
+/** The file operations for the cards in the timeline. */
+function useFileAccess(showFile: FileAccess["onOpenFile"]): FileAccess {
+  const [file, sdk, server, { openPath }, { t }] = [useFile(), useSDK(), useServerSDK(), usePlatform(), useLanguage()]
+  // A path from another server would name a different file on this computer, or none.
+  const canOpen = openPath && ServerConnection.builtin(server().server)
+
+  function openInApp(path: string) {
+    openPath?.(ABSOLUTE_PATH.test(path) ? path : `${sdk().directory}/${path}`).catch((error: unknown) => {
+      console.warn(`Could not open ${path}`, error)
+      showToast({ variant: "error", title: t("session.page.openFailed"), description: path })
+    })
+  }
+
+  return {
+    onOpenFile: showFile,
+    onOpenInApp: canOpen ? openInApp : undefined,
+    filePresentation: useInterfaceSlots().filePresentation,
+    loadFile: file.load,
+    getFileContent: (path) => file.get(path)?.content
+  }
 }

@@ -14,8 +14,8 @@ import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 
-const ClassicPanels = lazy(() => import("#renderer/session/page/classic/panels.tsx"))
-const ClassicStart = lazy(() => import("#renderer/session/page/classic/start.tsx"))
+const ClassicPanels = lazy(() => import("#renderer/session/page/classic-panels.tsx"))
+const ClassicStart = lazy(() => import("#renderer/session/draft/classic.tsx"))
 
 export function Page(props: { serverKey: string }) {
   const [{ params }, draftID, sdk, slots] = [useSessionLayout(), useDraftID(), useSDK(), useSessionSlots()]

@@ -64,7 +64,6 @@ export function createPanelController() {
     },
     openFile: (path: string) => show(file.tab(path), "open"),
     previewFile: (path: string) => show(file.tab(path), "previewTab"),
-    openFileBrowser,
     chooseFile: () => (hasBrowser ? openFileBrowser() : command.trigger("file.open"))
   }
 }

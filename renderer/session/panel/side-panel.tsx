@@ -1,17 +1,17 @@
 // The side panel with the changes and files of a conversation. Its views are loaded only when they are needed.
 
-import { type Component, createEffect, createMemo, lazy, onCleanup } from "solid-js"
+import { batch, type Component, createEffect, createMemo, lazy, on, onCleanup } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import type { CommandPanel } from "#renderer/session/actions/commands.ts"
 import { usePaletteCommand } from "#renderer/session/palette.tsx"
-import { shareRoomWithWorkbench } from "#renderer/session/panel/room.ts"
 import { createPanelController, type PanelController } from "#renderer/session/panel/session-panel-controller.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 const SessionSidePanel = lazy(() => import("#renderer/session/panel/session-panel.tsx"))
 
@@ -77,4 +77,21 @@ function registerCommands(panel: PanelController) {
     })),
     { id: "review.changes", title: "", hidden: true, onSelect: toggleChanges }
   ])
+}
+
+/**
+ * Closes the side panel when a panel of the workbench opens, and vice versa, because both use the space beside the
+ * conversation.
+ */
+function shareRoomWithWorkbench() {
+  const [workbench, { view }, { fileTree }] = [useShellSidebar(), useSessionLayout(), useLayout()]
+  if (!workbench) return
+  const panels = [view().reviewPanel, fileTree]
+  const isTaken = createMemo(() => workbench.panelOpen())
+  createEffect(on(isTaken, (isTaken) => isTaken && batch(() => panels.forEach((panel) => panel.close()))))
+
+  const isWanted = createMemo(() => panels.some((panel) => panel.opened()))
+  createEffect(on(isWanted, (isWanted) => isWanted && isTaken() && workbench.hidePanel(), { defer: true }))
+  createEffect(() => workbench.setSidePanelOpen(isWanted()))
+  onCleanup(() => workbench.setSidePanelOpen(false))
 }

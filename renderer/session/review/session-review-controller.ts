@@ -1,6 +1,7 @@
 // The state of the review of the open session.
 
 import { batch, createMemo, createSignal } from "solid-js"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { filterFiles, inTreeOrder, reviewDiffKinds } from "#renderer/review/panel/review-files.ts"
@@ -10,7 +11,6 @@ import { createNotes } from "#renderer/session/review/notes.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { ReviewMode } from "#renderer/state/layout/record.ts"
-import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
 export type Review = ReturnType<typeof createReview>
@@ -24,7 +24,7 @@ export function createReview() {
   const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isCounted())
   const data = createSessionReviewData(wanted)
   const panelState = createReviewPanelV2State()
-  const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameList })
+  const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameItems })
   const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
   // The filter applies only while its field is visible.
   const files = createMemo(() => filterFiles(paths(), panelState.sidebarOpened() ? panelState.filter() : ""))

@@ -1,14 +1,28 @@
-import { createEffect, on, Show } from "solid-js"
+import { createEffect, Match, on, Show, Switch, untrack } from "solid-js"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { LoaderV2, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChangesCounts } from "#renderer/review/diff/changes.tsx"
 import { ReviewPanelV2Sidebar } from "#renderer/review/panel/changed-files.tsx"
+import type { DiffStyle } from "#renderer/review/panel/choice.tsx"
 import { SessionReviewV2 } from "#renderer/review/panel/review-panel.tsx"
+import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
+import {
+  ChangeFailure,
+  ChangeViewer,
+  createChangedFile,
+  NoLinesNotice
+} from "#renderer/session/review/changed-file.tsx"
 import { createDiffStyle } from "#renderer/session/review/diff-style.ts"
 import { EmptyReview, LoadFailure, ReviewModeSelect } from "#renderer/session/review/parts.tsx"
-import { ChangePreview } from "#renderer/session/review/preview.tsx"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import "./session-review-panel.css"
+import "./preview.css"
 
 export default function ReviewPanel(props: { review: Review }) {
   // oxlint-disable-next-line solid/reactivity -- it outlives this panel
@@ -57,5 +71,56 @@ export default function ReviewPanel(props: { review: Review }) {
         onExpandModeChange={state.setExpandMode}
       />
     </div>
+  )
+}
+
+/** `path` must not change. Use a keyed component to show another file. */
+function ChangePreview(props: { review: Review; path: string; diffStyle: DiffStyle }) {
+  const { review, path } = untrack(() => ({ ...props }))
+  const file = createChangedFile(review, path, () => review.panelState.expandMode() === "expand")
+  const { t } = useLanguage()
+
+  return (
+    <section data-component="review-preview" aria-label={path}>
+      <header>
+        <FileIcon node={{ path, type: "file" }} />
+        <span data-slot="review-preview-path" title={path}>
+          <b>{getFilename(path)}</b> {getDirectory(path)}
+        </span>
+        <Show when={file.isSlow() && file.isShown()}>
+          <LoaderV2 aria-hidden={false} role="status" aria-label={t("session.review.loadingChanges")} />
+        </Show>
+        <span data-slot="review-preview-status" data-status={file.change().status}>
+          {t(`session.review.status.${file.change().status}`)}
+        </span>
+        <DiffChangesCounts changes={file.change()} />
+        <Show when={file.exists()}>
+          <ToolButton icon="open-file" label={t("session.review.openFile")} onClick={file.openFile} />
+        </Show>
+      </header>
+      <ChangeFailure file={file} />
+      <Switch>
+        <Match when={file.isShown()}>
+          <Show when={file.isExpanded() && file.staysPartial()}>
+            <p data-slot="review-preview-note">{t("session.review.partial")}</p>
+          </Show>
+          <ScrollView>
+            <ChangeViewer file={file} diffStyle={props.diffStyle} />
+          </ScrollView>
+        </Match>
+        <Match when={file.loading()}>
+          <SessionFilePanelV2Empty>
+            <Show when={file.isSlow()}>
+              <LoadingStatusV2>{t("session.review.loadingChanges")}</LoadingStatusV2>
+            </Show>
+          </SessionFilePanelV2Empty>
+        </Match>
+        <Match when={!file.failure()}>
+          <SessionFilePanelV2Empty>
+            <NoLinesNotice file={file} />
+          </SessionFilePanelV2Empty>
+        </Match>
+      </Switch>
+    </section>
   )
 }

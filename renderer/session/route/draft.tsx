@@ -35,8 +35,7 @@ export function DraftRoute() {
   }
 
   // Preloads the session page, which the first prompt opens. Loading it blocks the keyboard for a moment, so it happens
-  // some
-  // time after the start and not while the user is typing.
+  // some time after the start and not while the user is typing.
   const preloading = setInterval(() => {
     if (isTyping()) return
     clearInterval(preloading)

@@ -2,13 +2,16 @@
 
 import { onCleanup, onMount, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { SessionBillingProvider } from "#renderer/session/derived/billing/billing.ts"
 import { TurnBilling } from "#renderer/session/derived/billing/session-billing.tsx"
-import { SessionDerivedData } from "#renderer/session/derived/providers.tsx"
+import { CitationSourcesProvider } from "#renderer/session/derived/citations.tsx"
 import { Page } from "#renderer/session/page/session-page.tsx"
 import { ComposerProviders } from "#renderer/session/route/providers.tsx"
 import { useSessionSlots } from "#renderer/session/slots.ts"
+import { useData } from "#renderer/state/directory/data.ts"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
+import { readConversation } from "#renderer/sync/session/data.ts"
 
 interface Props {
   serverKey: string
@@ -42,6 +45,19 @@ export function SessionProviders(props: ParentProps) {
         <SessionDerivedData>{props.children}</SessionDerivedData>
       </ComposerProviders>
     </Dynamic>
+  )
+}
+
+/** Provides the costs and citable sources of the open session. */
+function SessionDerivedData(props: ParentProps) {
+  const data = useData()
+  const conversation = () => readConversation(data.store, data.sessionID)
+  return (
+    <SessionBillingProvider sessionID={data.sessionID} messages={conversation().messages} parts={conversation().parts}>
+      <CitationSourcesProvider messages={conversation().messages} parts={conversation().parts}>
+        {props.children}
+      </CitationSourcesProvider>
+    </SessionBillingProvider>
   )
 }
 

@@ -1,6 +1,7 @@
 // The user's comments on lines of files, until they are sent with a prompt.
 
 import { batch, createMemo, createSignal } from "solid-js"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
@@ -10,7 +11,6 @@ import { type SessionPlace, useSessionState } from "#renderer/state/directory/se
 import type { LineAnchor } from "#renderer/state/file/anchor.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
-import { sameList } from "#renderer/state/panel/tab-list.ts"
 
 interface CommentRecord {
   id: string
@@ -53,8 +53,7 @@ function createComments() {
     clearFocus: () => void session().setFocus(null),
     /** The comment that the user has opened from the prompt. */
     active: () => session().active(),
-    setActive: (active: CommentFocus | null) => void session().setActive(active),
-    clearActive: () => void session().setActive(null)
+    setActive: (active: CommentFocus | null) => void session().setActive(active)
   }
 }
 
@@ -68,7 +67,7 @@ function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
   )
   const [focus, setFocus] = createSignal<CommentFocus | null>(null)
   const [active, setActive] = createSignal<CommentFocus | null>(null)
-  const all = createMemo(() => Object.values(stored.comments).flatMap((list) => list ?? []), [], { equals: sameList })
+  const all = createMemo(() => Object.values(stored.comments).flatMap((list) => list ?? []), [], { equals: sameItems })
 
   function edit(file: string, next: (list: readonly CommentRecord[]) => CommentRecord[]) {
     change(({ comments }) => {

@@ -1,20 +1,22 @@
-// The files of the open directory: contents, tree and search, and the user's scroll position and selection in each.
+// The files of the open directory: their contents, the tree, the search, and the lines that the user has selected.
 
 import { createMemo, on } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useSessionState } from "#renderer/state/directory/session-cache.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import { type SessionPlace, useSessionState } from "#renderer/state/directory/session-cache.ts"
 import { pageContentBudget } from "#renderer/state/file/budget.ts"
 import { createFileContents } from "#renderer/state/file/contents.ts"
-import { createViewSession } from "#renderer/state/file/file-view.ts"
 import { createPathHelpers, type PathHelpers } from "#renderer/state/file/path.ts"
-import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+import { equalSelectedLines, normalizeSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { createFileTreeStore } from "#renderer/state/file/tree.ts"
-import { invalidateFromWatcher } from "#renderer/state/file/watcher.ts"
+import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
@@ -56,11 +58,7 @@ function createFile() {
     get: (path: string) => files().contents.get(normalize(path)),
     /** Never rejects. An error is shown as a toast, and stored as the file's `error`. */
     load: (path: string, options?: { force?: boolean }) => files().contents.load(normalize(path), options?.force),
-    scrollTop: (path: string) => view().get(normalize(path))?.scrollTop,
-    scrollLeft: (path: string) => view().get(normalize(path))?.scrollLeft,
-    selectedLines: (path: string) => view().get(normalize(path))?.selectedLines,
-    setScrollTop: (path: string, scrollTop: number) => view().change(normalize(path), { scrollTop }),
-    setScrollLeft: (path: string, scrollLeft: number) => view().change(normalize(path), { scrollLeft }),
+    selectedLines: (path: string) => view().selectedLines(normalize(path)),
     setSelectedLines: (path: string, range: SelectedLineRange | null | undefined) =>
       view().setSelectedLines(normalize(path), range),
     tree: {
@@ -110,8 +108,7 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isWorking: 
   }
 
   // The server watches only Git repositories. In other folders, these events show that a command or an undo may have
-  // changed
-  // files. "session.diff" during an answer is ignored, because "session.idle" follows.
+  // changed files. "session.diff" during an answer is ignored, because "session.idle" follows.
   sdk.event.on("session.diff", ({ properties }) => isWorking(properties.sessionID) || refreshAll())
   sdk.event.on("session.idle", refreshAll)
   listenTo("quorvel:terminal-rest", refreshAll)
@@ -123,4 +120,44 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isWorking: 
   onWindowReturn(() => server.streamStatus() === "open" && refreshAll())
 
   return { contents, tree }
+}
+
+const MAX_VIEW_FILES = 500
+
+/** Stores the selected lines of each file, for one session. */
+function createViewSession({ scope, directory, sessionID }: SessionPlace) {
+  const legacy = [legacyKey(base64Encode(directory), "file", sessionID)]
+  const [stored, update, ready] = persisted<{ file: Record<string, { selectedLines?: SelectedLineRange | null }> }>(
+    Persist.serverScoped(scope, directory, sessionID, "file-view", legacy),
+    { file: {} }
+  )
+
+  function setSelectedLines(path: string, range: SelectedLineRange | null | undefined) {
+    const selectedLines = range ? normalizeSelectedLines(range) : null
+    if (equalSelectedLines(stored.file[path]?.selectedLines, selectedLines)) return
+    update(({ file }) => {
+      file[path] = { selectedLines }
+      const others = Object.keys(file).filter((other) => other !== path)
+      for (const oldest of others.slice(0, 1 - MAX_VIEW_FILES)) delete file[oldest]
+    })
+  }
+
+  return { ready, selectedLines: (path: string) => stored.file[path]?.selectedLines, setSelectedLines }
+}
+
+interface WatchedFiles {
+  normalize: (path: string) => string
+  refreshFile: (path: string) => void
+  isDirLoaded: (path: string) => boolean
+  refreshDir: (path: string) => void
+}
+
+/** Reads a changed file and its folder again, if they were loaded before. */
+function invalidateFromWatcher(change: { file: string; event: string }, files: WatchedFiles) {
+  const path = files.normalize(change.file)
+  if (!path || /^\.git[/\\]/.test(path)) return
+  files.refreshFile(path)
+
+  const directory = change.event === "change" ? path : path.replace(/[/\\]?[^/\\]*$/, "")
+  if (files.isDirLoaded(directory)) files.refreshDir(directory)
 }

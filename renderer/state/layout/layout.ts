@@ -70,7 +70,6 @@ function createLayoutProjects() {
   const rootOf = (directory: string) => rootFor(directory, bundle().sync.data.project)
   return {
     list: () => bundle().projects.list(),
-    rootFor: rootOf,
     /** Opens a project. For a sandbox, opens the project to which it belongs. */
     open: (directory: string) => bundle().projects.open(rootOf(directory)),
     close: (directory: string) => bundle().projects.close(directory),

@@ -1,12 +1,13 @@
 // The stored layout for one server: the sizes of panels, and the tabs and view of each session.
 
 import { isRecord } from "#common/json.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { migrateLegacySessionStateKeys, type ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import type { ScrollPositions } from "#renderer/state/layout/session/scroll.ts"
 import { normalizeSessionTab, normalizeSessionTabList } from "#renderer/state/layout/session/tabs.ts"
-import { sameList, type SessionTabs } from "#renderer/state/panel/tab-list.ts"
+import type { SessionTabs } from "#renderer/state/panel/tab-list.ts"
 
 const DEFAULT_SIDEBAR_WIDTH = 248
 const DEFAULT_TERMINAL_HEIGHT = 280
@@ -107,5 +108,5 @@ function normalizeStoredSessionTabs(key: string, tabs: unknown) {
   const texts = tabs["all"].filter((tab) => typeof tab === "string")
   const all = normalizeSessionTabList(key, texts)
   const active = typeof tabs["active"] === "string" ? normalizeSessionTab(key, tabs["active"]) : undefined
-  return active === tabs["active"] && sameList<unknown>(all, tabs["all"]) ? tabs : { all, active }
+  return active === tabs["active"] && sameItems<unknown>(all, tabs["all"]) ? tabs : { all, active }
 }

@@ -3,14 +3,7 @@
 import { type Accessor, batch, createMemo } from "solid-js"
 import type { AgentInfo } from "#common/agent.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import {
-  firstUsableModel,
-  keyOfModel,
-  type ModelKey,
-  resolveDefaultModel,
-  sameModel,
-  stepAround
-} from "#renderer/state/model/key.ts"
+import { firstUsableModel, keyOfModel, type ModelKey, resolveDefaultModel } from "#renderer/state/model/key.ts"
 import { useModels } from "#renderer/state/model/models.ts"
 import { isFreeKestruneModel, useProviders } from "#renderer/state/model/providers.ts"
 import { cycleModelVariant, getConfiguredAgentVariant, resolveModelVariant } from "#renderer/state/model/variant.ts"
@@ -51,7 +44,6 @@ export function createModelSelection(input: ModelSelectionInput) {
     const model = current()
     return model && keyOfModel(model)
   }
-  const recent = createMemo(() => models.recent.list().flatMap((key) => models.find(key) ?? []))
 
   function set(key: ModelKey | undefined, options: { recent?: boolean } = {}) {
     const model = key && { providerID: key.providerID, modelID: key.modelID }
@@ -59,12 +51,6 @@ export function createModelSelection(input: ModelSelectionInput) {
       input.write({ model, variant: selected() })
       if (model && options.recent) models.recent.push(model)
     })
-  }
-
-  function cycle(direction: 1 | -1) {
-    const [keys, key] = [recent().map(keyOfModel), currentKey()]
-    const index = keys.findIndex((other) => key && sameModel(other, key))
-    if (index >= 0) set(stepAround(keys, index, direction))
   }
 
   const variants = () => Object.keys(current()?.variants ?? {})
@@ -104,10 +90,8 @@ export function createModelSelection(input: ModelSelectionInput) {
     visible: models.visible,
     setVisibility: models.setVisibility,
     current,
-    recent,
     set,
-    cycle,
-    variant: { list: variants, selected, configured, current: currentVariant, set: setVariant, cycle: cycleVariant }
+    variant: { list: variants, selected, current: currentVariant, set: setVariant, cycle: cycleVariant }
   }
 }
 

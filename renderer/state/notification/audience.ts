@@ -1,7 +1,7 @@
 import { useNavigate } from "@solidjs/router"
+import { onCleanup } from "solid-js"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import { holdAttention } from "#renderer/state/notification/attention.ts"
 import { sessionHref } from "#renderer/state/route/address.ts"
 import { useActiveServer } from "#renderer/state/route/servers.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -25,4 +25,50 @@ export function createAudience(key: ServerKey, scope: ServerScope) {
   }
 
   return { shownSession, show, hasAttention: holdAttention(scope) }
+}
+
+/**
+ * All windows receive a server's events, but only one may record them and play sounds: the one that was focused last.
+ * Returns a function that tells whether it is this window.
+ */
+function holdAttention(scope: ServerScope) {
+  // Browsers provide no locks to pages from another computer over plain HTTP.
+  if (!navigator.locks) return () => true
+  let claim = new AbortController()
+  let held = false
+
+  function request(steal: boolean) {
+    claim.abort()
+    claim = new AbortController()
+    const { signal } = claim
+    const hold = () =>
+      new Promise((release) => {
+        if (signal.aborted) return release(undefined)
+        held = true
+        signal.addEventListener("abort", release)
+      })
+    // Rejects when another window steals the lock. This window then waits for it again.
+    navigator.locks.request(`attention:${scope}`, steal ? { steal } : { signal }, hold).catch((error: unknown) => {
+      if (signal.aborted) return
+      held = !(error instanceof DOMException && error.name === "AbortError")
+      if (held) console.warn("[notification] no lock, so every window rings", error)
+      else request(false)
+    })
+  }
+
+  const onFocus = () => held || request(true)
+  function withdraw() {
+    claim.abort()
+    held = false
+  }
+  request(document.hasFocus())
+  addEventListener("focus", onFocus)
+  // Gives up the lock before the page is closed, when it could no longer react.
+  addEventListener("pagehide", withdraw)
+  onCleanup(() => {
+    removeEventListener("focus", onFocus)
+    removeEventListener("pagehide", withdraw)
+    withdraw()
+  })
+  return () => held
 }

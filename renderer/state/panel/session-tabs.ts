@@ -1,5 +1,6 @@
 import { type Accessor, createMemo } from "solid-js"
-import { sameList, SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
+import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
 
 interface SessionTabsInput {
   tabs: Accessor<{ active: Accessor<string | undefined>; all: Accessor<readonly string[]> }>
@@ -24,10 +25,10 @@ export function createSessionTabs(input: SessionTabsInput) {
   const contextOpen = createMemo(() => isOpen("context"))
   const openFileOpen = createMemo(() => Boolean(input.fileBrowser?.()) && isOpen(SESSION_OPEN_FILE_TAB))
   const panelTabs = createMemo(() => [...new Set(input.tabs().all().filter(isListed).map(canonical))], [], {
-    equals: sameList
+    equals: sameItems
   })
   const openedTabs = createMemo(() => panelTabs().filter((tab) => tab !== SESSION_OPEN_FILE_TAB), [], {
-    equals: sameList
+    equals: sameItems
   })
 
   const activeTab = createMemo(() => {

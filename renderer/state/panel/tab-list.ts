@@ -37,9 +37,6 @@ export function closeSessionTab(state: SessionTabState, tab: string): SessionTab
   }
 }
 
-export const sameList = <T>(a: readonly T[], b: readonly T[]) =>
-  a.length === b.length && a.every((item, index) => item === b[index])
-
 function placeTab(state: SessionTabState, tab: string) {
   const { all } = state.tabs
   const preview = previewOf(state)

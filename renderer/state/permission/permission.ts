@@ -1,7 +1,5 @@
-import { useParams } from "@solidjs/router"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createServerPermissionState, type ServerPermissionState } from "#renderer/state/permission/server.ts"
-import { decodeSegment } from "#renderer/state/route/address.ts"
 import { createServerStates } from "#renderer/state/route/servers.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 
@@ -12,7 +10,7 @@ export const { provider: PermissionProvider, use: usePermission } = createSimple
 })
 
 function createPermission() {
-  const [tabs, params] = [useTabs(), useParams<{ dir?: string }>()]
+  const tabs = useTabs()
   const { ensure, selected } = createServerStates("Permission", (bundle, key) =>
     createServerPermissionState(bundle, () => [
       ...bundle.projects.list().flatMap(({ worktree, sandboxes = [] }) => [worktree, ...sandboxes]),
@@ -25,16 +23,8 @@ function createPermission() {
     (...given: Given) =>
       pick(selected())(...given)
 
-  /** Whether the configuration of the open directory requires permissions. */
-  function permissionsEnabled() {
-    const tab = tabs.current()
-    const directory = decodeSegment(params.dir) ?? (tab && tabs.placeOf(tab)?.directory)
-    return directory !== undefined && selected().permissionsEnabled(directory)
-  }
-
   return {
     ensureServerState: ensure,
-    currentServerState: selected,
     ready: () => selected().ready(),
     respond: forward((state) => state.respond),
     autoResponds: forward((state) => state.autoResponds),
@@ -43,8 +33,6 @@ function createPermission() {
     enableAutoAccept: forward((state) => state.enableAutoAccept),
     disableAutoAccept: forward((state) => state.disableAutoAccept),
     toggleAutoAccept: forward((state) => state.toggleAutoAccept),
-    toggleAutoAcceptDirectory: forward((state) => state.toggleAutoAcceptDirectory),
-    isPermissionAllowAll: forward((state) => state.isPermissionAllowAll),
-    permissionsEnabled
+    toggleAutoAcceptDirectory: forward((state) => state.toggleAutoAcceptDirectory)
   }
 }

@@ -1,22 +1,14 @@
 // Decides how the permission requests of a server are answered: by smart approval, by auto-accept, or by the user.
 
 import { batch, createEffect, on, onCleanup } from "solid-js"
+import { isRecord } from "#common/json.ts"
+import { pathKey } from "#common/path-key.ts"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { type Ask, createAnswers, type Rule } from "#renderer/state/permission/answers.ts"
 import { createApprovalConnection } from "#renderer/state/permission/approval.ts"
-import {
-  allowsAll,
-  type AutoAccept,
-  directoryAcceptKey,
-  hasPermissionPromptRules,
-  hasSwitchOn,
-  migrateAutoAccept,
-  sessionAcceptKey,
-  sessionOverride
-} from "#renderer/state/permission/rules.ts"
 import { sessionLineage } from "#renderer/state/project/lineage.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
@@ -173,8 +165,26 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     enableAutoAccept,
     disableAutoAccept,
     toggleAutoAccept,
-    toggleAutoAcceptDirectory,
-    isPermissionAllowAll: (directory: string) => allowsAll(settingOf(directory)),
-    permissionsEnabled: (directory: string) => hasPermissionPromptRules(settingOf(directory))
+    toggleAutoAcceptDirectory
   }
+}
+
+/** True for on, false for off. Without an entry, a session uses the switch of its parent session or directory. */
+type AutoAccept = Record<string, boolean>
+
+const sessionAcceptKey = (sessionID: string, directory: string) => `session:${sessionID}:${pathKey(directory)}`
+
+const directoryAcceptKey = (directory: string) => `directory:${pathKey(directory)}`
+
+/** Returns the switch of the session or its nearest ancestor. Older versions stored it under the session id alone. */
+const sessionOverride = (switches: Readonly<AutoAccept>, lineage: readonly string[], directory: string) =>
+  lineage.map((id) => switches[sessionAcceptKey(id, directory)] ?? switches[id]).find((on) => on !== undefined)
+
+/** Whether auto-accept is on for the directory or one of its sessions. */
+const hasSwitchOn = (switches: Readonly<AutoAccept>, directory: string) =>
+  Object.entries(switches).some(([key, on]) => on && key.endsWith(`:${pathKey(directory)}`))
+
+function migrateAutoAccept(stored: unknown) {
+  if (!isRecord(stored) || stored["autoAccept"]) return stored
+  return { ...stored, autoAccept: isRecord(stored["autoAcceptEdits"]) ? stored["autoAcceptEdits"] : {} }
 }

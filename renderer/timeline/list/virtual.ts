@@ -1,6 +1,6 @@
 // The virtual list: decides which rows are rendered, and where. When history is added or a row changes its height, the
-// new
-// positions are written together with the scroll offset that keeps the visible rows in place, so no frame shows a jump.
+// new positions are written together with the scroll offset that keeps the visible rows in place, so no frame shows a
+// jump.
 
 import { defaultRangeExtractor, observeElementRect, Virtualizer } from "@tanstack/solid-virtual"
 import { type Accessor, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"

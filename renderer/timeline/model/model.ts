@@ -2,12 +2,13 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { Message } from "#common/message.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { search } from "#renderer/sync/read/sorted.ts"
 import { initialMessagePageSize } from "#renderer/sync/session/conversation/conversation.ts"
 import { messageKey } from "#renderer/sync/session/order.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { beforeRevert, sameItems } from "#renderer/timeline/model/turns.ts"
+import { beforeRevert } from "#renderer/timeline/model/turns.ts"
 
 export type TimelineModel = ReturnType<typeof createTimelineModel>
 

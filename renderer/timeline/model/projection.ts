@@ -4,11 +4,12 @@
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
 import type { AssistantMessage, Message, Part, UserMessage } from "#common/message.ts"
 import type { SessionStatus } from "#common/session.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
 import { constructMessageRows, saysNothing } from "#renderer/timeline/model/construct.ts"
 import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
 import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
-import { assembleTurns, sameItems } from "#renderer/timeline/model/turns.ts"
+import { assembleTurns } from "#renderer/timeline/model/turns.ts"
 import { renderable } from "#renderer/timeline/part/group.ts"
 
 export type TimelineProjection = ReturnType<typeof createTimelineProjection>

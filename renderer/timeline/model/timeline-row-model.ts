@@ -2,8 +2,8 @@
 // again.
 
 import type { FileDiff } from "#common/session.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import type { FailureCause } from "#renderer/timeline/failure/cause.ts"
-import { sameItems } from "#renderer/timeline/model/turns.ts"
 import { type PartGroup, sameGroup } from "#renderer/timeline/part/group.ts"
 
 interface Fields {

@@ -34,6 +34,3 @@ export function turnDurationMs({ user, answers }: Turn) {
   const end = Math.max(...answers.map(({ time }) => time.completed ?? -Infinity))
   return end >= user.time.created ? end - user.time.created : undefined
 }
-
-export const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
-  a.length === b.length && a.every((item, index) => item === b[index])

@@ -1,10 +1,10 @@
 // Decides which parts of a turn are visible, and which of them share a row.
 
 import type { Part } from "#common/message.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
 import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
 import { artifactParts, type PartItem } from "#renderer/timeline/artifact/parts.ts"
-import { sameItems } from "#renderer/timeline/model/turns.ts"
 import { inputPath, isPending } from "#renderer/timeline/tool/call.ts"
 import { toolInfo } from "#renderer/timeline/tool/info.ts"
 import { toolGroup } from "#renderer/timeline/tool/registry.ts"

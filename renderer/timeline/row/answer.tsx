@@ -1,11 +1,12 @@
 // A row with one part of an answer, or with a group of tool calls.
 
 import { createMemo, Match, Show, Switch } from "solid-js"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { editsBefore } from "#renderer/timeline/artifact/parts.ts"
 import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
 import type { TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
-import { sameItems, turnDurationMs } from "#renderer/timeline/model/turns.ts"
+import { turnDurationMs } from "#renderer/timeline/model/turns.ts"
 import { PartDisplay } from "#renderer/timeline/part/display.tsx"
 import type { PartRef } from "#renderer/timeline/part/group.ts"
 import { RegisteredToolGroup } from "#renderer/timeline/part/tool-group.tsx"

@@ -1,15 +1,15 @@
 // Moves the revert point. Undo, redo, revert and restore all use this.
 
-import { createComputed, createRoot } from "solid-js"
+import { createComputed, createRoot, onCleanup } from "solid-js"
 import type { SessionRevert } from "#common/session.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+import { promptsArrived, stopSession } from "#renderer/prompt/send/send.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
-import { requestRevert } from "#renderer/session/actions/revert/request.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
@@ -103,4 +103,41 @@ function roll(sessions: ServerSession, sessionID: string, revert: SessionRevert 
     const { revert: _, ...record } = snapshot(known)
     overwrite(known, revert ? { ...record, revert: snapshot(revert) } : record)
   })
+}
+
+const IDLE_LIMIT_MS = 5000
+const RETRY_DELAYS_MS = [200, 800]
+
+/** Without `messageID`, ends the revert. */
+async function requestRevert(server: SendingServer, session: SessionAddress, messageID: string | undefined) {
+  const { sessionID, directory } = session
+  const { revert } = server.sdk.createApi(directory).session
+  const request = () => (messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID }))
+
+  if (server.sync.session.data.session_working(sessionID)) await halt(server, session)
+  await promptsArrived(sessionID)
+  for (const delayMs of RETRY_DELAYS_MS) {
+    try {
+      return await request()
+    } catch (error) {
+      if (serverErrorBody(error)?.name !== "SessionBusyError") throw error
+    }
+    await halt(server, session)
+    await new Promise((resume) => setTimeout(resume, delayMs))
+  }
+  return request()
+}
+
+/** Stops the session and waits until it is idle, because the server responds before the run has ended. */
+async function halt({ sdk, sync }: SendingServer, session: SessionAddress) {
+  await stopSession(sdk, session)
+
+  const idle = Promise.withResolvers<void>()
+  const stopWatching = createRoot((dispose) => {
+    const timer = setTimeout(idle.resolve, IDLE_LIMIT_MS)
+    onCleanup(() => clearTimeout(timer))
+    createComputed(() => sync.session.data.session_working(session.sessionID) || idle.resolve())
+    return dispose
+  })
+  await idle.promise.finally(stopWatching)
 }

@@ -1,7 +1,9 @@
 // Undo, redo, revert and restore for the turns of the open session.
 
-import { createMemo } from "solid-js"
+import { batch, createMemo } from "solid-js"
+import type { Part } from "#common/message.ts"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
@@ -12,16 +14,15 @@ import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import { promptLine } from "#renderer/session/actions/prompt-line.ts"
-import { useReturnedComments } from "#renderer/session/actions/revert/comments.ts"
 import { moveRevertPoint } from "#renderer/session/actions/revert/move.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
 import type { RevertDock } from "#renderer/session/composer/region-controller.ts"
+import { useComments } from "#renderer/state/directory/comments.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
-import { sameItems } from "#renderer/timeline/model/turns.ts"
 
 type Kind = "revert" | "restore"
 
@@ -181,4 +182,35 @@ export function createRevertActions(input: {
     revertDock: () => (setAside().length > 0 ? dock : undefined),
     pendingMove: () => moving()?.ended
   }
+}
+
+/** The id prefix of restored comments, which distinguishes them from comments written since. */
+const RETURNED = "returned:"
+
+/** Restores the comments of a reverted message, both in their files and in the prompt. */
+function useReturnedComments() {
+  const [{ context }, comments] = [usePrompt(), useComments()]
+
+  /** Replaces the comments that were restored before. */
+  return (parts: readonly Part[]) =>
+    batch(() => {
+      for (const { path, commentID = "" } of context.items()) {
+        if (!commentID.startsWith(RETURNED)) continue
+        context.removeComment(path, commentID)
+        comments.remove(path, commentID)
+      }
+      for (const { path, selection, anchor, comment, preview, origin } of messageComments(parts)) {
+        const commentID = RETURNED + crypto.randomUUID()
+        context.add({ type: "file", path, selection, anchor, comment, commentID, commentOrigin: origin, preview })
+        if (selection)
+          comments.add({
+            id: commentID,
+            file: path,
+            selection: { start: selection.startLine, end: selection.endLine },
+            anchor,
+            comment
+          })
+      }
+      comments.clearFocus()
+    })
 }

@@ -8,14 +8,6 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { textPart } from "#renderer/prompt/state/parts.ts"
-import {
-  answerOf,
-  type Choice,
-  emptyChoice,
-  isMissing,
-  pick,
-  pickCustom
-} from "#renderer/session/dock/question/answer.ts"
 import { createQuestionReply } from "#renderer/session/dock/question/reply.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -117,3 +109,32 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
     reject
   }
 }
+
+interface Choice {
+  /** The selected labels, in the order of selection. */
+  picked: string[]
+  /** The custom answer. Kept even if it isn't selected. */
+  custom: string
+  customOn: boolean
+}
+
+const emptyChoice = (): Choice => ({ picked: [], custom: "", customOn: false })
+
+function answerOf({ picked, custom, customOn }: Choice) {
+  const own = customOn ? custom.trim() : ""
+  return own && !picked.some((label) => label.trim() === own) ? [...picked, own] : [...picked]
+}
+
+function pick(choice: Choice, question: QuestionInfo, label: string) {
+  if (!question.multiple) return void Object.assign(choice, { picked: [label], customOn: false })
+  const others = choice.picked.filter((other) => other !== label)
+  choice.picked = others.length < choice.picked.length ? others : [...others, label]
+}
+
+function pickCustom(choice: Choice, question: QuestionInfo) {
+  choice.customOn = true
+  if (!question.multiple) choice.picked = []
+}
+
+/** A question without custom answers needs a selection, because the server would take an empty answer as a yes. */
+const isMissing = (choice: Choice, question: QuestionInfo) => question.custom === false && answerOf(choice).length === 0

@@ -36,8 +36,7 @@ export function createPromptProjectController(input: {
   const projects = createMemo(() => searchProjects(controls().available, search()))
   const selected = createMemo(() => projectOfDraft(controls()))
   // `isManagedFolder` recognises the folder by its path. It is needed without a draft, and until the app has inspected
-  // the
-  // folder after a start.
+  // the folder after a start.
   const managedActive = () => controls().managed?.active || isManagedFolder(controls().directory)
   const showManaged = () => controls().managed !== undefined && includesWords(t("quorvel.mode.managed"), search())
 

@@ -1,6 +1,5 @@
 // Remembers the reader's position in a file, as the line in the middle of the view. A scroll offset would not do: lines
-// wrap
-// differently at another width, and rows that aren't rendered have an estimated height.
+// wrap differently at another width, and rows that aren't rendered have an estimated height.
 
 import { createSignal, onCleanup } from "solid-js"
 import type { LinePlace } from "#renderer/review/file/props.ts"

@@ -1,10 +1,10 @@
 // The changes for the review of a session, from Git or from its last turn.
 
 import { type Accessor, createMemo, on } from "solid-js"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { type Change, listChanges } from "#renderer/session/review/data/change.ts"
 import { loadReviewDiff, watchWorkingTree } from "#renderer/session/review/data/working-tree.ts"
 import { REVIEW_MODES, type ReviewMode } from "#renderer/state/layout/record.ts"
-import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -29,7 +29,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
   const listed = () => (mode() === "turn" ? turn.diffs() : workingTree()?.diffs())
   const diffs = createMemo<readonly Change[]>((known) => listChanges(listed() ?? [], sync().data.path, known), [], {
-    equals: sameList
+    equals: sameItems
   })
 
   /** Returns undefined for the changes of a turn, whose patches are complete. */

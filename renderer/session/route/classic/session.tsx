@@ -3,18 +3,21 @@
 
 import { useParams } from "@solidjs/router"
 import { createEffect, createMemo, on, Show } from "solid-js"
+import { samePath } from "#common/path-key.ts"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { Page } from "#renderer/session/page/session-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
-import { ResumeBegunDraft } from "#renderer/session/route/classic/begun.ts"
 import { useConversationPlace } from "#renderer/session/route/classic/redirects.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { SessionProviders } from "#renderer/session/route/session.tsx"
 import { useViewedNotices } from "#renderer/session/route/viewed.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
+import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
@@ -63,4 +66,30 @@ function followMovedDraft() {
       goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
     })
   )
+}
+
+/**
+ * Opens the unfinished draft of a directory instead of an empty prompt, because the classic design has no tab for
+ * drafts.
+ */
+function ResumeBegunDraft() {
+  const [params, query, goTo] = [useParams<{ id?: string }>(), useQueryText(), useConversationPlace()]
+  const [sdk, server, tabs, prompt] = [useSDK(), useServer(), useTabs(), usePrompt()]
+  const isNew = () => !params.id && !query("draftId") && !query("prompt")
+  const arrivedAt = createMemo(() => isNew() && tabs.ready() && prompt.ready() && sdk().directory)
+
+  const isBegunIn = (directory: string, tab: WindowTab) =>
+    tab.type === "draft" &&
+    tab.server === server.key() &&
+    samePath(tab.directory, directory) &&
+    Boolean(tabs.info[tabKey(tab)]?.title)
+
+  // Checks only on arrival, so that the user can empty the prompt.
+  createEffect(
+    on(arrivedAt, (directory) => {
+      const draft = directory && !prompt.dirty() && tabs.store.findLast((tab) => isBegunIn(directory, tab))
+      if (draft && draft.type === "draft") goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
+    })
+  )
+  return null
 }

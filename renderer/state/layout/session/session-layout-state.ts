@@ -1,25 +1,15 @@
 // The stored view and tabs of each session. The least recently used are dropped.
 
-import {
-  type Accessor,
-  batch,
-  createEffect,
-  createMemo,
-  createSignal,
-  getOwner,
-  on,
-  onCleanup,
-  untrack
-} from "solid-js"
+import { type Accessor, batch, createEffect, createMemo, getOwner, on, onCleanup, untrack } from "solid-js"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { flushPersistedAtOnce, type Persisted } from "#renderer/platform/storage/persisted.ts"
-import type { LayoutRecord, SessionView } from "#renderer/state/layout/record.ts"
+import { type LayoutRecord, REVIEW_MODES, type ReviewMode, type SessionView } from "#renderer/state/layout/record.ts"
 import { MAX_SESSION_KEYS, pruneSessionKeys, removeSessionState } from "#renderer/state/layout/session/prune.ts"
-import { createScrollPersistence } from "#renderer/state/layout/session/scroll.ts"
-import { sessionViewOf } from "#renderer/state/layout/session/session-layout-view.ts"
+import { createScrollPersistence, type ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
 import { sessionTabsOf } from "#renderer/state/layout/session/tabs.ts"
-import { sameList, type SessionTabState } from "#renderer/state/panel/tab-list.ts"
+import type { SessionTabState } from "#renderer/state/panel/tab-list.ts"
 
 export const PENDING_MESSAGE_TTL_MS = 120_000
 const SCROLL_DEBOUNCE_MS = 250
@@ -90,7 +80,7 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
       update((draft) => {
         const known = snapshot(draft.sessionTabs[key]) ?? { all: [] }
         const next = change({ tabs: known, preview })
-        const same = next.tabs.active === known.active && sameList(next.tabs.all, known.all)
+        const same = next.tabs.active === known.active && sameItems(next.tabs.all, known.all)
         if (!same) draft.sessionTabs[key] = next.tabs
         updatePreviews((previews) => (previews[key] = next.preview))
       })
@@ -145,13 +135,8 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
 
 /** The open panels, which are the same for all sessions of a server. */
 function createPanels([layout, update]: Persisted<LayoutRecord>) {
-  const [source, setSource] = createSignal("other")
   const setTerminal = (opened: boolean) => update((draft) => (draft.terminal.opened = opened))
-  const setReview = (opened: boolean, source = "other") =>
-    batch(() => {
-      update((draft) => (draft.review.panelOpened = opened))
-      setSource(source)
-    })
+  const setReview = (opened: boolean) => update((draft) => (draft.review.panelOpened = opened))
 
   return {
     terminal: {
@@ -162,11 +147,56 @@ function createPanels([layout, update]: Persisted<LayoutRecord>) {
     },
     reviewPanel: {
       opened: () => layout.review.panelOpened,
-      /** What has opened the panel. */
-      source,
-      open: (source?: string) => setReview(true, source),
+      open: () => setReview(true),
       close: () => setReview(false),
       toggle: () => setReview(!layout.review.panelOpened)
+    }
+  }
+}
+
+interface SessionViewStore {
+  read: (key: string) => Readonly<SessionView> | undefined
+  change: (key: string, change: (view: SessionView) => void) => void
+  scroll: (key: string, tab: string) => ScrollPosition | undefined
+  setScroll: (key: string, tab: string, position: ScrollPosition) => void
+}
+
+const NO_PATHS: readonly string[] = []
+
+/** The stored view of the session with the current `key`. */
+function sessionViewOf(store: SessionViewStore, key: Accessor<string>) {
+  const view = () => store.read(key())
+  const change = (change: (view: SessionView) => void) => store.change(key(), change)
+  const open = () => view()?.reviewOpen ?? NO_PATHS
+
+  function file() {
+    const path: unknown = view()?.reviewFile
+    return typeof path === "string" ? path : undefined
+  }
+
+  function changeOpen(next: (paths: readonly string[]) => readonly string[]) {
+    change((view) => {
+      const known = view.reviewOpen ?? []
+      const paths = [...new Set(next(known))]
+      if (!sameItems(paths, known)) view.reviewOpen = paths
+    })
+  }
+
+  return {
+    scroll: (tab: string) => store.scroll(key(), tab),
+    setScroll: (tab: string, position: ScrollPosition) => store.setScroll(key(), tab, position),
+    todoCollapsed: {
+      get: () => view()?.todoCollapsed ?? false,
+      set: (collapsed: boolean) => change((view) => (view.todoCollapsed = collapsed))
+    },
+    review: {
+      mode: () => REVIEW_MODES.find((mode) => mode === view()?.reviewMode),
+      setMode: (mode: ReviewMode) => change((view) => (view.reviewMode = mode)),
+      file,
+      setFile: (path: string | undefined) => change((view) => (view.reviewFile = path)),
+      /** The expanded paths. */
+      open,
+      setOpen: (paths: readonly string[]) => changeOpen(() => paths)
     }
   }
 }

@@ -2,7 +2,7 @@ import { createUniqueId, For } from "solid-js"
 import { LATEX_ENGINES, OFFERED_ENGINES, type OfferedEngine } from "#common/latex/engine.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import "./options.css"
+import "./latex-engine-options.css"
 
 export function LatexEngineOptions(props: {
   value: OfferedEngine | undefined

@@ -6,7 +6,7 @@ import { Card } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DockPrompt } from "#renderer/session/dock/dock-frame.tsx"
-import { LatexEngineOptions } from "#renderer/session/dock/latex/options.tsx"
+import { LatexEngineOptions } from "#renderer/session/dock/latex-engine-options.tsx"
 import { createQuestionReply } from "#renderer/session/dock/question/reply.ts"
 import "./latex-engine-dock.css"
 

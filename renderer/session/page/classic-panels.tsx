@@ -9,7 +9,7 @@ import { TerminalPane } from "#renderer/session/page/terminal.tsx"
 import type { SidePanel } from "#renderer/session/panel/side-panel.tsx"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import "./panels.css"
+import "./classic-panels.css"
 
 export default function ClassicPanels(props: ParentProps<PanelsProps>) {
   const [{ params, view }, width, sizing] = [useSessionLayout(), createWindowWidth(), createSizing()]

@@ -3,22 +3,23 @@
 import { createEffect, createSignal, For, lazy, on, onMount, type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { FileVisual } from "#renderer/kit/icon/file/file-icon.tsx"
+import { ProgressCircle } from "#renderer/kit/display/progress-circle.tsx"
+import { FileVisual } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionReviewV2SidebarToggle } from "#renderer/review/panel/sidebar.tsx"
-import { SessionContextUsage } from "#renderer/session/context/usage.tsx"
+import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
 import { OpenInAppV2 } from "#renderer/session/header/open-in.tsx"
 import type { PanelController } from "#renderer/session/panel/session-panel-controller.ts"
-import { createFileTabListSync } from "#renderer/session/panel/strip/sync.ts"
+import { createFileTabListSync } from "#renderer/session/panel/tab-strip-scroll.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import "#renderer/kit/scroll/fade.css"
-import "./strip.css"
+import "./tab-strip.css"
 
 const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 
@@ -146,5 +147,19 @@ function Tab(props: ParentProps<StripProps & { value: string; title?: string | u
     >
       {props.children}
     </TabsV2.Trigger>
+  )
+}
+
+/** A ring that shows how much of the model's context the open session uses. */
+function SessionContextUsage() {
+  const [{ metrics }, { t, intl }] = [useSessionContext(), useLanguage()]
+  const percent = () => createSessionContextFormatter(intl()).percent(metrics()?.usage)
+  return (
+    <ProgressCircle
+      role="img"
+      aria-label={t("context.usage.label", { percent: percent() })}
+      percentage={metrics()?.usage ?? 0}
+      strokeWidth={2}
+    />
   )
 }

@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
-import { createFileTabListSync } from "#renderer/session/panel/strip/sync.ts"
+import { createFileTabListSync } from "#renderer/session/panel/tab-strip-scroll.ts"
 
 test("the active tab stays in view when a tab before it grows", async () => {
   const list = document.createElement("div")

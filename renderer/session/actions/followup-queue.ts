@@ -113,8 +113,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
   }
 
   // Windows aren't notified when another one sends a prompt, so each turn removes the prompts that have arrived. The
-  // other
-  // window may not know that yet. A prompt that this window is sending is removed by `deliver`.
+  // other window may not know that yet. A prompt that this window is sending is removed by `deliver`.
   const turn = createMemo(() => {
     const { data } = server().sync.session
     const asked = data.message[sessionID]?.findLast(({ role }) => role === "user")

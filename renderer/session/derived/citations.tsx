@@ -1,7 +1,7 @@
 import { createMemo, type ParentProps } from "solid-js"
 import { Citations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
-import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation/sources.ts"
+import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
 import { type FinishedTool, finishedTool } from "#renderer/session/derived/tool-output.ts"
 import type { Conversation } from "#renderer/sync/session/data.ts"
 

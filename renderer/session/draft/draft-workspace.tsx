@@ -11,7 +11,7 @@ import {
   CREATE_WORKTREE,
   MAIN_WORKTREE,
   type NewSessionWorkspace
-} from "#renderer/session/draft/workspace/draft-workspace-controller.ts"
+} from "#renderer/session/draft/draft-workspace-controller.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import "./draft-workspace.css"
 

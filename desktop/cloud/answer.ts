@@ -32,3 +32,6 @@ export function resourceRows(answer: unknown, ...members: string[]): unknown[] {
 export const uniqueBy = <Row>(rows: readonly Row[], key: (row: Row) => unknown) => [
   ...new Map(rows.map((row) => [key(row), row])).values()
 ]
+
+/** Shortens a text without splitting a surrogate pair. */
+export const cutText = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "")

@@ -5,7 +5,7 @@ import { join, normalize } from "node:path"
 import { isUUID } from "#common/json.ts"
 import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
 import { type Conversation, keyedPath, readRecord } from "#desktop/cloud/conversation/record.ts"
-import { isRunning } from "#desktop/cloud/lock/owner.ts"
+import { isRunning } from "#desktop/cloud/lock.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
 
 export interface ApprovalScope extends Conversation {

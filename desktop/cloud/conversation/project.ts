@@ -9,7 +9,7 @@ import {
   isConversationID
 } from "#desktop/cloud/conversation/record.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { withLock } from "#desktop/cloud/lock/lock.ts"
+import { withLock } from "#desktop/cloud/lock.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 import { locked } from "#desktop/cloud/session/saved.ts"

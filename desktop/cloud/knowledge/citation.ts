@@ -2,7 +2,7 @@
 
 import { createHash } from "node:crypto"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { firstText, recordOf } from "#desktop/cloud/answer.ts"
+import { cutText, firstText, recordOf } from "#desktop/cloud/answer.ts"
 
 type RowChange = (row: JsonRecord, title: string, origin: string) => unknown
 
@@ -48,9 +48,6 @@ function limitCitationText(row: JsonRecord, length: number) {
   })
   return { ...row, ...Object.fromEntries(quotes) }
 }
-
-/** Shortens a text without splitting a surrogate pair. */
-export const cutText = (text: string, length: number) => text.slice(0, length).replace(/[\ud800-\udbff]$/, "")
 
 function markerOf(identity: string) {
   const digest = createHash("sha256").update(identity).digest().readBigUInt64BE()

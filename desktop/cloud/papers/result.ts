@@ -1,8 +1,8 @@
 // Shortens the results of one source to what a model can read.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
-import { citable, cutText } from "#desktop/cloud/knowledge/citation.ts"
+import { cutText, recordOf } from "#desktop/cloud/answer.ts"
+import { citable } from "#desktop/cloud/knowledge/citation.ts"
 import { type PaperQuery, paperTitleQuery } from "#desktop/cloud/papers/query.ts"
 
 /** The text fields of a row, its `year` and its `authors`. */

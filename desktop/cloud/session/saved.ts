@@ -7,7 +7,7 @@ import type { CloudIdentity } from "#common/cloud/account.ts"
 import { whenReleased } from "#common/held.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { withLock } from "#desktop/cloud/lock/lock.ts"
+import { withLock } from "#desktop/cloud/lock.ts"
 import { writePrivateJson } from "#desktop/cloud/private-file.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 

@@ -2,6 +2,7 @@
 // be JSON, and the tool's card would stay empty.
 
 import { isRecord } from "#common/json.ts"
+import { cutText } from "#desktop/cloud/answer.ts"
 
 export const MAX_OUTPUT_BYTES = 40_000
 
@@ -33,6 +34,5 @@ const fits = (text: string) => Buffer.byteLength(text) <= MAX_OUTPUT_BYTES
 
 function shortened(value: unknown, length: number) {
   if (Array.isArray(value)) return value.slice(0, length / ROW_LENGTH)
-  // Removes half a surrogate pair at the end.
-  return typeof value === "string" ? value.slice(0, length).replace(/\p{Surrogate}$/u, "") : value
+  return typeof value === "string" ? cutText(value, length) : value
 }

@@ -110,7 +110,7 @@ test("a quit during the start leaves no process running", async () => {
 
 test("the next account's server uses the same port with a new password, and pages that ask meanwhile wait for it", async () => {
   const { supervisor, children, onCrash } = supervise([])
-  const account = { backend: "https://b", userID: "her" }
+  const account = { backend: "https://b", userID: "ada" }
   const first = await supervisor.connection()
   await expect(supervisor.startAccountServer(account)).rejects.toThrow("Previous account service has not stopped")
 
@@ -119,7 +119,7 @@ test("the next account's server uses the same port with a new password, and page
   await supervisor.startAccountServer(account)
   expect(await asked).toEqual({ ...first, password: children[1]?.command.password })
   expect((await asked).password).not.toBe(first.password)
-  expect(children[1]?.command.userDataPath).toBe("her")
+  expect(children[1]?.command.userDataPath).toBe("ada")
 
   children[1]?.exit(9)
   await expect.poll(() => onCrash.mock.calls).toEqual([[9]])

@@ -1,5 +1,7 @@
 // The format in which the writing product stores a workbook. All indexes start at 0.
 
+import { cutText } from "#desktop/cloud/answer.ts"
+
 export interface Workbook {
   id: string
   name: string
@@ -67,17 +69,14 @@ const MAX_ID_LENGTH = 60
 /** Returns an empty sheet with some spare rows and columns after the last used ones. */
 export const sheetOf = (position: number, name: string, lastRow: number, lastColumn: number) => ({
   id: `sheet${position}`,
-  name: cut(name || `Sheet${position}`, MAX_SHEET_NAME),
+  name: cutText(name || `Sheet${position}`, MAX_SHEET_NAME),
   rowCount: Math.max(1000, lastRow + 50),
   columnCount: Math.max(26, lastColumn + 8)
 })
 
 export const workbookOf = (name: string, sheets: readonly Sheet[]): Workbook => ({
-  id: cut(`imported-${name}`, MAX_ID_LENGTH),
+  id: cutText(`imported-${name}`, MAX_ID_LENGTH),
   name,
   sheetOrder: sheets.map(({ id }) => id),
   sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id, sheet]))
 })
-
-/** Shortens a text without splitting a surrogate pair. */
-const cut = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "")

@@ -1,8 +1,7 @@
 // Hands in a writing document for review, as Markdown.
 
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
-import { cutText } from "#desktop/cloud/knowledge/citation.ts"
+import { cutText, recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { documentMarkdown } from "#desktop/cloud/review/manuscript/markdown.ts"
 import { MAX_TITLE_LENGTH, type ReviewSource } from "#desktop/cloud/review/manuscript/source.ts"

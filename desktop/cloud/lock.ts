@@ -2,12 +2,13 @@
 // process that exits can't leave a lock without an owner record.
 
 import { AsyncLocalStorage } from "node:async_hooks"
-import { mkdirSync, rmSync, writeFileSync } from "node:fs"
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { uptime } from "node:os"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { isHeld } from "#common/held.ts"
+import { isRecord, parseJson } from "#common/json.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
-import { isGone, isSameOwner, type Owner, OWNER_FILE, ownerOf } from "#desktop/cloud/lock/owner.ts"
 import { errorCode, makePrivateDirectory } from "#desktop/cloud/private-file.ts"
 
 interface LockOptions {
@@ -31,6 +32,18 @@ const UNNAMED_BREAK_LIMIT_MS = 10_000
  */
 const queues = new Map<string, Promise<unknown>>()
 const holds = new AsyncLocalStorage<readonly { lock: string; isHeld: boolean }[]>()
+
+interface Owner {
+  /** Undefined if the holder has not written its record yet. */
+  pid: number | undefined
+  startedAt: number
+}
+
+const OWNER_FILE = "owner.json"
+
+/** Start times are computed from uptimes, which are not precise. */
+const CLOCK_SLACK_MS = 2_000
+const MS_PER_TICK = 10
 
 export async function withLock<Result>(lock: string, options: LockOptions, work: () => Promise<Result>) {
   const outer = holds.getStore()?.filter(({ isHeld }) => isHeld) ?? []
@@ -134,3 +147,53 @@ function removeIfOwnedBy(owner: Owner, lock: string) {
 }
 
 const remove = (lock: string) => rmSync(lock, { recursive: true, force: true, maxRetries: 3 })
+
+/** Returns undefined if the lock is free. */
+function ownerOf(lock: string): Owner | undefined {
+  const file = join(lock, OWNER_FILE)
+  const record = parseJson(readText(file))
+  const { pid, startedAt } = isRecord(record) ? record : {}
+  const isNamed = typeof pid === "number" && Number.isInteger(pid) && pid > 0
+  if (isNamed && typeof startedAt === "number") return { pid, startedAt }
+  const stats = statSync(isNamed ? file : lock, { throwIfNoEntry: false })
+  return stats && { pid: isNamed ? pid : undefined, startedAt: stats.mtimeMs }
+}
+
+const isSameOwner = (one: Owner, other: Owner | undefined) =>
+  one.pid === other?.pid && one.startedAt === other?.startedAt
+
+function isGone({ pid, startedAt }: Owner, unnamedLimitMs: number) {
+  const bootedAt = Date.now() - uptime() * 1000
+  if (startedAt < bootedAt - CLOCK_SLACK_MS) return true
+  if (pid === undefined) return Date.now() - startedAt > unnamedLimitMs
+  if (!isRunning(pid)) return true
+  // Process ids are reused: if the process started after the lock was taken, it is another one.
+  const bornAt = bootedAt + sinceBootMs(pid)
+  // In a container, the uptime and the start times may count from different moments. A start time in the future shows
+  // that, and is ignored.
+  return bornAt <= Date.now() + CLOCK_SLACK_MS && startedAt < bornAt - CLOCK_SLACK_MS
+}
+
+export function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+/** Returns how long after the boot the process started, or 0 on systems without /proc. */
+function sinceBootMs(pid: number) {
+  const stat = readText(`/proc/${pid}/stat`)
+  // The program's name is in parentheses and may contain spaces, so the fields are counted from the last one.
+  // `starttime` is the twentieth.
+  return Number(stat.slice(stat.lastIndexOf(")") + 2).split(" ")[19] ?? 0) * MS_PER_TICK
+}
+
+function readText(file: string) {
+  try {
+    return readFileSync(file, "utf8")
+  } catch {
+    return ""
+  }
+}

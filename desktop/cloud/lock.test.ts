@@ -5,7 +5,7 @@ import { uptime } from "node:os"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect, onTestFinished, test } from "vitest"
-import { withLock } from "#desktop/cloud/lock/lock.ts"
+import { withLock } from "#desktop/cloud/lock.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
 const DEAD = 2 ** 31 - 2

@@ -4,6 +4,9 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** JSON data with any members. */
 export type JsonRecord = Readonly<Record<string, unknown>>
 
+/** Returns the value if it is a record, and otherwise an empty record. */
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** Returns undefined if the text is not valid JSON. */

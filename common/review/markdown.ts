@@ -1,11 +1,10 @@
 // Exports the report of a manuscript review as Markdown.
 
-import { isRecord } from "#common/json.ts"
+import { isRecord, recordOf } from "#common/json.ts"
 import { labels } from "#common/review/names.ts"
 import {
   type ReviewDimension,
   reviewHasContent,
-  reviewObject,
   reviewRemarks,
   reviewReportModel,
   type ReviewScore
@@ -16,7 +15,7 @@ const FENCE = "````"
 const SKIPPED = new Set(["agent", "key", "score", "raw_score", "max_score", "tool_calls"])
 
 export function reviewMarkdown(projectID: string, value: unknown) {
-  const report = reviewObject(value)
+  const report = recordOf(value)
   if (Object.keys(report).length === 0) throw new Error("当前没有已发布的深入审稿结果，未生成报告；不会重新提交审稿")
   return [
     ...paragraph("# Orrinford深入审稿报告"),
@@ -33,7 +32,7 @@ export function reviewMarkdown(projectID: string, value: unknown) {
 
 /** Returns the lines of the report's body. */
 function formatted(value: unknown): string[] {
-  const report = reviewObject(value)
+  const report = recordOf(value)
   const { overview, score, dimensions } = reviewReportModel(report)
   const isStructured = dimensions.length > 0 || reviewHasContent(overview)
   return [
@@ -78,7 +77,7 @@ function dimensionLines({ label, synthesis, issues, rationale, sections: parts, 
 }
 
 function issueLines(issue: unknown, index: number) {
-  const { title, ...rest } = reviewObject(issue)
+  const { title, ...rest } = recordOf(issue)
   const heading = paragraph(`### ${index + 1}. ${typeof title === "string" ? title : "评审意见"}`)
   return [...heading, ...sections(isRecord(issue) ? rest : issue)]
 }

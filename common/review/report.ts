@@ -1,7 +1,7 @@
 // Reads the report of a manuscript review. Models write these reports, so any member may be missing or have another
 // type.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
 import { reviewDimensionNames } from "#common/review/names.ts"
 
 export interface ReviewScore {
@@ -33,10 +33,10 @@ export interface ReviewReportModel {
 const SHOWN_APART = new Set(["issues", "score_rationale", "section_critiques", "figure_findings", "literature"])
 
 export function reviewReportModel(value: unknown): ReviewReportModel {
-  const report = reviewObject(value)
-  const summary = reviewObject(report["score_summary"])
-  const agents = reviewObject(report["agents"])
-  const rows = Array.isArray(summary["dimensions"]) ? summary["dimensions"].map(reviewObject) : []
+  const report = recordOf(value)
+  const summary = recordOf(report["score_summary"])
+  const agents = recordOf(report["agents"])
+  const rows = Array.isArray(summary["dimensions"]) ? summary["dimensions"].map(recordOf) : []
   const found = new Set([...Object.keys(agents), ...rows.flatMap(({ key }) => (typeof key === "string" ? [key] : []))])
   const known = [...reviewDimensionNames.keys()].filter((key) => found.has(key))
   return {
@@ -54,14 +54,13 @@ export function reviewReportModel(value: unknown): ReviewReportModel {
 
 /** A displayed score is combined with the displayed maximum, and a raw score with the raw maximum. */
 export function reviewScore(value: unknown, total = false): ReviewScore {
-  const holder = reviewObject(value)
+  const holder = recordOf(value)
   const displayed = reviewNumber(holder[total ? "display_total_score" : "display_score"])
   if (displayed !== undefined) return { value: displayed, max: reviewNumber(holder["display_max_score"]) }
   return { value: reviewNumber(holder[total ? "total_score" : "score"]), max: reviewNumber(holder["max_score"]) }
 }
 
 /** Returns the value if it is an object, and an empty object for anything else, including a list. */
-export const reviewObject = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 /** Models sometimes write numbers as text. */
 function reviewNumber(value: unknown) {
@@ -83,8 +82,8 @@ export const reviewRemarks = (synthesis: unknown) =>
     : synthesis
 
 function dimension(key: string, result: unknown, row: JsonRecord = {}): ReviewDimension {
-  const agent = reviewObject(result)
-  const synthesis = reviewObject(agent["synthesis"])
+  const agent = recordOf(result)
+  const synthesis = recordOf(agent["synthesis"])
   const issues = synthesis["issues"] ?? agent["issues"]
   return {
     key,

@@ -1,6 +1,6 @@
 // Reads the created project or document from an operation's output. Each service uses another format.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { recordOf } from "#common/json.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"
 
 interface CreatedResource {
@@ -15,7 +15,7 @@ const PROJECT_CREATIONS = ["latex.create", "writing.project_create", "orrinford.
 
 export function createdResource(operation: string | undefined, output: unknown): CreatedResource {
   const record = payloadOf(output)
-  const [project, document] = [asRecord(record["project"]), asRecord(record["document"])]
+  const [project, document] = [recordOf(record["project"]), recordOf(record["document"])]
   const ownID = (creations: string[]) => (creations.includes(operation ?? "") ? record["id"] : undefined)
   const [from, to] = [asText(record["old_path"]), asText(record["path"])]
   const isMoved = operation === "latex.rename_file" && record["renamed"] === true
@@ -29,9 +29,8 @@ export function createdResource(operation: string | undefined, output: unknown):
 
 /** Some routes wrap their answer in `data`. */
 export function payloadOf(output: unknown) {
-  const data = asRecord(asRecord(output)["data"])
-  return Object.keys(data).length > 0 ? data : asRecord(output)
+  const data = recordOf(recordOf(output)["data"])
+  return Object.keys(data).length > 0 ? data : recordOf(output)
 }
 
-const asRecord = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 const asText = (value: unknown) => (typeof value === "string" ? value : undefined)

@@ -2,9 +2,9 @@
 // and is never repeated: after a failure or a restart, the code asks the product what exists.
 
 import type { ManuscriptReviewRecord, ReviewBilling, ReviewPhase } from "#common/cloud/review.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { reviewHasContent, reviewObject } from "#common/review/report.ts"
-import { recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { reviewHasContent } from "#common/review/report.ts"
+import { recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
 import { billingTotal } from "#desktop/cloud/billing/total.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -175,7 +175,7 @@ async function readTask(answer: Promise<unknown>, since: string): Promise<JsonRe
 
 function reportOf(task: JsonRecord) {
   const result = task["report"] ?? task["result"]
-  const report = reviewObject(result)
+  const report = recordOf(result)
   if (reviewHasContent(report)) return { report }
   const reportMarkdown = textOf(result) ?? textOf(task["report_markdown"])
   return reportMarkdown?.trim() ? { reportMarkdown } : undefined

@@ -2,8 +2,8 @@
 
 import { type Accessor, createEffect, createMemo, onCleanup, untrack } from "solid-js"
 import { isReviewRunning, type ManuscriptReviewRecord } from "#common/cloud/review.ts"
+import { recordOf } from "#common/json.ts"
 import { reviewMarkdown } from "#common/review/markdown.ts"
-import { reviewObject } from "#common/review/report.ts"
 import type { ManuscriptReviewSource } from "#renderer/documents/review/source.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
@@ -53,7 +53,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
 
   const active = () => state.row !== null && isReviewRunning(state.row)
   const isPreparing = createMemo(() => state.busy || state.row?.phase === "preparing")
-  const hasReport = () => Object.keys(reviewObject(state.row?.report)).length > 0
+  const hasReport = () => Object.keys(recordOf(state.row?.report)).length > 0
 
   function show(row: ManuscriptReviewRecord | null) {
     update((draft) => {

@@ -1,6 +1,6 @@
 // Validates the service's list of proposed edits and its answers to decisions, and converts them.
 
-import { isRecord, listOf } from "#common/json.ts"
+import { isRecord, listOf, recordOf } from "#common/json.ts"
 import type { ReviewPlace } from "#common/latex/locate.ts"
 
 /** The pause in typing after which the proposals are located in the new text. */
@@ -39,7 +39,7 @@ export const createsFile = (edit: LatexPendingEdit) => edit.kind === "create_lat
 
 export function latexPendingBatches(value: unknown): LatexPendingBatch[] {
   const seen = new Set<string>()
-  return rows(record(value)["batches"]).flatMap((row) => {
+  return rows(recordOf(value)["batches"]).flatMap((row) => {
     const batch = { id: text(row["batch_id"]), rationale: text(row["rationale"]) }
     const actions = rows(row["actions"]).flatMap((action) => {
       const edit = pendingEdit(action, batch)
@@ -58,7 +58,7 @@ function inReadingOrder(edits: readonly LatexPendingEdit[]) {
 }
 
 export function latexReviewResult(value: unknown): LatexReviewOutcome {
-  const outcome = record(value)
+  const outcome = recordOf(value)
   return {
     accepted: texts(outcome["accepted"]),
     rejected: texts(outcome["rejected"]),
@@ -98,7 +98,6 @@ function pendingEdit(
   }
 }
 
-const record = (value: unknown) => (isRecord(value) ? value : {})
 const rows = (value: unknown) => listOf(value).filter(isRecord)
 const texts = (value: unknown) => listOf(value).filter((item) => typeof item === "string")
 const text = (value: unknown) => (typeof value === "string" ? value : "")

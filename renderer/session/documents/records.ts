@@ -1,7 +1,7 @@
 // The storage format of the links between conversations and documents. Each link is an item of its own, so that windows
 // can't overwrite each other's changes.
 
-import { isRecord, listOf, parseJson } from "#common/json.ts"
+import { listOf, parseJson, recordOf } from "#common/json.ts"
 import { lambrekDocumentType, type SessionDocument } from "#renderer/session/documents/document.ts"
 
 export const ENTRY_PREFIX = "quorvel.session-document:"
@@ -103,5 +103,3 @@ function describedAs(title: unknown, type: unknown) {
   const docType = lambrekDocumentType(type)
   return { ...(typeof title === "string" && { title }), ...(docType && { docType }) }
 }
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})

@@ -1,7 +1,7 @@
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import type { Part, ToolPart } from "#common/message.ts"
 import { getArtifactKind, isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
-import { inputPath, metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { inputPath, metadataOf } from "#renderer/timeline/tool/call.ts"
 
 export interface PartItem {
   messageID: string

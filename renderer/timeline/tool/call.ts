@@ -1,6 +1,6 @@
 // Reads the members of tool calls. Models write the inputs, so any member may be missing or of another type.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import type { ToolPart, ToolState } from "#common/message.ts"
 
 export type ToolStatus = ToolState["status"]
@@ -14,6 +14,5 @@ export const inputPath = (input: JsonRecord) => textOf(input["filePath"]) || tex
 export const optionalText = (value: unknown) => (typeof value === "string" ? value : undefined)
 export const textOf = (value: unknown) => optionalText(value) ?? ""
 export const countOf = (value: unknown) => (typeof value === "number" ? value : 0)
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

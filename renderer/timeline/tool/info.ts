@@ -1,10 +1,10 @@
 // The texts for each built-in tool, and how its calls are grouped and opened. The components are in card/built-in.ts.
 
 import { type AgentToolName, builtInToolName } from "#common/agent-tools.ts"
-import { type JsonRecord, listOf } from "#common/json.ts"
+import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { capitalize, inputPath, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { capitalize, inputPath, textOf } from "#renderer/timeline/tool/call.ts"
 
 interface Call extends Translator {
   tool: string

@@ -1,9 +1,9 @@
 // Whether a tool card is open, and when its details are rendered.
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
-import { listOf } from "#common/json.ts"
+import { listOf, recordOf } from "#common/json.ts"
 import type { Part, ToolPart } from "#common/message.ts"
-import { countOf, metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { countOf, metadataOf } from "#renderer/timeline/tool/call.ts"
 import { toolInfo } from "#renderer/timeline/tool/info.ts"
 
 export interface OpenStateProps {

@@ -1,8 +1,7 @@
 // Helpers for reading tool calls. Models write the input and services the output, so neither structure is reliable.
 
-import { isRecord, type JsonRecord, listOf, parseJson } from "#common/json.ts"
+import { isRecord, type JsonRecord, listOf, parseJson, recordOf } from "#common/json.ts"
 import { type NativeEffect, nativeEffectOf } from "#common/latex/native-operations.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 
 export const recordsOf = (value: unknown) => listOf(value).filter(isRecord)
 export const textsOf = (value: unknown) => listOf(value).filter(hasContent)

@@ -1,14 +1,8 @@
 // The sections of a report, shown one at a time: the overall opinion, and each reviewed dimension.
 
 import { createMemo, For, Show } from "solid-js"
-import { isRecord } from "#common/json.ts"
-import {
-  type ReviewDimension,
-  reviewHasContent,
-  reviewObject,
-  reviewRemarks,
-  type ReviewReportModel
-} from "#common/review/report.ts"
+import { isRecord, recordOf } from "#common/json.ts"
+import { type ReviewDimension, reviewHasContent, reviewRemarks, type ReviewReportModel } from "#common/review/report.ts"
 import { ReviewBlock, ReviewContent, ReviewMember } from "#renderer/documents/review/report/report-content.tsx"
 import { ReviewScores, subScoresOf } from "#renderer/documents/review/report/scores.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
@@ -152,7 +146,7 @@ function Dimension(props: ReviewDimension) {
 /** `index` counts from 0. */
 function ReviewIssue(props: { value: unknown; index: number }) {
   const { t } = useLanguage()
-  const issue = () => reviewObject(props.value)
+  const issue = () => recordOf(props.value)
   const title = () => {
     const { title } = issue()
     return typeof title === "string" && title.trim() ? title : t("quorvel.manuscript.issue")

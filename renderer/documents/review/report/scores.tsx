@@ -1,6 +1,6 @@
 import { For, Show } from "solid-js"
-import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type ReviewDimension, reviewObject, reviewScore, type ReviewScore } from "#common/review/report.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
+import { type ReviewDimension, reviewScore, type ReviewScore } from "#common/review/report.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 type Row = Pick<ReviewDimension, "label" | "score">
@@ -56,8 +56,8 @@ export const ReviewScoreText = (props: ReviewScore) => (
 /** Accepts a list of rows, or a record of scores by name. */
 export function subScoresOf(value: unknown): Row[] {
   const rows: JsonRecord[] = Array.isArray(value)
-    ? value.map(reviewObject)
-    : Object.entries(reviewObject(value)).map(([label, row]) => ({ label, ...(isRecord(row) ? row : { score: row }) }))
+    ? value.map(recordOf)
+    : Object.entries(recordOf(value)).map(([label, row]) => ({ label, ...(isRecord(row) ? row : { score: row }) }))
   return rows.flatMap((row) => {
     const label = row["label"] ?? row["name"] ?? row["key"]
     const score = reviewScore(row)

@@ -1,7 +1,7 @@
 // Prepares the output of tools for their cards.
 
-import { listOf } from "#common/json.ts"
-import { optionalText, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { listOf, recordOf } from "#common/json.ts"
+import { optionalText, textOf } from "#renderer/timeline/tool/call.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** The command with its output, without colours and other control sequences. */

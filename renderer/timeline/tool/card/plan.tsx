@@ -1,11 +1,11 @@
 // The cards of the agent's task list, and of its questions to the user.
 
 import { Index, Show } from "solid-js"
-import { listOf } from "#common/json.ts"
+import { listOf, recordOf } from "#common/json.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
-import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { textOf } from "#renderer/timeline/tool/call.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function TodoCard(props: ToolRendererProps) {

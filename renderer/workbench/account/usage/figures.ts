@@ -1,6 +1,6 @@
 // Reads the account's balance, and calculates how full a model's context is.
 
-import { isRecord } from "#common/json.ts"
+import { recordOf } from "#common/json.ts"
 import type { AssistantMessage, Message } from "#common/message.ts"
 
 /** Unknown figures are null. */
@@ -16,10 +16,10 @@ interface UsageFigures {
 const USUAL_CONTEXT_TOKENS = 200_000
 
 export function readUsage(value: unknown): UsageFigures {
-  const answer = members(value)
-  const billing = members(answer["billing"] ?? members(answer["data"])["billing"])
-  const { balance, free_tokens_remaining: tokens } = billing["error"] ? members(undefined) : billing
-  const { coins, vip_coins: member } = members(balance)
+  const answer = recordOf(value)
+  const billing = recordOf(answer["billing"] ?? recordOf(answer["data"])["billing"])
+  const { balance, free_tokens_remaining: tokens } = billing["error"] ? recordOf(undefined) : billing
+  const { coins, vip_coins: member } = recordOf(balance)
   const permanentCoins = figure(coins)
   const memberCoins = (member ?? null) === null && permanentCoins !== null ? 0 : figure(member)
   return {
@@ -49,8 +49,6 @@ export function usedTokens(messages: readonly Message[], session: AssistantMessa
   // A compaction reads the whole conversation, but only its summary stays in the context.
   return last.summary ? output : input + output + reasoning + cache.read + cache.write
 }
-
-const members = (value: unknown) => (isRecord(value) ? value : {})
 
 /** Depending on the answer, the cloud sends amounts as numbers or as decimal strings. */
 function figure(value: unknown) {

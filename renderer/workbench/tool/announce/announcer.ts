@@ -2,6 +2,7 @@
 // mounted, and each is mounted again when it scrolls back into view.
 
 import { type Accessor, createEffect, untrack } from "solid-js"
+import { recordOf } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import type { ToolProgressEvent } from "#renderer/platform/event/tool.ts"
@@ -9,7 +10,7 @@ import { sendEvent } from "#renderer/platform/event/window.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
-import { metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { metadataOf } from "#renderer/timeline/tool/call.ts"
 import { isWorkspaceModule } from "#renderer/workbench/shell/modules.ts"
 import { latexToolTarget, toolProgressDetail, toolResultDetail } from "#renderer/workbench/tool/announce/detail.ts"
 import {

@@ -1,9 +1,8 @@
 // Extracts the target and the result of a tool call, which the workbench opens.
 
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import { createdResource, payloadOf } from "#renderer/documents/created.ts"
 import type { ToolEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
 import { toolPanel } from "#renderer/workbench/tool/announce/routing.ts"
 import { argumentsOf, firstText, isRefusal, navigates, operationsOf } from "#renderer/workbench/tool/call.ts"

@@ -1,8 +1,7 @@
 // Reads the passages that a search in the knowledge bases has returned.
 
-import { isRecord, type JsonRecord, listOf } from "#common/json.ts"
+import { isRecord, type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, textsOf } from "#renderer/workbench/tool/call.ts"
 
 const MOST_ITEMS = 20

@@ -1,10 +1,10 @@
 import { Show } from "solid-js"
 import type { ResourceProgress } from "#common/cloud/knowledge.ts"
+import { recordOf } from "#common/json.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import { UploadStatus } from "#renderer/knowledge/upload/upload-view.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
 interface Uploads {

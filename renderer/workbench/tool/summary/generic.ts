@@ -1,9 +1,8 @@
 // Summarises answers of unknown structure.
 
-import { type JsonRecord, listOf } from "#common/json.ts"
+import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import { payloadOf } from "#renderer/documents/created.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { imageBillingReceipt, imageBillingText } from "#renderer/workbench/tool/summary/image-billing.ts"
 import { FIELD_LABELS, TRUNCATED } from "#renderer/workbench/tool/summary/labels.ts"

@@ -1,7 +1,7 @@
 // Summarises a search for papers. The answer has a separate result for each source.
 
+import { recordOf } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, recordsOf } from "#renderer/workbench/tool/call.ts"
 import { localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { summarizeGeneric } from "#renderer/workbench/tool/summary/generic.ts"

@@ -1,8 +1,7 @@
 // Formats single values of a service's answer for the user.
 
-import { isRecord } from "#common/json.ts"
+import { isRecord, recordOf } from "#common/json.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { counted, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { STATUS_LABELS } from "#renderer/workbench/tool/summary/labels.ts"
 

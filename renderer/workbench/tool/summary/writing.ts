@@ -1,8 +1,7 @@
 // Summarises calls that create or edit a writing document.
 
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
-import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, recordsOf } from "#renderer/workbench/tool/call.ts"
 import { type Label, localize, shorten } from "#renderer/workbench/tool/label.ts"
 import { FIELD_LABELS, INCOMPLETE } from "#renderer/workbench/tool/summary/labels.ts"

@@ -1,9 +1,9 @@
 // Describes a tool call based on its input.
 
 import { isCapabilityName, operations as capabilities } from "#common/cloud/capabilities.ts"
-import { type JsonRecord, listOf } from "#common/json.ts"
+import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import { getFilename, getFilenameTruncated } from "#renderer/kit/path.ts"
-import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { textOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, latexKindOf, operationsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 import { counted, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import {

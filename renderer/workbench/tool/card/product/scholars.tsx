@@ -1,10 +1,10 @@
 // The scholars that a search has found, with links to their profiles.
 
 import { For, Show } from "solid-js"
-import { isUUID } from "#common/json.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 
 interface ScholarCard {

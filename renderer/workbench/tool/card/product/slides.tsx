@@ -1,8 +1,9 @@
 // The draft of a presentation. The writing agent continues after the user has confirmed it.
 
 import { For, Show } from "solid-js"
+import { recordOf } from "#common/json.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "#renderer/workbench/tool/call.ts"
 import { secureAddress } from "#renderer/workbench/tool/card/product/address.ts"
 

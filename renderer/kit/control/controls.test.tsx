@@ -60,7 +60,7 @@ test("a field says that it has copied only when it has", async () => {
   expect(write.mock.calls).toEqual([["https://example.org/论文"], ["https://example.org/论文"]])
 })
 
-test("a field of several lines grows with its text, and tells its error only while invalid", async () => {
+test("a field of several lines grows with its text, and shows its error only while invalid", async () => {
   const [text, setText] = createSignal("")
   show(() => (
     <TextField

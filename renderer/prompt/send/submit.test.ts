@@ -82,7 +82,7 @@ test("text, mention and image reach the server with the ids that the page has sh
   expect(page.server().sdk.lastSentModel.current()).toEqual({ providerID: "scripted", modelID: "m1" })
 })
 
-test("a refused prompt is restored completely, unless the user has typed since; in a session that was left, too", async () => {
+test("a refused prompt returns to its session, even if the user has left it, unless the user has typed since", async () => {
   const { server, network, page, shown, working, sessionID } = await open()
   network.answer = (request) => (isPost(request) ? refusal() : undefined)
   const prompt = await richPrompt(page)
@@ -347,7 +347,7 @@ test("a follow-up gets its id when it is sent, and neither a retry nor a second 
   expect(await stored()).toMatchObject([{ info: { id: draft.messageID } }])
 })
 
-test("a panel's request is sent without changing the editor, scrolls into view, and reports its outcome", async () => {
+test("a panel's request is sent without changing the editor, and resolves to whether it was sent", async () => {
   const onSubmit = vi.fn()
   const { server, network, page, sessionID, stored } = await open({ onSubmit })
   await server.model.say("好的")

@@ -4,13 +4,13 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 
-export interface StorageFailure {
+interface StorageFailure {
   operation: "read" | "write"
   /** Undefined if a retry can't help. */
   recovery?: Recovery
 }
 
-export interface Recovery {
+interface Recovery {
   retry: () => void
   /** Resolves when the operation has finally succeeded. */
   done: Promise<void>
@@ -20,7 +20,7 @@ const RETRY_DELAYS_MS = [1000, 2000, 4000]
 const listeners = new Set<(failure: StorageFailure) => void>()
 
 /** Reports state that could not be read or stored, after the automatic retries have failed. */
-export function onStorageFailure(listener: (failure: StorageFailure) => void) {
+function onStorageFailure(listener: (failure: StorageFailure) => void) {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }

@@ -1,3 +1,5 @@
+// Runs package managers and installers.
+
 import { mkdtempDisposable, open, readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"

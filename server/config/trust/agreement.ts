@@ -6,8 +6,8 @@ import { Path } from "#server/runtime/global.ts"
 export const reaches = ["settings", "project", "below"] as const
 /**
  * What an agreement covers beyond the settings that it lists. "settings": nothing else; for settings that the user has
- * written through the server. "project": the rest of the project; for projects from before the server asked. "below":
- * all subfolders.
+ * written through the server. "project": the rest of the project; for worktrees, and for projects from before the
+ * server asked. "below": all subfolders.
  */
 type Reach = (typeof reaches)[number]
 

@@ -1,3 +1,5 @@
+// The errors of operations on worktrees.
+
 import { Effect, Schema } from "effect"
 
 const fields = { message: Schema.String }

@@ -1,3 +1,5 @@
+// The built-in skill, with which an agent can change the configuration of this server.
+
 import type { PluginDefinition } from "#server/config/v2/plugin/host.ts"
 
 export const builtInSkillPlugin: PluginDefinition = {

@@ -1,3 +1,5 @@
+// Registers the reference folders of the configuration.
+
 import { dirname, isAbsolute } from "node:path"
 import { Effect } from "effect"
 import { withoutAbsent } from "#common/json.ts"

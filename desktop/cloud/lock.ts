@@ -23,7 +23,7 @@ interface LockOptions {
 
 const POLL_MS = 50
 const UNNAMED_LOCK_LIMIT_MS = 300_000
-/** The same for the lock that protects the breaking, which takes only a moment. */
+/** The same for the second lock, under which an abandoned lock is removed. That takes only a moment. */
 const UNNAMED_BREAK_LIMIT_MS = 10_000
 
 /**

@@ -1,4 +1,12 @@
-// What `import … from "electron"` gives when the program runs on plain Node with an installed Chromium.
+// Replaces the "electron" module when the program runs on plain Node with an installed Chromium.
+
+import { requireReady } from "#desktop/host/app/program.ts"
+import { protocol as protocolOfPages } from "#desktop/host/browser/scheme.ts"
+import { netLog as logOfRequests } from "#desktop/host/session/net-log.ts"
+import { net as network, session as partitions } from "#desktop/host/session/session.ts"
+import { clipboard as systemClipboard } from "#desktop/host/system/clipboard.ts"
+import { dialog as dialogs } from "#desktop/host/system/dialog/dialog.ts"
+import { screen as displays } from "#desktop/host/window/screen.ts"
 
 export { app } from "#desktop/host/app/app.ts"
 export { utilityProcess } from "#desktop/host/app/utility.ts"
@@ -6,7 +14,7 @@ export { webContents } from "#desktop/host/contents/contents.ts"
 export { ipcMain } from "#desktop/host/contents/ipc.ts"
 export { ClipboardItem } from "#desktop/host/system/clipboard.ts"
 export { crashReporter } from "#desktop/host/system/crash-reporter.ts"
-export { nativeImage } from "#desktop/host/system/image/image.ts"
+export { nativeImage } from "#desktop/host/system/image.ts"
 export { Menu, MenuItem } from "#desktop/host/system/menu.ts"
 export { Notification } from "#desktop/host/system/notification.ts"
 export { powerMonitor } from "#desktop/host/system/power.ts"
@@ -15,4 +23,24 @@ export { shell } from "#desktop/host/system/shell.ts"
 export { nativeTheme } from "#desktop/host/window/theme.ts"
 export { View, WebContentsView } from "#desktop/host/window/view.ts"
 export { BrowserWindow as BaseWindow, BrowserWindow } from "#desktop/host/window/window.ts"
-export { clipboard, dialog, net, netLog, protocol, screen, session } from "#desktop/host/once-ready.ts"
+
+export const clipboard = onceReady("clipboard", systemClipboard)
+export const dialog = onceReady("dialog", dialogs, "showErrorBox")
+export const net = onceReady("net", network)
+export const netLog = onceReady("netLog", logOfRequests)
+export const protocol = onceReady("protocol", protocolOfPages, "registerSchemesAsPrivileged")
+export const screen = onceReady("screen", displays)
+export const session = onceReady("session", partitions)
+
+/**
+ * Wraps a module that can't be used before the app is ready. It throws the same error as Electron's. `early` names the
+ * one member that can be used before.
+ */
+function onceReady<Module extends object>(name: string, module: Module, early?: keyof Module): Module {
+  return new Proxy(module, {
+    get(target, member) {
+      if (member !== early) requireReady(`The '${name}' module can't be used before the app 'ready' event`)
+      return Reflect.get(target, member)
+    }
+  })
+}

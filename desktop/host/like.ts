@@ -1,9 +1,11 @@
 import type { EventEmitter } from "node:events"
 
-/** Any part of one of Electron's interfaces, with its signatures. `Own` names members that hold this layer's objects. */
+/**
+ * Any part of an Electron interface, with the same signatures. `Own` names members that contain objects of this layer.
+ */
 export type Like<Theirs, Own extends keyof Theirs = never> = Partial<Omit<Theirs, keyof EventEmitter | Own>>
 
-/** The first argument of Electron's events. */
+/** Creates the first argument of Electron's events. */
 export function createEvent<Details extends object>(details?: Details) {
   const event = {
     defaultPrevented: false,
@@ -12,7 +14,7 @@ export function createEvent<Details extends object>(details?: Details) {
   return Object.assign(event, details)
 }
 
-/** Emits an event and tells whether a listener has prevented its default. */
+/** Emits an event, and returns whether a listener has called `preventDefault`. */
 export function prevented(emitter: EventEmitter, name: string, ...args: unknown[]): boolean {
   const event = createEvent()
   emitter.emit(name, event, ...args)

@@ -1,4 +1,4 @@
-// What this computer has: a browser for the window, a display, a locale, the user's folders.
+// Finds out what this computer provides: an installed browser, a display, a locale and the user's folders.
 
 import { spawnSync } from "node:child_process"
 import { existsSync, readFileSync, realpathSync, statSync } from "node:fs"
@@ -17,7 +17,10 @@ export function findBrowser(): string | undefined {
   return [...onPath, ...usualPlaces()].find(isBrowser)
 }
 
-/** A snap, or Ubuntu's script that starts one, may not write to the hidden folder that holds the profile. */
+/**
+ * Returns false for snaps, and for Ubuntu's script that starts one, because they can't write to the hidden folder with
+ * the profile.
+ */
 function isBrowser(file: string): boolean {
   const stats = statSync(file, { throwIfNoEntry: false })
   if (!stats?.isFile() || basename(realpathSync(file)) === "snap") return false
@@ -30,13 +33,13 @@ export function hasDisplay(): boolean {
   return platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"])
 }
 
-/** In which each app has a folder for its data. */
+/** Returns the folder in which apps store their data. */
 export function appDataFolder(): string {
   if (process.platform === "darwin") return join(homedir(), "Library", "Application Support")
   return process.env[process.platform === "win32" ? "APPDATA" : "XDG_CONFIG_HOME"] || join(homedir(), ".config")
 }
 
-/** A Linux desktop names these folders in the user's language: 文档, 下载. */
+/** Linux desktops name these folders in the user's language, such as 文档 or 下载. */
 export function userFolder(key: string, english: string): string {
   const file = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs")
   const named = existsSync(file) && new RegExp(`^XDG_${key}_DIR="(.+)"`, "m").exec(readFileSync(file, "utf8"))?.[1]
@@ -44,8 +47,8 @@ export function userFolder(key: string, english: string): string {
 }
 
 /**
- * Variables for a locale that is not installed or not UTF-8. Under such a one, a Chinese folder name in the profile's
- * path keeps Chromium from loading any page, and a shell shows it as bytes.
+ * Returns variables that replace a locale that is not installed or not UTF-8. With such a locale, Chromium can't load
+ * any page if the profile's path contains Chinese characters, and shells print these as bytes.
  */
 export function utf8Locale(): NodeJS.ProcessEnv {
   if (process.platform !== "linux") return {}
@@ -53,7 +56,7 @@ export function utf8Locale(): NodeJS.ProcessEnv {
   return error || (stdout.trim() === "UTF-8" && stderr === "") ? {} : { LC_ALL: "C.UTF-8" }
 }
 
-/** Chromium refuses to start its sandbox as root. Nobody else may go without it. */
+/** Chromium refuses to start its sandbox as root. All other users must have it. */
 export const sandboxSwitches = process.getuid?.() === 0 ? ["--no-sandbox"] : []
 
 const names = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "microsoft-edge", "msedge"]

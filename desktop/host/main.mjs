@@ -1,5 +1,5 @@
-// Takes the place of Electron's binary: `node desktop/host/main.mjs <folder> [switches]` is `electron <folder> [switches]`.
-// JavaScript, so that Node loads its type stripper only while it waits for the browser.
+// Replaces Electron's binary: `node desktop/host/main.mjs <folder> [switches]` corresponds to `electron <folder>
+// [switches]`. It is JavaScript, so that Node loads its type stripper only while it waits for the browser.
 
 import { enableCompileCache, registerHooks } from "node:module"
 import { pathToFileURL } from "node:url"
@@ -15,18 +15,18 @@ registerHooks({
     name === "electron" || name === "electron/main" ? { url: electron, shortCircuit: true } : next(name, context)
 })
 
-// Imported late, so that the compile cache holds them.
+// Imported after the compile cache is enabled, so that it contains them.
 const { app } = await import("#desktop/host/app/app.ts")
 const { program } = await import("#desktop/host/app/program.ts")
 
-// Electron's main process outlives both, too.
+// Electron's main process also continues after these errors.
 process.on("unhandledRejection", (error) => console.error("Unhandled rejection:", error))
 process.on("uncaughtException", (error) => {
-  // Telling of a broken pipe or a closed terminal through that very one would never end.
+  // Writing an error about a broken pipe or a closed terminal to that same output would cause an endless loop.
   if (error.code !== "EPIPE" && error.code !== "EIO") console.error("Uncaught exception:", error)
 })
 process.on("disconnect", () => app.quit())
-// Only the first asks: without a listener the second one ends the process at once.
+// The first signal requests a normal quit. Without a listener, the second one ends the process immediately.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, () => app.quit())
 
 try {

@@ -15,7 +15,7 @@ import { readDisplays } from "#desktop/host/window/screen.ts"
 import { BrowserWindow, windowEvents } from "#desktop/host/window/window.ts"
 
 class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
-  /** With a folder of resources it stands for an installed app. */
+  /** A folder of resources stands for an installed app. */
   readonly isPackaged = process.env["DESKTOP_HOST_RESOURCES"] !== undefined
   readonly commandLine = commandLine
   readonly getPath = getPath
@@ -37,13 +37,13 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     })
   }
 
-  /** Called once the main module has run to its end. */
+  /** Starts the browser. Called when the main module has run to its end. */
   async start() {
     if (this.#phase !== "running") return
     closeRegistration()
     await browser.start(() => this.quit())
     await Promise.all([readDisplays(), watchDownloads(webContents.holdingFrame)])
-    // A browser that has crashed or was ended from outside takes the program with it, in order.
+    // If the browser has crashed or was ended from outside, the program quits in the usual order.
     void browser.ended.then(() => this.quit())
     if (this.#phase !== "running") return
     program.isReady = true
@@ -68,7 +68,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
 
   focus = () => BrowserWindow.getAllWindows()[0]?.focus()
 
-  /** Node is no application that the desktop could start for a link, or group its windows under. */
+  /** The desktop can't start Node for a link, or group its windows, so these do nothing. */
   setAsDefaultProtocolClient = () => false
   setAppUserModelId() {}
 
@@ -100,7 +100,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     this.#lock = undefined
   }
 
-  /** The new start gets the environment as the app has made it by now. */
+  /** Starts the program again after the exit, with a copy of the current environment. */
   relaunch({ args = process.argv.slice(1) }: Electron.RelaunchOptions = {}) {
     const all = [...process.execArgv, join(import.meta.dirname, "../main.mjs"), ...args]
     const env = { ...process.env }
@@ -114,7 +114,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     Promise.all(closing)
       .then((closed) => {
         if (this.#phase === "exiting") return
-        // Without its browser the program has nothing left to stay for.
+        // If the browser has ended, a window can no longer keep the program open.
         const allowed = closed.every(Boolean) || !browser.running
         if (allowed && !prevented(this, "will-quit")) this.exit()
         else this.#phase = "running"
@@ -142,7 +142,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   }
 }
 
-/** Asked of the date formats, it would hold the start up until they have loaded their tables. */
+/** Read from `navigator`, because `Intl` would delay the start by loading its tables. */
 const locale = navigator.language
 
 export const app = new App()

@@ -1,4 +1,4 @@
-// The single-instance lock: a socket that the first start listens on and every later start writes its arguments to.
+// The single-instance lock. The first instance listens on a socket, and every later one writes its arguments to it.
 
 import { spawnSync } from "node:child_process"
 import { createHash } from "node:crypto"
@@ -11,13 +11,16 @@ import { report } from "#desktop/host/failure.ts"
 
 type Start = { argv: string[]; cwd: string; data: unknown }
 
-/** The lock, which `close` gives up; or undefined when another process holds it and has been told of this start. */
+/**
+ * Returns the lock, which is released by `close`. Returns undefined if another process holds the lock; it has then
+ * received the arguments of this start.
+ */
 export function lockInstance(userData: string, own: Start, onStart: (later: Start) => void): Server | undefined {
   mkdirSync(userData, { recursive: true })
   const address = socketAddress(realpathSync(userData))
   const lock = listen(address, onStart)
   if (lock || tell(address, own)) return lock
-  // Nobody listens: a killed process has left its socket behind.
+  // Nobody listens, so the socket belongs to a killed process.
   rmSync(address, { force: true })
   const retried = listen(address, onStart)
   if (retried || tell(address, own)) return retried
@@ -27,7 +30,7 @@ export function lockInstance(userData: string, own: Start, onStart: (later: Star
 function socketAddress(userData: string): string {
   const name = `quorvel-${createHash("sha256").update(userData).digest("hex").slice(0, 24)}`
   if (process.platform === "win32") return `\\\\.\\pipe\\${name}`
-  // The address of a socket holds about a hundred bytes, which are 33 Chinese characters.
+  // The path of a socket is limited to about a hundred bytes, which is only 33 Chinese characters.
   const places = [join(userData, "Instance.sock"), join(tmpdir(), name)]
   return places.find((place) => Buffer.byteLength(place) <= 100) ?? join("/tmp", name)
 }
@@ -41,11 +44,11 @@ function listen(address: string, onStart: (later: Start) => void): Server | unde
   server.on("error", (error: NodeJS.ErrnoException) => {
     if (error.code !== "EADDRINUSE") report("take the instance lock")(error)
   })
-  // Binding happens within this call; only its error comes later.
+  // `listen` binds the socket synchronously. Only the error arrives later.
   return server.listen(address).listening ? server : undefined
 }
 
-/** Electron's lock answers synchronously and Node connects only asynchronously, hence a child process. */
+/** Electron's lock is synchronous, but Node can only connect asynchronously, so a child process does it. */
 function tell(address: string, start: Start): boolean {
   const script = `process.stdin.pipe(require("node:net").connect(process.argv[1]).on("finish", process.exit))`
   return spawnSync(process.execPath, ["-e", script, address], { input: JSON.stringify(start) }).status === 0

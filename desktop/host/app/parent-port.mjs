@@ -1,4 +1,4 @@
-// Loaded first in a utility process. JavaScript, so that the process need not load the type stripper for it.
+// Runs first in a utility process. It is JavaScript, so that the process doesn't have to load the type stripper for it.
 
 import { EventEmitter } from "node:events"
 
@@ -6,7 +6,7 @@ const parentPort = Object.assign(new EventEmitter(), {
   postMessage: (message) => void (process.connected && process.send(message))
 })
 
-// Node holds messages back until somebody listens, as Electron does.
+// Node keeps messages until there is a listener, as Electron does.
 parentPort.on("newListener", function relay(name) {
   if (name !== "message") return
   parentPort.off("newListener", relay)

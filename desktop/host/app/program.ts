@@ -1,4 +1,4 @@
-// The program that is being run: its package, its switches, its folders.
+// The program that is being run: its package, command-line switches and folders.
 
 import { readFileSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
@@ -23,14 +23,17 @@ export const program = {
 }
 program.userAgent = usualUserAgent()
 
-/** Electron knows its browser before it starts; here the version is filled in when the browser tells it. */
+/**
+ * Adds the browser's version to the user agent. Electron knows it before the start, but here the browser has to report
+ * it first.
+ */
 export function noteBrowser(userAgent: string) {
   const [version = ""] = /Chrome\/\S+/.exec(userAgent) ?? []
   program.userAgent =
     program.userAgent === plainUserAgent() ? userAgent : program.userAgent.replace(unknownVersion, version)
 }
 
-/** For Electron's errors about what is used too early. */
+/** Throws Electron's error for functions that are used before the app is ready. */
 export function requireReady(message: string) {
   if (!program.isReady) throw new Error(message)
 }
@@ -58,7 +61,7 @@ export function setPath(name: string, path: string): void {
   chosenPaths.set(name, path)
 }
 
-/** With the names of the app and of Electron in it, until the app takes them out. */
+/** Contains the names of the app and of Electron, like Electron's own user agent, until the app removes them. */
 function usualUserAgent() {
   const { name, version } = program
   return plainUserAgent(` ${name}/${version}`, ` Electron/${electron.version}`)

@@ -12,7 +12,7 @@ export const utilityProcess = {
 
 const running = new Set<ChildProcess>()
 
-// A process that hangs would never notice that its parent has gone.
+// A process that hangs wouldn't notice that its parent has ended.
 process.on("exit", () => running.forEach((child) => child.kill("SIGKILL")))
 
 class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProcess> {
@@ -43,7 +43,7 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
     this.#child.on("exit", (code, signal) => {
       const ended = () =>
         this.#ended(code ?? 128 + (signal ? constants.signals[signal] : 0), signal ? "killed" : "abnormal-exit")
-      // Its last message may still be on its way.
+      // The last message may still be on its way.
       if (this.#child.connected) this.#child.once("disconnect", () => setImmediate(ended))
       else setImmediate(ended)
     })
@@ -65,7 +65,7 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
     if (this.#child.connected) this.#child.send(message, (error) => error && report("post a message")(error))
   }
 
-  /** Asks first, and insists after two seconds, as Chromium does with its children. */
+  /** Sends SIGTERM, and after two seconds SIGKILL, as Chromium does with its child processes. */
   kill() {
     setTimeout(() => this.#child.kill("SIGKILL"), 2000).unref()
     return this.#child.kill()

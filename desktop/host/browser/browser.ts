@@ -1,4 +1,4 @@
-// The one running browser, and the targets (windows and pages) in it.
+// The running browser and its targets, which are windows and pages.
 
 import { EventEmitter } from "node:events"
 import { join } from "node:path"
@@ -39,7 +39,7 @@ class Browser {
     const wanted = new Map(switches).set("host-resolver-rules", rules)
     const port = switches.get("remote-debugging-port")
     if (port) wanted.set("remote-debugging-port", "0")
-    // On a busy computer it now and then crashes before its first answer.
+    // On a busy computer, the browser occasionally crashes before its first answer.
     this.userAgent = await this.#open(profile, wanted).catch((cause) => {
       if (!this.#process.hasCrashed()) throw cause
       return this.#open(profile, wanted)
@@ -63,18 +63,19 @@ class Browser {
     )
     root.on("Target.targetDestroyed", ({ targetId }) => this.#unclaimed.delete(targetId))
 
-    // Never auto-attach: a popup that is attached to while it opens freezes its opener.
+    // Auto-attach isn't used, because attaching to a popup while it opens freezes its opener.
     const discovering = root.send("Target.setDiscoverTargets", { discover: true })
     this.installed = this.#installFrame()
-    // Whoever opens a window awaits it and hears of its failure.
+    // A failure is reported to whoever opens a window and awaits this.
     this.installed.catch(() => undefined)
-    // The first use of the type stripper and of `Response` is slow, and now there is nothing to do but wait.
+    // The first use of the type stripper and of `Response` is slow, so it happens while the program waits for the
+    // browser.
     void new Response(pageSource("frame/main.ts"))
     const [{ userAgent }] = await Promise.all([root.send("Browser.getVersion"), discovering])
     return userAgent
   }
 
-  /** Attaches to the first target that fits and that nobody has claimed, as soon as there is one. */
+  /** Attaches to the first matching target that isn't claimed yet. Waits until there is one. */
   async claim(fits: (target: Target) => boolean): Promise<{ targetId: string; channel: Channel }> {
     const found = Promise.withResolvers<string>()
     const look = () => {
@@ -95,7 +96,7 @@ class Browser {
   attach = (targetId: string) => this.#process.pipe.attach(targetId)
   detach = (channel: Channel) => this.#process.pipe.detach(channel)
 
-  /** Lets the browser write its cookies and storage, and kills one that doesn't end. */
+  /** Closes the browser, so that it can write its cookies and storage, and kills it if it doesn't end. */
   async stop() {
     if (!this.#launched) return
     const { ended, kill } = this.#launched

@@ -1,4 +1,5 @@
-// The DevTools protocol over the browser's pipe: one channel for the browser, and one for each page attached to.
+// Speaks the DevTools protocol over the browser's pipe. There is one channel for the browser, and one for each attached
+// page.
 
 import { EventEmitter } from "node:events"
 import type { Readable, Writable } from "node:stream"
@@ -34,7 +35,7 @@ export class Channel extends EventEmitter<Events> {
     return call.promise
   }
 
-  /** The value of a script. What it is, the caller knows and the protocol doesn't. */
+  /** Returns the value of a script. The protocol doesn't know its type, so the caller has to specify it. */
   async evaluate<Value = unknown>(expression: string, options: { contextId?: number; userGesture?: boolean } = {}) {
     const asked = { expression, awaitPromise: true, returnByValue: true, ...options }
     const { result, exceptionDetails: thrown } = await this.send("Runtime.evaluate", asked)
@@ -65,7 +66,7 @@ export class Channel extends EventEmitter<Events> {
   }
 }
 
-/** How the browser says that a document, request or window has ended before a command reached it. */
+/** The errors by which the browser reports that a document, request or window has ended before a command reached it. */
 const goneMessages =
   /navigated or closed|Target crashed|given id|Cannot find (default execution )?context|context was destroyed|Invalid InterceptionId|window not found|No dialog is showing/i
 
@@ -89,7 +90,7 @@ export class Pipe {
       for (let end; (end = chunk.indexOf(0, start)) >= 0; start = end + 1) {
         const text = Buffer.concat([...pieces, chunk.subarray(start, end)]).toString()
         pieces = []
-        // One task a message: what awaits an answer has run before the next event is told.
+        // Each message gets its own task, so that code awaiting an answer runs before the next event is emitted.
         setImmediate(() => this.#receive(text))
       }
       pieces.push(chunk.subarray(start))

@@ -1,5 +1,5 @@
-// Stands before the browser's debugging port and passes everything on but `Browser.close`. Electron takes that as a
-// request to quit; the browser would end at once, and the pages would lose what they were about to store.
+// Forwards connections to the browser's debugging port, except for `Browser.close`. Electron treats that command as a
+// request to quit; the browser would end immediately, and pages would lose unsaved data.
 
 import { once } from "node:events"
 import { createServer, request as forward } from "node:http"
@@ -9,7 +9,7 @@ import { report } from "#desktop/host/failure.ts"
 const unlimited = { perMessageDeflate: false, maxPayload: 0 }
 
 export async function openDebuggingPort(port: number, endpoint: URL, quit: () => void): Promise<void> {
-  // The headers go on as they are: the browser refuses foreign hosts and origins by them.
+  // The headers are forwarded unchanged, because the browser uses them to reject foreign hosts and origins.
   const server = createServer((request, response) => {
     const { method, headers, url: path } = request
     const onward = forward({ host: endpoint.hostname, port: endpoint.port, method, headers, path }, (answer) => {

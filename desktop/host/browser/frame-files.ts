@@ -1,11 +1,12 @@
-// The window frame as the browser wants it: an "isolated app" with a manifest, an address and files.
+// Serves the page inside every window as an "isolated app", with the manifest, address and files that the browser
+// requires.
 
 import { createHash } from "node:crypto"
 import { program } from "#desktop/host/app/program.ts"
 import { pageSource } from "#desktop/host/browser/source.ts"
 import { fileResponse } from "#desktop/host/session/file.ts"
 
-/** Thirty-two bytes of our choice and the ending that marks an app under development, in base 32. */
+/** The app's id: 32 bytes that can be chosen freely, and an ending that marks an app under development, in base 32. */
 export const frameOrigin = `isolated-app://${base32([...createHash("sha256").update("quorvel window frame").digest(), 0, 0, 2])}/`
 
 export async function frameFile(path: string): Promise<Response | undefined> {

@@ -1,23 +1,24 @@
-// The browser opens six connections to a host and has no switch to lift that. So event streams from 127.0.0.1, which stay
-// open as long as their pages, travel under further names of the same address, which the page doesn't see.
+// Works around the browser's limit of six connections to a host, which no switch changes. Event streams from 127.0.0.1
+// stay open as long as their page, so they are sent to further host names for the same address. The page doesn't notice
+// that.
 
 import type { Protocol } from "devtools-protocol"
 
 export const laneRule = "MAP *.lane.localhost 127.0.0.1"
 
 /**
- * Only these are held up to be renamed: the browser reports each such request with its whole body, which for one with a
- * scanned paper takes half a minute. All other calls end soon, and share the six connections of the plain name.
+ * Only event streams are intercepted for this. The browser reports an intercepted request with its complete body, which takes
+ * half a minute for a scanned paper. All other requests end soon, and share the six connections of 127.0.0.1.
  */
 export const streamPatterns: Protocol.Fetch.RequestPattern[] = ["/event", "/event?*"].map((path) => ({
   urlPattern: `http://127.0.0.1:*${path}`
 }))
 
-/** The sixth connection stays free for preflights. */
+/** The sixth connection is reserved for preflight requests. */
 const streamsPerLane = 5
 const streams = new Map<string, { lane: number; page: object }>()
 
-/** The address under which the request is sent: its own, unless it is for an event stream. */
+/** Returns the address to which a request is sent. It differs from the original only for event streams. */
 export function enterLane(page: object, requestId: string, url: string): string {
   if (!/^http:\/\/127\.0\.0\.1:[^?]*\/event(\?|$)/.test(url)) return url
   streams.delete(requestId)

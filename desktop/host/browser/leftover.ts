@@ -1,5 +1,5 @@
-// A browser ends with its pipe, but not when the program was killed while it was still starting: it then lives on and
-// keeps the profile from the next start.
+// Ends a browser that was left by an earlier start. A browser ends when its pipe closes, except if the program was
+// killed while the browser was starting. It then continues to run and blocks the profile.
 
 import { execFile } from "node:child_process"
 import { readlink } from "node:fs/promises"
@@ -11,9 +11,9 @@ import { report } from "#desktop/host/failure.ts"
 const END_LIMIT_MS = 5000
 const CHECK_MS = 50
 
-/** To be called under the instance lock, which says that nobody needs such a browser any more. */
+/** The caller must hold the instance lock, which guarantees that no other program uses the browser. */
 export async function endLeftover(profile: string) {
-  // At the first signal it still writes its cookies and storage.
+  // After SIGTERM, the browser still writes its cookies and storage.
   for (const signal of ["SIGTERM", "SIGKILL"] as const) {
     const pid = await leftover(profile)
     if (!pid) return
@@ -27,12 +27,15 @@ function send(pid: number, signal: NodeJS.Signals) {
   try {
     process.kill(pid, signal)
   } catch (error) {
-    // It can end by itself meanwhile.
+    // The browser may have ended meanwhile.
     report("end the browser of an earlier start")(error)
   }
 }
 
-/** The browser that the profile's lock names. Its number may be another program's by now, so its switches must agree. */
+/**
+ * Returns the process id in the profile's lock file. The id may have been reused by another program, so the command
+ * line must contain the profile too.
+ */
 async function leftover(profile: string) {
   const lock = await readlink(join(profile, "SingletonLock")).catch(() => "")
   const pid = /-(\d+)$/.exec(lock)?.[1]

@@ -1,4 +1,4 @@
-// One loopback listener serves the window frame's files and the pages of the program's private schemes.
+// A server on the loopback address for the window frame's files and the pages of the program's private schemes.
 
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
@@ -10,10 +10,10 @@ import { report } from "#desktop/host/failure.ts"
 
 const frameHost = `localhost:${schemePort + 1}`
 
-/** The browser remembers where the frame was installed from, so this must be the same at every start. */
+/** The address must not change, because the browser remembers from where the frame was installed. */
 export const installAddress = `http://${frameHost}/`
 
-/** Answers with the resolver rules that lead the browser here. */
+/** Starts the server. Returns the resolver rules that direct the browser to it. */
 export async function listen(): Promise<string> {
   const server = createServer((request, response) => {
     serve(request, response).catch((error: NodeJS.ErrnoException) => {

@@ -1,18 +1,19 @@
-// Large bytes between a page and the main process. They go over HTTP, as the protocol carries nothing but text.
+// Transfers large binary data between a page and the main process. It uses HTTP, because the DevTools protocol only
+// transfers text.
 
 import { randomUUID } from "node:crypto"
 import type { IncomingMessage } from "node:http"
 import { buffer } from "node:stream/consumers"
 
-/** Only the bridge's own world knows it. */
+/** The path is secret, and only known in the isolated world of the bridge. */
 export const parcelPath = `/${randomUUID()}/`
 
 const parcels = new Map<string, Uint8Array<ArrayBuffer>>()
 
-/** A page that has gone meanwhile never fetches its own. */
+/** A page may be closed before it fetches its data. */
 const FETCH_LIMIT_MS = 5 * 60_000
 
-/** Undefined when the request is none of these. */
+/** Returns undefined if the request isn't for a parcel. */
 export async function exchangeParcel(request: IncomingMessage) {
   const { url = "", method } = request
   if (!url.startsWith(parcelPath)) return undefined
@@ -22,7 +23,7 @@ export async function exchangeParcel(request: IncomingMessage) {
   return new Response()
 }
 
-/** Answers the name under which a page fetches it, once. */
+/** Stores bytes for a page. Returns the name under which the page can fetch them once. */
 export function leaveParcel(bytes: Uint8Array<ArrayBuffer>) {
   const name = randomUUID()
   parcels.set(name, bytes)

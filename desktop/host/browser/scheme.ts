@@ -1,16 +1,19 @@
-// The program's private schemes. The browser can't learn one, so `mq://renderer/a` is loaded as
-// `http://localhost:6174/a` and renamed in every address that the main process sees.
+// Implements the program's private schemes. The browser doesn't support new schemes, so `mq://renderer/a` is loaded as
+// `http://localhost:6174/a`, and renamed in every address that the main process sees.
 
 import type { Like } from "#desktop/host/like.ts"
 
 type Handler = (request: Request) => Response | Promise<Response>
 
-/** No port is opened under this number: a resolver rule maps it, so that the pages' origin is the same at every start. */
+/**
+ * Nothing listens on this port. A resolver rule redirects it, so that the origin of the pages is the same at every
+ * start.
+ */
 export const schemePort = 6174
 
 const handlers = new Map<string, Handler>()
 let registrationOpen = true
-/** The first origin that was loaded, which gets the plain name; others become `host.scheme.localhost`. */
+/** The first origin that was loaded. It becomes `localhost`, and all others become `host.scheme.localhost`. */
 let home: string | undefined
 
 export const protocol = {

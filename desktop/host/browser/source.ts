@@ -10,5 +10,5 @@ export function pageSource(path: string): string {
   return source
 }
 
-/** The browser can't resolve imports from the project's root. It gets the files of the window frame from "/". */
+/** Replaces imports from the project's root, which the browser can't resolve. It loads the frame's files from "/". */
 const compile = (source: string) => stripTypeScriptTypes(source).replaceAll('"#desktop/host/page/frame/', '"/')

@@ -1,4 +1,4 @@
-// The main process's end of `ipcRenderer`, and the preload script that holds the other.
+// The main process's side of `ipcRenderer`. It also runs the preload script, which has the page's side.
 
 import { randomUUID } from "node:crypto"
 import { readFileSync } from "node:fs"
@@ -16,7 +16,7 @@ const { unpack } = values({ encode: base64Of, decode })
 const world = "bridge"
 const PARCEL_BYTES = 100_000
 
-/** `names` are those of the parcels that the page has to fetch. */
+/** Encodes a message. `names` are the parcels that the page has to fetch for it. */
 function packMessage(message: ToPage, canFetch: boolean) {
   const names: string[] = []
   const isLarge = ({ length }: { length: number }) => canFetch && length >= PARCEL_BYTES
@@ -25,7 +25,7 @@ function packMessage(message: ToPage, canFetch: boolean) {
     names.push(name)
     return name
   }
-  /** As text, a scanned paper would hold the page up for seconds. */
+  /** A scanned paper that is sent as text would block the page for seconds. */
   const encode = (bytes: Uint8Array<ArrayBuffer>) => (isLarge(bytes) ? leave(bytes) : base64Of(bytes))
   const text = values({ encode, decode }).pack(message)
   if (!isLarge(text)) return { text, names }
@@ -43,7 +43,7 @@ function base64Of(bytes: Uint8Array) {
 export class Bridge {
   readonly #page: Page
   readonly #sender: { ipc: IpcMain; mainFrame: object }
-  /** The preload script's world in the present document. The pages of other sites can't fetch parcels. */
+  /** The preload script's isolated world in the current document. Pages of other sites can't fetch parcels. */
   #context: { id: number; canFetch: boolean } | undefined
 
   constructor(page: Page, sender: { ipc: IpcMain; mainFrame: object }) {
@@ -99,7 +99,7 @@ export class Bridge {
 
   async #receive({ channel, args, call }: Exclude<ToMain, { failed: unknown }>) {
     const { owner } = this.#page
-    // What a closing page has said last can arrive after its end.
+    // The last messages of a closing page may arrive after its end.
     if (owner.isDestroyed()) return
     const { ipc, mainFrame } = this.#sender
     const reply = (name: string, ...answer: unknown[]) => this.send(name, answer)
@@ -118,7 +118,7 @@ export class Bridge {
     }
 
     const caller = this.#context
-    // Each document counts its calls anew.
+    // Each document starts counting its calls again, so an answer must not reach the next one.
     const answer = (message: ToPage) => void (caller === this.#context && this.#deliver(message))
     try {
       const handler = ipc.handlerOf(channel) ?? ipcMain.handlerOf(channel)

@@ -1,5 +1,5 @@
-// A page that the program shows: a window's own, an embedded view, a popup. It exists in the browser from the moment
-// it first gets a place in a window; what is asked of it before that waits.
+// A page of the program: a window's own page, an embedded view or a popup. The browser creates it when it is first
+// placed in a window. Earlier calls wait for that.
 
 import { randomUUID } from "node:crypto"
 import { EventEmitter, once } from "node:events"
@@ -14,7 +14,7 @@ import { Gone, report, retire, within } from "#desktop/host/failure.ts"
 import { createEvent, prevented, type Like } from "#desktop/host/like.ts"
 import type { FrameNotices } from "#desktop/host/page/contract.ts"
 import { session, type Session } from "#desktop/host/session/session.ts"
-import { nativeImage } from "#desktop/host/system/image/image.ts"
+import { nativeImage } from "#desktop/host/system/image.ts"
 import type { Frame } from "#desktop/host/window/frame.ts"
 
 type OpenHandler = (details: Partial<Electron.HandlerDetails>) => {
@@ -36,7 +36,7 @@ export const webContents = {
   getAllWebContents: () => [...all.values()],
   getFocusedWebContents: () => (focused && !focused.isDestroyed() ? focused : null),
   fromId: (id: number) => all.get(id),
-  /** A popup may load a file before it has been attached to. */
+  /** Waits for pages that are opening, because a popup may start a download before it is attached to. */
   async holdingFrame(frameId: string) {
     const find = () => [...all.values()].find((contents) => contents.holds(frameId))
     const known = find()
@@ -64,7 +64,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
 
   readonly mainFrame = mainFrameOf(this, {
     collectJavaScriptCallStack: async () => (await this.#opening.promise).pauses.callStack(),
-    /** Runs at once, also while the page loads. */
+    /** Runs immediately, even while the page is loading. */
     executeJavaScript: async (code: string, userGesture = false) =>
       (await this.#opening.promise).page.channel.evaluate(code, { userGesture })
   })
@@ -103,9 +103,9 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   isDestroyed = () => this.#hasEnded
   isFocused = () => focused === this
   holds = (frameId: string) => this.#opened?.page.holds(frameId) ?? false
-  /** The way by which the page has come to a document or file, as far as it is known. */
+  /** Returns the redirects that have led to a document or file, as far as they are known. */
   wayTo = (url: string) => this.#opened?.requests.wayTo(url)
-  /** Never rejects. A page that has no place in a window yet is not opening. */
+  /** Never rejects. Returns false for a page that has no place in a window yet, because it isn't opening. */
   whenOpened = () =>
     this.#frame
       ? this.#opening.promise.then(
@@ -125,7 +125,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   delete = () => this.#edit("delete")
   selectAll = () => this.#edit("selectAll")
 
-  /** The tools open in a window of the browser's, which this layer doesn't follow. */
+  /** The developer tools open in a separate browser window, which isn't tracked here. */
   isDevToolsOpened = () => false
   openDevTools = () => this.#later("open the developer tools", ({ page }) => page.openDevTools())
   toggleDevTools = this.openDevTools
@@ -138,13 +138,13 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
       focused = all.get(this.id)
       await page.frame.call("focus", this.id, isLost)
     })
-  /** Whatever is typed is dropped then. */
+  /** Takes the keyboard focus from the page. Further key presses are ignored. */
   loseFocus() {
     if (!this.isFocused()) return
     focused = undefined
     this.#frame?.tell("unfocus")
   }
-  /** The protocol's own reload would reload the whole window. */
+  /** The protocol's own command would reload the whole window. */
   reload = () => this.#later("reload", ({ page }) => page.frame.call("reload", this.id))
 
   reloadIgnoringCache() {
@@ -187,7 +187,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     return last
   }
 
-  /** Electron's condition. A page that loads for ever, or never, runs no script. */
+  /** Electron has the same condition. Scripts don't run on a page that never finishes or never starts loading. */
   async #stoppedLoading() {
     if (!this.getURL() || this.isLoadingMainFrame()) await once(this, "did-stop-loading")
   }
@@ -207,7 +207,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
 
   async capturePage(area?: Electron.Rectangle) {
     const { channel } = (await this.#opening.promise).page
-    // A page that is not drawn never answers.
+    // The browser doesn't answer for a page that isn't drawn.
     const shot = await within(3000, channel.send("Page.captureScreenshot", { format: "png" }))
     const image = nativeImage.createFromBuffer(Buffer.from(shot?.data ?? "", "base64"))
     return area ? image.crop(area) : image
@@ -222,7 +222,10 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     this.unload(options?.waitForBeforeUnload ?? false).then((left) => left && this.end(), report("close a page"))
   }
 
-  /** Gives the page its last word, and tells whether it may go. One that hangs has five seconds, as others may be slow. */
+  /**
+   * Runs the page's "beforeunload" and "pagehide" handlers. Returns whether the page may be closed. A page that doesn't
+   * answer within five seconds is closed anyway.
+   */
   async unload(mayObject = true): Promise<boolean> {
     if (this.#opened?.health.state !== "responsive") return true
     const { page } = this.#opened
@@ -233,7 +236,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     return true
   }
 
-  /** Also called for a page that has ended. */
+  /** May be called again for a page that has ended. */
   end() {
     if (this.#hasEnded) return
     all.delete(this.id)
@@ -244,12 +247,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     super.emit("destroyed")
   }
 
-  /** What the browser still tells of a page that has ended reaches nobody. */
+  /** Drops events that the browser still reports for a page that has ended. */
   override emit(name: string | symbol, ...args: unknown[]) {
     return !this.#hasEnded && super.emit(name, ...args)
   }
 
-  /** A page stays in the first window that it is put in. */
+  /** Places the page in a window. It stays in the first one. */
   moveInto(frame: Frame, origin = this.#origin, popup?: Popup) {
     this.#origin = origin
     if (this.#frame || this.isDestroyed()) return
@@ -265,7 +268,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
       )
     })
     const onClose = ifOwn(() => this.end())
-    // After its window has told of its own closing.
+    // The window first emits its own "closed" event.
     frame.once("vacated", () => this.end())
     frame.on("popup", onPopup).on("permission", onPermission).on("close", onClose)
     this.once("destroyed", () => frame.off("popup", onPopup).off("permission", onPermission).off("close", onClose))
@@ -296,7 +299,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
       )
   }
 
-  /** As a key's command, since a script may not paste. */
+  /** Sent as a key command, because a script isn't allowed to paste. */
   #edit(command: string) {
     this.#later(command, async ({ page }) => {
       await page.frame.call("focus", this.id)
@@ -309,7 +312,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   }
 }
 
-/** The frames inside a page are not handed out. */
+/** Frames inside a page aren't exposed. */
 function mainFrameOf<Scripts extends object>(contents: WebContents, scripts: Scripts) {
   return {
     parent: null,

@@ -5,7 +5,7 @@ import type { Page } from "#desktop/host/contents/page.ts"
 import { report } from "#desktop/host/failure.ts"
 import { createEvent, type Like } from "#desktop/host/like.ts"
 
-/** A protocol session of the program's own, so that it can't disturb this layer's. */
+/** Gives the program its own protocol session, so that it can't interfere with the one that this layer uses. */
 export class Debugger extends EventEmitter implements Like<Electron.Debugger> {
   readonly #page: () => Promise<Page>
   #session: Promise<Channel> | undefined

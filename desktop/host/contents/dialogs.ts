@@ -1,4 +1,4 @@
-// What a page asks by itself: alert, confirm, prompt, and the question before it is left.
+// Shows the dialogs of a page: alert, confirm, prompt, and the question before it is left.
 
 import type { Protocol } from "devtools-protocol"
 import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
@@ -7,7 +7,7 @@ import { report } from "#desktop/host/failure.ts"
 import { prevented } from "#desktop/host/like.ts"
 import { texts } from "#desktop/host/system/dialog/texts.ts"
 
-/** Electron's own names. With them a site that asks again can be told to stop. */
+/** Electron's own options. They allow the user to stop repeated dialogs of a site. */
 export type DialogPreferences = Pick<Electron.WebPreferences, "safeDialogs" | "safeDialogsMessage">
 
 export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: label = "" }: DialogPreferences) {
@@ -15,7 +15,7 @@ export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: lab
   const hasAsked = new Set<string>()
   const isSilenced = new Set<string>()
   channel.on("Page.javascriptDialogOpening", (dialog) => void answer(dialog).catch(report("ask the user")))
-  // Somebody at the debugging port may have answered it.
+  // A client at the debugging port may have answered the dialog.
   channel.on("Page.javascriptDialogClosed", () => frame.tell("dismiss", page.targetId))
 
   async function answer({ type, url, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent) {
@@ -29,7 +29,7 @@ export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: lab
     const buttons = type === "alert" ? [ok] : [ok, cancel]
     const box = {
       message,
-      // A stranger's page must not ask for a password in the program's name.
+      // Shows the host of a foreign site, so that it can't ask for a password in the program's name.
       detail: handlerOf(address) ? "" : host,
       buttons,
       defaultId: 0,

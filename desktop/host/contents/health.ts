@@ -1,4 +1,4 @@
-// Tells when a page has crashed, hangs or has recovered.
+// Detects when a page has crashed, hangs or responds again.
 
 import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
@@ -6,16 +6,16 @@ import type { Page } from "#desktop/host/contents/page.ts"
 import { report, within } from "#desktop/host/failure.ts"
 
 const pingMs = 5000
-/** Electron gives a page fifteen seconds, too. On a busy computer a large file may keep it for more than five. */
+/** Electron also waits fifteen seconds. On a busy computer, a large file may block a page for more than five. */
 const MAX_MISSES = 3
 const PIPE_LIMIT_MS = 1000
 
 export class Health {
   state: "responsive" | "unresponsive" | "crashed" = "responsive"
   readonly #page: Page
-  /** The ping that is not yet answered. */
+  /** The current ping, until it is answered. */
   #ping: { misses: number } | undefined
-  /** A page answers nothing either while it shows `confirm`, or while a navigation waits for its server. */
+  /** Whether the page is expected not to answer, because it shows a dialog or a navigation waits for its server. */
   #excused = false
 
   constructor(page: Page, onCrash: (details: Electron.RenderProcessGoneDetails) => void) {
@@ -60,7 +60,10 @@ export class Health {
       .finally(() => this.#ping === ping && (this.#ping = undefined))
   }
 
-  /** Ping or answer may stand behind a large message on the pipe. Then the browser, which never hangs, is late as well. */
+  /**
+   * Marks the page as unresponsive, unless a large message on the pipe delays the ping or its answer. In that case the
+   * browser itself, which never hangs, also answers late.
+   */
   async #doubt(ping: object) {
     const isPipeFree = await within(PIPE_LIMIT_MS, browser.root.send("Browser.getVersion"))
     if (isPipeFree && this.#ping === ping && !this.#excused && this.state === "responsive") this.#become("unresponsive")

@@ -1,4 +1,4 @@
-// Where a page is, where it has been, and Electron's events for its way.
+// Tracks a page's address, history and loading state, and emits Electron's events for them.
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
@@ -8,7 +8,7 @@ import type { Page } from "#desktop/host/contents/page.ts"
 import { Gone, report } from "#desktop/host/failure.ts"
 import { createEvent } from "#desktop/host/like.ts"
 
-/** A page is made with this address, which is no part of its history. */
+/** The address with which a page is created. It is not part of the page's history. */
 export const birthplace = "about:blank#page-"
 
 const errorCodes: Record<string, number> = {
@@ -32,17 +32,20 @@ const errorCodes: Record<string, number> = {
 export class Navigation {
   url = ""
   title = ""
-  /** Unknown until a popup, which was under way before it could be attached to, tells of it. */
+  /** Undefined for a popup until its state is known, because it starts loading before it can be attached to. */
   loading: boolean | undefined = false
   entries: Protocol.Page.NavigationEntry[] = []
   index = -1
-  /** Whether the navigation under way was begun by the page, and not by the program. */
+  /** Whether the current navigation was started by the page and not by the program. */
   byPage = false
   readonly #page: Page
   #request: { id: string; url: string; status?: Protocol.Network.Response } | undefined
   #failed = false
   #load: PromiseWithResolvers<void> | undefined
-  /** Events wait here while the history is read, so that their listeners find it up to date and keep their order. */
+  /**
+   * Events wait here until the history has been read, so that their listeners find it up to date and events stay in
+   * order.
+   */
   #told: Promise<unknown> = Promise.resolve()
 
   constructor(page: Page) {
@@ -73,11 +76,12 @@ export class Navigation {
       if (this.#request?.id === requestId) this.#request.status = response
     })
     channel.on("Network.loadingFailed", ({ requestId, errorText }) => {
-      // An error status without a body is shown as an error page, but it is an answer.
+      // An error status without a body is shown as an error page, but the server has answered.
       if (this.#request?.id !== requestId || errorText.endsWith("RESPONSE_CODE_FAILURE")) return
       const { description, code } = loadError(errorText, this.#request.url)
       this.#tell("did-fail-load", createEvent(), code, description, this.#request.url, true)
-      // An embedded page does not tell when its error page is there. After an abort, another load may be under way.
+      // An embedded page doesn't report when its error page is loaded. After an abort, another load may already be
+      // running.
       if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
     })
     channel.on("Page.frameNavigated", ({ frame }) => isMain(frame.id) && this.#committed(frame))
@@ -90,7 +94,7 @@ export class Navigation {
     channel.on("Page.loadEventFired", () => this.url && !this.#failed && this.#loaded())
 
     const changed = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
-      // For a page without a title the browser gives its address.
+      // For a page without a title, the browser reports its address.
       if (targetInfo.targetId === targetId && !targetInfo.url.includes(targetInfo.title))
         this.#setTitle(targetInfo.title)
     }
@@ -108,13 +112,13 @@ export class Navigation {
     this.byPage = false
     this.#page.channel.send("Page.navigate", { url: toBrowser(url) }).then(({ errorText, loaderId }) => {
       if (errorText) void this.#told.then(() => load.reject(loadError(errorText, url).error))
-      // Within the document nothing is loaded.
+      // No document is loaded for a navigation within the page.
       else if (!loaderId) load.resolve()
     }, load.reject)
     return load.promise
   }
 
-  /** A popup is under way before it can be attached to, and may have arrived. */
+  /** Reads the state of a popup, which may already have loaded before it was attached to. */
   async catchUp() {
     this.loading ||= undefined
     const { frameTree } = await this.#page.channel.send("Page.getFrameTree")
@@ -154,11 +158,11 @@ export class Navigation {
       const hidden = entries[0]?.url.startsWith(birthplace) ? 1 : 0
       this.entries = entries.slice(hidden)
       this.index = currentIndex - hidden
-      // The page tells of its arrival before the browser has entered it.
+      // The page reports its new address before the browser has added it to the history.
       const isEntered = entries[currentIndex]?.url === url
       if (isEntered || patience === 0 || this.url !== fromBrowser(url)) return
     } catch (error) {
-      // For some milliseconds after a change of process the page does not count as the active one.
+      // For some milliseconds after a change of the process, the browser doesn't treat the page as the active one.
       if (!String(error).includes("active page")) throw error
     }
     await sleep(5)

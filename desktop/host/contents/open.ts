@@ -1,4 +1,4 @@
-// Makes a page in a window and joins everything that watches it.
+// Creates a page in a window, and connects everything that watches it.
 
 import { switches } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
@@ -48,7 +48,7 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
   const health = new Health(page, hooks.onCrash)
   const pauses = new Pauses(page)
   const bridge = new Bridge(page, contents)
-  // Only the program's own pages: under another host name a request would carry other cookies.
+  // Only for the program's own pages, because requests under another host name would send other cookies.
   const inLanes =
     preload !== undefined && (switches.get("ignore-connections-limit") ?? "").split(",").includes("127.0.0.1")
   const requests = new Requests(page, navigation, session.webRequest, inLanes)
@@ -60,8 +60,8 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
   await Promise.all([
     channel.send("Page.enable"),
     channel.send("Runtime.enable"),
-    // Without buffers: the browser would keep every answer, and event streams never end. What is posted would come along
-    // with each notice, and hold the page up for as long; 0 would mean no limit.
+    // Without buffers, because the browser would store every answer, and event streams never end. Posted data would be
+    // attached to every event, which blocks the page; 0 would mean no limit, so the limit is 1.
     channel.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }),
     userAgent !== browser.userAgent && channel.send("Emulation.setUserAgentOverride", { userAgent }),
     frame.drawHidden(channel),

@@ -1,4 +1,4 @@
-// A page in the browser, as the parts of a `WebContents` share it.
+// A page in the browser, with the functions that all parts of a `WebContents` share.
 
 import type { EventEmitter } from "node:events"
 import { browser } from "#desktop/host/browser/browser.ts"
@@ -12,7 +12,7 @@ export class Page {
   readonly owner: Owner
   readonly frame: Frame
   readonly channel: Channel
-  /** Also the id of its main frame. */
+  /** The id of the target, and also of its main frame. */
   readonly targetId: string
   readonly #worlds = new Map<string, Promise<number>>()
   readonly #frames: Set<string>
@@ -25,13 +25,13 @@ export class Page {
     this.#frames = new Set([target.targetId])
     this.channel.on("Runtime.executionContextsCleared", () => this.#worlds.clear())
     this.channel.on("Page.frameAttached", ({ frameId }) => this.#frames.add(frameId))
-    // A frame of another site goes on in a process of its own.
+    // A frame that loads another site moves to another process, which also counts as detached.
     this.channel.on("Page.frameDetached", ({ frameId, reason }) => reason === "remove" && this.#frames.delete(frameId))
   }
 
   holds = (frameId: string) => this.#frames.has(frameId)
 
-  /** Runs a script in an isolated world of the main frame, which lasts as long as the document. */
+  /** Runs a script in an isolated world of the main frame. The world exists as long as the document. */
   async evaluateIn<Value>(worldName: string, script: string): Promise<Value> {
     const world =
       this.#worlds.get(worldName) ??
@@ -42,7 +42,9 @@ export class Page {
     return this.channel.evaluate<Value>(script, { contextId: await world })
   }
 
-  /** Runs a script before those of every document, in an isolated world or, without a name, in the page's own. */
+  /**
+   * Runs a script before those of every new document, in an isolated world, or in the page's own if no name is given.
+   */
   inject(source: string, worldName = "") {
     return this.channel.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName, runImmediately: true })
   }
@@ -51,7 +53,7 @@ export class Page {
     return browser.root.send("Target.openDevTools", { targetId: this.targetId })
   }
 
-  /** Gives one isolated world a global function that hands a text to `listener`. */
+  /** Defines a global function in one isolated world. It passes a text to `listener`. */
   bind(worldName: string, name: string, listener: (payload: string, contextId: number) => void) {
     this.channel.on(
       "Runtime.bindingCalled",
@@ -61,7 +63,7 @@ export class Page {
   }
 }
 
-/** An expression for the default export of a module in page/script, none of which imports anything but types. */
+/** Returns an expression for the default export of a module in page/script. These modules only import types. */
 export function pageScript(
   name: "bridge" | "copy-image" | "drawn" | "keys" | "unload" | "values" | "watch" | "worlds"
 ): string {

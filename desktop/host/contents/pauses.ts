@@ -1,4 +1,4 @@
-// Whatever needs a page's script to stand still: its synchronous questions, and its call stack when it hangs.
+// Pauses a page's script, to answer its synchronous questions and to read its call stack when it hangs.
 
 import type { Protocol } from "devtools-protocol"
 import { fromBrowser } from "#desktop/host/browser/scheme.ts"
@@ -22,7 +22,7 @@ export class Pauses {
     channel.on("Debugger.paused", ({ callFrames }) => void this.#paused(callFrames).catch(report("answer a page")))
   }
 
-  /** To be called early: a page that spins still obeys "pause", but no longer "enable". */
+  /** Must be called early, because a page in an endless loop still obeys "pause", but no longer "enable". */
   enable() {
     return (this.#enabled ??= this.#page.channel.send("Debugger.enable", { maxScriptsCacheSize: 0 }))
   }
@@ -48,12 +48,14 @@ export class Pauses {
     try {
       if (top?.functionName === "askHost") await this.#answer(top)
     } finally {
-      // Whatever the reason: a site's own `debugger` statement must not freeze it.
+      // Always resumes, so that a `debugger` statement of a website doesn't freeze it.
       await this.#page.channel.send("Debugger.resume")
     }
   }
 
-  /** The script stands in `askHost(question)` and returns whatever is written into its variable `answer`. */
+  /**
+   * The script is paused in `askHost(question)`, which returns the value that is written into its variable `answer`.
+   */
   async #answer({ callFrameId }: CallFrame) {
     const { channel, owner } = this.#page
     const evaluate = (expression: string) => channel.send("Debugger.evaluateOnCallFrame", { callFrameId, expression })

@@ -1,4 +1,4 @@
-// A page's requests, held up only where somebody has a say: a navigation guard, a header rule, the connection lanes.
+// Intercepts a page's requests, but only if a navigation guard, a header rule or the connection limit requires it.
 
 import type { Protocol } from "devtools-protocol"
 import { enterLane, leaveLane, leaveLanes, streamPatterns } from "#desktop/host/browser/lanes.ts"
@@ -35,7 +35,7 @@ export class Requests {
   readonly #rules: WebRequest
   readonly #inLanes: boolean
   readonly #open = new Map<string, RequestDetails & { statusCode?: number }>()
-  /** Of each document, its address and those that have led to it. The newest is the last. */
+  /** For each recent document, its address and the redirects that have led to it. The newest is the last. */
   #ways: string[][] = []
 
   constructor(page: Page, navigation: Navigation, rules: WebRequest, inLanes: boolean) {
@@ -56,7 +56,7 @@ export class Requests {
     channel.on("Network.loadingFailed", ({ requestId, errorText }) => this.#ended(requestId, errorText))
     channel.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return
-      // The requests of the document that has gone end without a word.
+      // There are no events for the end of the previous document's requests.
       leaveLanes(page)
       for (const id of this.#open.keys()) if (id !== frame.loaderId) this.#open.delete(id)
     })
@@ -76,7 +76,7 @@ export class Requests {
     this.#ways = [...this.#ways.filter((other) => other !== way), [...way, fromBrowser(address)]].slice(-MAX_WAYS)
   }
 
-  /** Each call replaces the patterns and headers of the last. */
+  /** Each call replaces the previous patterns and headers. */
   intercept(): Promise<unknown> {
     const { channel, frame, owner } = this.#page
     const patterns: Protocol.Fetch.RequestPattern[] = [

@@ -1,4 +1,5 @@
-// What passes between a page and its user: keys, right clicks, the wheel, its console and permissions.
+// Forwards what the user does in a page: keys, context menus and zooming. Also forwards the page's console and
+// permission requests.
 
 import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
@@ -11,10 +12,10 @@ import type { Session } from "#desktop/host/session/session.ts"
 import { languageOf } from "#desktop/host/window/frame.ts"
 
 export type Viewer = {
-  /** Where the page lies in its window, and how large it is drawn. */
+  /** Returns the page's position in its window, and its zoom factor. */
   placement(): Electron.Point & { zoom: number }
   onFocus(): void
-  /** The frame's own texts follow the language of the program's own page. */
+  /** Whether the language of the page determines that of the frame's texts. This is so for the program's own page. */
   setsLanguage: boolean
 }
 
@@ -57,7 +58,7 @@ export function watchKeys(page: Page): Promise<unknown> {
   return page.inject(`${pageScript("keys")}(hostWatch)`, "watch")
 }
 
-/** The browser asks nobody about these, so they are settled whenever a page sets out for an origin. */
+/** The browser doesn't ask for these permissions, so they are set whenever a page navigates to an origin. */
 const grantedAhead: Record<string, Protocol.Browser.PermissionDescriptor> = {
   notifications: { name: "notifications" },
   "clipboard-read": { name: "clipboard-read" },
@@ -66,11 +67,12 @@ const grantedAhead: Record<string, Protocol.Browser.PermissionDescriptor> = {
 
 export function settlePermissions({ channel, targetId }: Page, session: Session): void {
   channel.on("Page.frameStartedNavigating", ({ frameId, url }) => {
-    // Others have none of them to give.
+    // Insecure origins can't have these permissions.
     if (frameId !== targetId || !isSecure(url)) return
     const { origin } = new URL(url)
     for (const [name, permission] of Object.entries(grantedAhead)) {
-      // Not for the present page: its user's clicks don't speak for the next one, which would keep the permission.
+      // Checked without the current page: a click there must not grant the permission to the next page, which would
+      // keep it.
       const granted = session.checkPermission(null, name, fromBrowser(origin), fromBrowser(url))
       browser.root
         .send("Browser.setPermission", { origin, permission, setting: granted ? "granted" : "denied" })

@@ -1,9 +1,9 @@
-// What the main process and the code in the browser say to each other.
+// The messages between the main process and the code in the browser.
 
 export type Rectangle = { x: number; y: number; width: number; height: number }
 export type Language = "en" | "zh" | "zht"
 
-/** A page's place in its window, bottom first. Without bounds it fills the window. */
+/** A page's place in its window, from bottom to top. Without bounds, it fills the window. */
 export type Place = { page: number; bounds?: Rectangle; radius?: number; visible: boolean }
 export type Look = { title: string; background: string; scheme: "light" | "dark" | "system"; language: Language }
 
@@ -36,7 +36,7 @@ export type Listing = {
   entries: Entry[]
   wants: "files" | "folders" | "name"
   multiple: boolean
-  /** What the name field holds when the dialog opens. */
+  /** The initial value of the name field. */
   name: string
   problem: string
   texts: Record<"cancel" | "up" | "location" | "name" | "newFolder" | "empty", string>
@@ -47,39 +47,41 @@ export type Step =
   | { kind: "create"; name: string }
   | { kind: "choose"; names: string[] }
 
-/** What the frame page does for the main process. A `box` is a dialog or notification, named by whoever shows it. */
+/** The functions of the frame page that the main process calls. A `box` is the id of a dialog or notification. */
 export type FrameCalls = {
   add(page: number, partition: string, source: { address: string } | { popup: number }): Promise<void>
-  /** `holder`: the page that has the keys and is to keep them. */
+  /** `holder` is the page that has the keyboard focus and should keep it. */
   remove(page: number, holder: number | undefined): void
   place(places: Place[], holder: number | undefined): void
-  /** To every request of the page, in place of those of the last call. */
+  /** Adds headers to every request of the page. They replace those of the previous call. */
   addHeaders(page: number, headers: Record<string, string>): void
   zoom(page: number, factor: number): Promise<void>
   reload(page: number): void
-  /** `isLost`: another page has the keys, whatever the window's page believes. */
+  /** `isLost` means that another page has the keyboard focus, even if this window's page is its active element. */
   focus(page: number, isLost?: boolean): void
-  /** Takes the keys from whichever page has them. */
+  /** Takes the keyboard focus from all pages. */
   unfocus(): void
   discardPopup(popup: number): void
   permit(request: number, granted: boolean): void
   dress(look: Look): void
   measure(): { width: number; height: number; focused: boolean; dark: boolean }
   message(box: string, message: Message): Promise<MessageAnswer>
-  /** Shows a folder in the file dialog, which stays open until it is dismissed, and waits for the user's next step. */
+  /**
+   * Shows a folder in the file dialog and returns the user's next step. The dialog stays open until it is dismissed.
+   */
   browse(box: string, listing: Listing): Promise<Step>
-  /** The indexes that lead to the chosen row; none when the menu was left. */
+  /** Returns the indexes that lead to the chosen row, or an empty list if the menu was closed. */
   menu(box: string, rows: MenuRow[], at: { x: number; y: number }): Promise<number[]>
   notify(box: string, title: string, options: { body: string; silent: boolean }): Promise<"click" | "close" | "failed">
   dismiss(box: string): void
-  /** Contents by media type, in base 64. */
+  /** Returns the contents by media type, in base 64. */
   readClipboard(): Promise<Record<string, string>>
   writeClipboard(contents: Record<string, string>): Promise<void>
 }
 
 export type FrameNotices = {
   ready: []
-  /** The size, the focus or the system's colour scheme. */
+  /** Emitted when the size, the focus or the system's colour scheme may have changed. */
   changed: []
   popup: [page: number, asked: { popup: number; url: string; name: string; disposition: string }]
   permission: [page: number, asked: { request: number; permission: string; url: string }]
@@ -111,14 +113,14 @@ export type Pointed = {
   isEditable: boolean
 }
 
-/** What every page tells of the user's doings. */
+/** The messages about the user's input that every page sends. */
 export type PageNotice =
   | { kind: "key"; key: Key }
   | { kind: "input"; type: "keyDown" | "mouseDown" | "mouseWheel" }
   | { kind: "context-menu"; pointed: Pointed }
   | { kind: "zoom"; direction: "in" | "out" }
   | { kind: "language"; tag: string }
-  /** The window may have been moved, left or entered. */
+  /** The window may have been moved, or its focus may have changed. */
   | { kind: "window" }
 
 export type ToMain = { channel: string; args: unknown[]; call?: number } | { failed: unknown }
@@ -126,5 +128,5 @@ export type ToPage =
   | { channel: string; args: unknown[] }
   | { call: number; value: unknown }
   | { call: number; error: string }
-/** Stands for a large message to the page, which fetches the text. */
+/** Replaces a large message to the page, which has to fetch the text. */
 export type Letter = { parcel: string; call?: number }

@@ -5,7 +5,7 @@ import { toBrowser } from "#desktop/host/browser/scheme.ts"
 import { report } from "#desktop/host/failure.ts"
 import { createEvent, type Like } from "#desktop/host/like.ts"
 
-/** Cookies are reached through a page of their partition. */
+/** Cookies can only be accessed through a page of their partition. */
 type Partition = { throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> }
 
 const FLUSH_MARK = { url: "https://flush.invalid/", name: "flush", value: "1" }
@@ -57,19 +57,19 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
     if (!success) throw new Error("Failed to set cookie")
   }
 
-  /** Given the address alone, the browser would leave a cookie of a parent domain or path in place. */
+  /** Deletes by domain and path. With the address alone, the browser would keep a cookie of a parent domain or path. */
   async remove(url: string, name: string) {
     for (const { domain = "", path = "/" } of await this.get({ url, name }))
       await this.#partition.throughPage((channel) => channel.send("Network.deleteCookies", { name, domain, path }))
   }
 
-  /** The browser can't be asked to write its cookies, but does so before it confirms that one was deleted. */
+  /** The browser has no command to write its cookies to disk, but does so before it confirms that one was deleted. */
   async flushStore() {
     await this.set(FLUSH_MARK)
     await this.remove(FLUSH_MARK.url, FLUSH_MARK.name)
   }
 
-  /** The browser tells nothing of changed cookies, so the jar is compared twice a second while somebody listens. */
+  /** Compares the cookies twice a second while there is a listener, because the browser has no event for changes. */
   async #watch() {
     this.#watching = true
     await this.#compare().catch(report("compare the cookies"))

@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer"
 import { basename } from "node:path"
 
-/** The name that a site gives to a file, by its "Content-Disposition" or else by the address. */
+/** Returns the name of a downloaded file, from its "Content-Disposition" header or its address. */
 export function fileName(url: string, disposition: string): string {
   const named =
     /filename\*=utf-8''([^;]+)/i.exec(disposition) ??
@@ -12,7 +12,10 @@ export function fileName(url: string, disposition: string): string {
   return basename(name.replaceAll("\\", "/")).replace(/^\.+/, "") || "download"
 }
 
-/** Chinese sites write UTF-8 or GB18030, with "%" or without. `fetch` makes one letter of each byte of a header. */
+/**
+ * Chinese sites write file names in UTF-8 or GB18030, percent-encoded or not. `fetch` turns each byte of a header into
+ * one character.
+ */
 function decoded(name: string): string {
   const text = name.replace(/%([\da-f]{2})/gi, (_, byte: string) => String.fromCharCode(Number.parseInt(byte, 16)))
   const bytes = Buffer.from(text, "latin1")

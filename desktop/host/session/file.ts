@@ -2,7 +2,7 @@ import { openAsBlob } from "node:fs"
 import { stat } from "node:fs/promises"
 import { extname } from "node:path"
 
-/** What Chromium's network stack answers for a "file:" address. A missing file rejects. */
+/** Returns the same response as Chromium for a "file:" address. Rejects if the file doesn't exist. */
 export async function fileResponse(url: URL, range: string | null = null): Promise<Response> {
   if (!(await stat(url)).isFile()) throw new Error("net::ERR_FILE_NOT_FOUND")
   const file = await openAsBlob(url)

@@ -1,4 +1,4 @@
-// The browser can record its network only from start to end, so this log holds a line for each request of a page.
+// Writes a line for each request of a page. The browser's own network log can't be switched on while it runs.
 
 import { open } from "node:fs/promises"
 import type { Writable } from "node:stream"
@@ -29,7 +29,7 @@ export function logRequest(request: RequestDetails & { statusCode?: number }, er
   const url = log && URL.parse(request.url)
   if (!log || !url?.host) return
   const { method, statusCode, timestamp } = request
-  // Queries and user names may hold secrets.
+  // Queries and user names may contain secrets.
   const address = `${url.protocol}//${url.host}${url.pathname}`
   const entry = {
     time: new Date(timestamp),

@@ -1,6 +1,8 @@
-// A partition: the cookies, permissions, downloads and request rules of the pages that live in it.
+// A partition with the cookies, permissions, downloads and request rules of its pages.
 
 import { EventEmitter } from "node:events"
+import http from "node:http"
+import https from "node:https"
 import { join } from "node:path"
 import { getPath, program } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
@@ -12,10 +14,10 @@ import { Cookies } from "#desktop/host/session/cookies.ts"
 import { download } from "#desktop/host/session/download.ts"
 import { fileResponse } from "#desktop/host/session/file.ts"
 import { netLog } from "#desktop/host/session/net-log.ts"
-import { request } from "#desktop/host/session/request.ts"
 import { WebRequest } from "#desktop/host/session/web-request.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
+type RequestOptions = http.RequestOptions & { redirect?: string; session?: { webRequest: WebRequest } }
 type Asking = { requestingUrl: string; isMainFrame: boolean }
 type RequestHandler = (
   contents: object,
@@ -71,7 +73,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
   getStoragePath = () => this.storagePath
   downloadURL = (url: string) => this.download(url)
 
-  /** Where Electron would keep it. Programs tell partitions apart by this name. */
+  /** The folder in which Electron would store the partition. Programs use this name to distinguish partitions. */
   get storagePath() {
     return this.isPersistent()
       ? join(getPath("sessionData"), "Partitions", this.partition.replace("persist:", ""))
@@ -95,7 +97,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
   clearStorageData = () =>
     this.throughPage(async (page) => {
       await page.send("Network.clearBrowserCookies")
-      // What is no origin stands for all of them.
+      // An invalid origin stands for all origins.
       await page.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" })
     })
 
@@ -117,7 +119,10 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
     page.on("ended", () => this.#pages.delete(page))
   }
 
-  /** Commands for a whole partition travel through one of its pages. Without any, it gets an empty one that is not shown. */
+  /**
+   * Runs a command for the whole partition, which is only possible through one of its pages. If there is none, an
+   * invisible empty page is opened.
+   */
   async throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> {
     while (this.#pages.size === 0 && this.#anchoring) await this.#anchoring
     const [page] = this.#pages
@@ -133,4 +138,19 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
     this.#anchoring = Promise.allSettled([done]).then(() => (this.#anchoring = undefined))
     return done
   }
+}
+
+/**
+ * Implements `net.request`, which the update client still uses instead of `net.fetch`. Node's request has the same
+ * events, but returns redirects instead of following them.
+ */
+function request({ session, redirect: _, ...options }: RequestOptions) {
+  const sent = (options.protocol === "http:" ? http : https).request(options)
+  const { method, path, protocol } = sent
+  const url = new URL(path, `${protocol}//${sent.getHeader("host")}`).href
+  const details = { id: 0, url, method, resourceType: "other", referrer: "", timestamp: Date.now() } as const
+  void session?.webRequest
+    .ask("onBeforeRequest", details)
+    .then(({ cancel }) => cancel && sent.destroy(new Error("net::ERR_BLOCKED_BY_CLIENT")))
+  return sent
 }

@@ -1,4 +1,4 @@
-// The program's rules for the requests of one partition: at most one listener of each kind, as in Electron.
+// The program's rules for the requests of a partition. As in Electron, there is at most one listener of each kind.
 
 import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
@@ -12,7 +12,7 @@ type Answer = Electron.CallbackResponse & Electron.BeforeSendResponse & Electron
 type Question = "onBeforeRequest" | "onBeforeSendHeaders" | "onHeadersReceived"
 type Notice = "onCompleted" | "onErrorOccurred"
 type Listener = ((details: object, answer: (answer: Answer) => void) => void) & {
-  /** Headers that a listener of "onBeforeSendHeaders" adds to all requests alike, and does nothing else. */
+  /** Headers that the listener adds to all requests. If this is set, the listener must not do anything else. */
   always?: Record<string, string>
 }
 type Filter = Partial<Electron.WebRequestFilter>
@@ -28,12 +28,15 @@ export class WebRequest {
   onCompleted = this.#setter("onCompleted")
   onErrorOccurred = this.#setter("onErrorOccurred")
 
-  /** What the browser adds to every request by itself, without asking for each. */
+  /** The headers that the browser adds to every request without asking the program. */
   get constantHeaders(): Record<string, string> {
     return this.#rules.get("onBeforeSendHeaders")?.listener.always ?? {}
   }
 
-  /** The requests that the browser must hold up for these rules. It reports each with its whole body, so the fewer the better. */
+  /**
+   * The requests that the browser must intercept for these rules. It reports each of them with its complete body, so
+   * there should be as few as possible.
+   */
   patterns(): Protocol.Fetch.RequestPattern[] {
     return [
       ...this.#patternsOf("onBeforeRequest", "Request"),
@@ -82,14 +85,16 @@ export class WebRequest {
   }
 }
 
-/** What the browser understands of a match pattern: it fits all that the pattern fits, and now and then more. */
+/** Converts a match pattern to the browser's format. The result may match more than the pattern. */
 function wildcard(pattern: string): string {
   // The program's private schemes have other names in the browser.
   if (!/^(\*|https?):/.test(pattern)) return "*"
   return pattern.replace("://*.", "://*").replace(/^.+?:\/\/[^/]*/, "$&*")
 }
 
-/** A match pattern such as `*://*.example.org/*`. A host without a port stands for every port. */
+/**
+ * Checks an address against a match pattern such as `*://*.example.org/*`. A host without a port matches every port.
+ */
 function matches(pattern: string, address: string): boolean {
   if (pattern === "<all_urls>") return true
   const [, scheme, host = "", port = "*", path = ""] = /^(.+?):\/\/([^/]*?)(?::(\d+|\*))?(\/.*)$/.exec(pattern) ?? []

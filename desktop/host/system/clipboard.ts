@@ -1,4 +1,4 @@
-// The system's clipboard, reached through a window's frame page.
+// Accesses the system's clipboard through the frame page of a window.
 
 import { browser } from "#desktop/host/browser/browser.ts"
 import { frameOrigin } from "#desktop/host/browser/frame-files.ts"
@@ -47,7 +47,7 @@ export const clipboard = {
 
 let lastUse: Promise<unknown> = Promise.resolve()
 
-/** A page may use the clipboard only while it has the focus, so it is made to believe that, for one use at a time. */
+/** A page can only use the clipboard while it has the focus, so the focus is emulated. Uses run one after another. */
 function withFocus<Value>(work: (frame: Frame) => Promise<Value>): Promise<Value> {
   const use = () =>
     Frame.borrow(async (frame) => {

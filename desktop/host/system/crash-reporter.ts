@@ -1,4 +1,6 @@
 import type { Like } from "#desktop/host/like.ts"
 
-/** No dumps are written on this layer; a crash is told by "render-process-gone" and "child-process-gone" alone. */
+/**
+ * This layer doesn't write crash dumps. Crashes are only reported by "render-process-gone" and "child-process-gone".
+ */
 export const crashReporter = { start() {} } satisfies Like<Electron.CrashReporter>

@@ -73,7 +73,7 @@ export class Menu extends EventEmitter {
   readonly items: MenuItem[] = []
   #dismiss: (() => void) | undefined
 
-  /** The browser's window has no menu bar to put it in. */
+  /** The browser's window has no menu bar. */
   static setApplicationMenu() {}
 
   static buildFromTemplate(template: (Options | MenuItem)[]): Menu {
@@ -96,7 +96,7 @@ export class Menu extends EventEmitter {
     this.#dismiss?.()
   }
 
-  /** Without the hidden ones, and with separators only between two groups. */
+  /** Returns the visible items, without separators at the ends or next to each other. */
   shownItems(): MenuItem[] {
     const visible = this.items.filter((item) => item.visible)
     const isEntry = (item?: MenuItem) => item !== undefined && item.type !== "separator"

@@ -7,7 +7,7 @@ import { report } from "#desktop/host/failure.ts"
 import { createEvent, type Like } from "#desktop/host/like.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
-/** A system notification, shown by a window's frame page. */
+/** A system notification that is shown by the frame page of a window. */
 export class Notification extends EventEmitter implements Like<Electron.Notification> {
   title: string
   body: string

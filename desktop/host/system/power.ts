@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 
 const tickMs = 10_000
 
-/** Sleep is noticed afterwards, by a clock that has jumped. */
+/** Detects sleep only after the computer has woken up, when the clock has jumped. */
 export const powerMonitor = new EventEmitter().once("newListener", () => {
   let last = Date.now()
   setInterval(() => {

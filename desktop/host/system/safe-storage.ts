@@ -1,6 +1,6 @@
 import type { Like } from "#desktop/host/like.ts"
 
-/** Node reaches no key store. This is how Electron behaves on a desktop that has none. */
+/** Node can't access the system's key store. This behaves like Electron on a desktop without one. */
 export const safeStorage = {
   isEncryptionAvailable: () => false,
   isAsyncEncryptionAvailable: async () => false,

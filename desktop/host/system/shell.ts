@@ -15,7 +15,7 @@ export const shell = {
   }
 } satisfies Like<Electron.Shell>
 
-/** Hands an address or absolute path to the desktop, never through a command line that a shell would read. */
+/** Opens an address or an absolute path with the desktop's default program. No shell is involved. */
 async function open(target: string): Promise<string> {
   const { platform } = process
   const opener = platform === "darwin" ? "open" : platform === "win32" ? "rundll32" : "xdg-open"
@@ -26,6 +26,6 @@ async function open(target: string): Promise<string> {
     child.once("error", (error) => settle(error.message))
     child.once("exit", (code) => settle(code === 0 ? "" : `${opener} has ended with code ${code}`))
   })
-  // Some openers stay for as long as what they have opened.
+  // Some of these programs run until the opened application ends.
   return (await within(2000, problem)) ?? ""
 }

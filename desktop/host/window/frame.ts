@@ -1,4 +1,4 @@
-// One window of the browser with the frame page in it, which holds the program's pages and draws dialogs over them.
+// A window of the browser. It contains the frame page, which holds the program's pages and draws dialogs over them.
 
 import { EventEmitter, once } from "node:events"
 import type { Protocol } from "devtools-protocol"
@@ -13,11 +13,14 @@ import { centered, screen } from "#desktop/host/window/screen.ts"
 
 type Place = () => { left: number; top: number; width: number; height: number }
 
-/** A window begins minimized, and as nothing minimizes it on a display without a window manager, also off the screen. */
+/**
+ * A new window is minimized until it has drawn something. Without a window manager, nothing minimizes it, so it is also
+ * placed off the screen.
+ */
 const outOfSight = { background: true, focus: false, windowState: "minimized", left: 30_000, top: 30_000 } as const
-/** Tried on X11 only. On Wayland a program can't bring a minimized window back. */
+/** Only tested on X11. On Wayland, a program can't restore a minimized window. */
 const canHide = process.platform === "linux" && hasDisplay() && !process.env["WAYLAND_DISPLAY"]
-/** These are for the user, also in a window that has nothing else to show yet. */
+/** Calls that need the user, so they show the window even if its page hasn't drawn anything yet. */
 const dialogs = new Set<keyof FrameCalls>(["message", "browse", "menu"])
 
 const frames = new Set<Frame>()
@@ -30,14 +33,14 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   readonly #windowId: number
   readonly #place: Place
   readonly #revealed = Promise.withResolvers<void>()
-  /** Settles when the user can see the window. */
+  /** Settles when the window is visible. */
   readonly revealed = this.#revealed.promise
   isHidden = canHide
   #look: Look = { title: program.name, background: "", scheme: "system", language: lastLanguage }
-  /** Where the last context menu was asked for. */
+  /** The position of the last context menu. */
   pointer = { x: 0, y: 0 }
 
-  /** The place is asked for when the window is made, and again when it is revealed. */
+  /** Opens a window. `place` is called when it is created, and again when it is shown. */
   static open(place: Place): Promise<Frame> {
     const frame = Frame.#launch(place).finally(() => opening.delete(frame))
     opening.add(frame)
@@ -62,7 +65,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     return frame
   }
 
-  /** Lends any window for some work; when there is none, one is opened for that time. */
+  /** Runs work in any open window. If there is none, opens a temporary one. */
   static async borrow<Value>(work: (frame: Frame) => Promise<Value>): Promise<Value> {
     if (frames.size === 0) await Promise.allSettled(opening)
     const [present] = frames
@@ -87,7 +90,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     })
     channel.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return
-      // The window stays for now, and goes the way of one that the program closes.
+      // The window stays open, and is closed in the same way as by the program.
       channel.send("Page.handleJavaScriptDialog", { accept: false }).catch(report("keep a window open"))
       this.emit("leaving")
     })
@@ -112,12 +115,12 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     if (dialogs.has(name))
       answer.then(
         () => this.emit("answered"),
-        () => "told to the caller"
+        () => undefined // The caller handles the error.
       )
     return answer
   }
 
-  /** A call whose answer nobody waits for. */
+  /** Calls a function without waiting for its result. */
   tell<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>): void {
     this.call(name, ...args).catch(report(`${name} in the window frame`))
   }
@@ -128,7 +131,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     this.tell("dress", this.#look)
   }
 
-  /** Lets a page draw in a hidden window: the browser does so only for one that it takes to have the focus. */
+  /** Lets a page draw in a hidden window. The browser only does that if it believes that the window has the focus. */
   async drawHidden(page: Channel) {
     if (!this.isHidden) return
     const pretendFocus = (enabled: boolean) => page.send("Emulation.setFocusEmulationEnabled", { enabled })
@@ -136,12 +139,12 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     await pretendFocus(true)
   }
 
-  /** Brings the window into sight, for good. */
+  /** Shows the window for the first time. */
   async reveal() {
     if (!this.isHidden) return
     this.isHidden = false
     const { left, top, width, height } = this.#place()
-    // The protocol can't move a minimized window, but its page can.
+    // The protocol can't move a minimized window, but its own page can.
     await this.channel
       .evaluate(`resizeTo(${width}, ${height}); moveTo(${left}, ${top})`)
       .catch(report("move a hidden window"))
@@ -167,7 +170,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   async #connect() {
     const ended = new AbortController()
     this.once("ended", () => ended.abort(new Gone()))
-    // The page's script may run before the binding is there, or after: whichever comes second says "ready".
+    // The page's script may run before or after the binding is created. Whichever comes second reports "ready".
     await Promise.all([
       once(this, "ready", { signal: ended.signal }),
       this.channel.send("Runtime.enable"),

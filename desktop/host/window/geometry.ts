@@ -1,5 +1,5 @@
-// A window's place, size and state. Electron answers at once and the browser later, so what was asked for is the
-// answer until the browser has carried it out.
+// The position, size and state of a window. Electron's functions return immediately, but the browser needs time. So
+// they return the requested values until the browser has applied them.
 
 import { EventEmitter } from "node:events"
 import type { Protocol } from "devtools-protocol"
@@ -23,7 +23,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
   #bounds: Electron.Rectangle
   #normalBounds: Electron.Rectangle
   #minimum: Electron.Size
-  /** What the title bar and the borders take. */
+  /** The size of the title bar and the borders. */
   #border: Electron.Size = { width: 0, height: 0 }
   #state: State = "normal"
   #toldState: State = "normal"
@@ -37,7 +37,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     this.#minimum = { width: minWidth, height: minHeight }
     this.#bounds = this.#normalBounds = { x: options.x ?? middle.x, y: options.y ?? middle.y, width, height }
     this.frame = Frame.open(this.#place)
-    // Whatever is asked of the window waits until it can be seen.
+    // All changes of the window wait until it is visible.
     this.#later((frame) => frame.revealed)
     this.setBounds({})
     if (options.fullscreen) this.setFullScreen(true)
@@ -87,7 +87,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     this.#change(this.#place)
   }
 
-  /** Takes over what the user has done to the window. The browser tells of a new size, but not of a move. */
+  /** Reads what the user has changed. The browser reports a new size, but not a new position. */
   protected async readGeometry(content?: Electron.Size) {
     const {
       left: x = 0,
@@ -126,7 +126,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
 
   #change(bounds: () => Protocol.Browser.Bounds) {
     this.#later(async (frame) => {
-      // The browser goes from one special state to another only through the normal one.
+      // The browser can't change directly between the maximized, minimized and fullscreen states.
       await frame.setBounds({ windowState: "normal" })
       await frame.setBounds(bounds())
     })

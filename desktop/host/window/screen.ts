@@ -7,7 +7,7 @@ type Display = Pick<Electron.Display, "id" | "bounds" | "workArea" | "size" | "w
 const assumed = { x: 0, y: 0, width: 1920, height: 1080 }
 let displays: [primary: Display, ...others: Display[]] = [display(0, assumed, assumed, 1)]
 
-/** The displays as they were when the app got ready. */
+/** The displays at the time when the app became ready. */
 export const screen = Object.assign(new EventEmitter(), {
   getAllDisplays: () => [...displays],
   getPrimaryDisplay: () => displays[0],

@@ -19,7 +19,7 @@ class NativeTheme extends EventEmitter implements Like<Electron.NativeTheme> {
     return this.#source === "system" ? this.#systemIsDark : this.#source === "dark"
   }
 
-  /** Only a page can see the system's scheme, so it counts as light until the first window is open. */
+  /** Only a page can read the system's colour scheme, so it counts as light until the first window is open. */
   noteSystem(dark: boolean) {
     if (dark === this.#systemIsDark) return
     this.#systemIsDark = dark

@@ -51,10 +51,10 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
     this.#changed()
   }
 
-  /** The browser paints an embedded page's ground itself. */
+  /** Does nothing, because the browser paints the background of an embedded page itself. */
   setBackgroundColor() {}
 
-  /** The pages below this view, bottom first, in this view's coordinates. */
+  /** Returns the pages inside this view from bottom to top, in the coordinates of this view. */
   pages(): Shown[] {
     return this.children.flatMap((child) => {
       const { x, y } = child.#bounds
@@ -70,7 +70,7 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
     })
   }
 
-  /** As in Electron, no page has the keys then, until the program or the user gives them to one. */
+  /** As in Electron, no page has the keyboard focus after this, until the program or the user focuses one. */
   #loseFocus() {
     if (this instanceof WebContentsView) this.webContents?.loseFocus()
     for (const { contents } of this.pages()) contents.loseFocus()
@@ -90,7 +90,7 @@ export class WebContentsView extends View {
     this.#contents = options.webContents ?? new WebContents(options.webPreferences)
   }
 
-  /** Electron takes the page from its view when it is destroyed. */
+  /** Undefined if the page was destroyed, as in Electron. */
   get webContents(): WebContents | undefined {
     return this.#contents.isDestroyed() ? undefined : this.#contents
   }

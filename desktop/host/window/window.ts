@@ -18,7 +18,7 @@ export const windowEvents = new EventEmitter<
   Record<"created" | "focus" | "blur", [BrowserWindow]> & { "all-closed": [] }
 >()
 
-/** A page that takes longer doesn't keep its window out of sight. */
+/** The window is shown after this time, even if its page hasn't drawn anything. */
 const patienceMs = 3000
 
 const windows = new Set<BrowserWindow>()
@@ -78,7 +78,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   getTitle = () => this.#title
   getBackgroundColor = () => this.#background
 
-  /** The browser draws the title bar, and has no menu bar. */
+  /** These do nothing, because the browser draws the title bar, and there is no menu bar. */
   setTitleBarOverlay() {}
   setMenuBarVisibility() {}
   setAutoHideMenuBar() {}
@@ -121,7 +121,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
       .then(() => this.webContents.focus(), report("focus a window"))
   }
 
-  /** The frame page, for whoever draws a dialog or menu in this window. */
+  /** Returns the frame page, which draws dialogs and menus in this window. */
   framePage(): Promise<Frame> {
     return this.frame
   }
@@ -130,14 +130,14 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     this.requestClose().catch(report("close a window"))
   }
 
-  /** Closes the window unless the program or its page objects, and tells whether it did. */
+  /** Closes the window unless the program or its page objects. Returns whether it was closed. */
   requestClose(): Promise<boolean> {
     return (this.#closing ??= this.#askAndClose().finally(() => (this.#closing = undefined)))
   }
 
   destroy = () => this.end()
 
-  /** Also called for a window that has ended. */
+  /** May be called again for a window that has ended. */
   end() {
     if (!windows.delete(this)) return
     nativeTheme.off("updated", this.#followTheme)
@@ -161,7 +161,8 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     frame.on("changed", () => void this.#measure(frame).catch(report("measure a window")))
     frame.on("leaving", () => this.close())
     frame.on("ended", () => this.#wentAway())
-    // After a dialog or a menu the frame focuses its active element, which need not be the page that had the keys.
+    // After a dialog or a menu, the frame focuses its active element, which may not be the page that had the keyboard
+    // focus before.
     frame.on("answered", () => {
       const page = webContents.getFocusedWebContents()
       if (page && !this.isDestroyed() && this.#holds(page)) page.focus()
@@ -172,7 +173,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
         .catch(report("show a window"))
   }
 
-  /** Waits until the page has drawn something, but no longer than a moment. */
+  /** Waits until the page has drawn something, but at most `patienceMs`. */
   async #drawn() {
     const deadline = performance.now() + patienceMs
     for (let rest; (rest = deadline - performance.now()) > 0; await sleep(20)) {
@@ -194,7 +195,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     windowEvents.emit(isFocused ? "focus" : "blur", this)
   }
 
-  /** The frame has no focus while one of its pages has it. */
+  /** The frame page doesn't have the focus while one of its embedded pages has it. */
   async #holdsFocus(): Promise<boolean> {
     const page = webContents.getFocusedWebContents()
     return (
@@ -204,9 +205,9 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     )
   }
 
-  /** As when its frame has crashed, and nobody can object. */
+  /** The window has ended by itself, for example because its frame has crashed, so the close can't be prevented. */
   #wentAway() {
-    // When the browser itself has ended the app quits, and closes its windows in the course of that.
+    // If the browser itself has ended, the app quits and closes its windows.
     if (!browser.running || this.isDestroyed()) return
     this.emit("close", createEvent())
     this.end()

@@ -1,4 +1,4 @@
-// What dialogs and menus share: their styles, a way to make markup, and a modal layer above all pages.
+// Shared by dialogs and menus: their styles, a function to create elements, and a modal layer above all pages.
 
 const styles = ["/font/inter/index.css", "/font/noto-sans-sc/index.css", "/box.css"].map(
   (href) =>
@@ -17,14 +17,17 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made
 }
 
-/** One of Lucide's icons, in the colour of the text. */
+/** Returns a Lucide icon in the colour of the text. */
 export function icon(name: string): HTMLElement {
   const made = element("span", { className: "icon", ariaHidden: "true" })
   made.style.maskImage = `url(/icon/${name}.svg)`
   return made
 }
 
-/** Shows a dialog until it is closed, by Escape, by `close()` or by the main process. The focus then goes back. */
+/**
+ * Shows a dialog until it is closed by Escape, `close()` or the main process. The focus then returns to the previous
+ * element.
+ */
 export async function showModal(box: string, dialog: HTMLDialogElement): Promise<{ closed: Promise<void> }> {
   await Promise.all(styles)
   const { promise: closed, resolve } = Promise.withResolvers<void>()
@@ -42,7 +45,7 @@ export async function showModal(box: string, dialog: HTMLDialogElement): Promise
   return { closed }
 }
 
-/** Enter that confirms a word of an input method is not meant for the form. */
+/** Ignores the Enter key that confirms a word in an input method. */
 export function onEnter(act: () => void) {
   return (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.isComposing) return

@@ -1,4 +1,5 @@
-// The dialog for opening and saving. It knows nothing of the disk: it shows a listing and reports the user's step.
+// The dialog for opening and saving files. It has no access to the disk: it shows a list of entries and returns the
+// user's next step.
 
 import type { Entry, Listing, Step } from "#desktop/host/page/contract.ts"
 import { element, icon, onEnter, showModal } from "#desktop/host/page/frame/box.ts"
@@ -19,7 +20,7 @@ async function createDialog(box: string, first: Listing) {
   const selected = () => Array.from(list.selectedOptions, (option) => option.value)
   const go = (path: string) => step.resolve({ kind: "go", path })
   const confirm = () => {
-    // A path that was typed counts without Enter.
+    // A typed path is used even without pressing Enter.
     const typed = place.value === shown.folder || place.value === "" ? [] : [place.value]
     if (wants === "name") return step.resolve({ kind: "choose", names: [[...typed, name.value.trim()].join("/")] })
     step.resolve({ kind: "choose", names: typed.length > 0 ? typed : selected() })
@@ -95,7 +96,7 @@ async function createDialog(box: string, first: Listing) {
     alert.hidden = listing.problem === ""
     empty.hidden = listing.entries.length > 0
     list.replaceChildren(...listing.entries.map(option))
-    // After a failure, what was typed stays.
+    // After an error, the typed text is kept.
     if (alert.hidden || place.value === "") {
       place.value = listing.folder
       folderName.hidden = true

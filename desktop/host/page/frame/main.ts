@@ -1,5 +1,5 @@
-// The page inside every window. It holds one embedded frame for each page that the program shows; what it draws over
-// them is loaded when it is first needed.
+// The page inside every window. It has an embedded frame for each page that the program shows. Dialogs and menus are
+// loaded when they are first needed.
 
 import type { FrameCalls, FrameNotices, Look, Place } from "#desktop/host/page/contract.ts"
 
@@ -103,12 +103,12 @@ const frame: FrameCalls = {
   reload: (page) => views.get(page)?.reload(),
   focus(page, isLost) {
     const view = views.get(page)
-    // A click by way of the protocol gives another page the keys, and this one stays the active element.
+    // A click that is sent through the protocol focuses another page, although this element stays the active one.
     if (isLost) view?.blur()
     view?.focus()
   },
   unfocus() {
-    // Also the page that a click has given the keys, which need not be the active element.
+    // Also takes the focus from a page that was clicked, which may not be the active element.
     const element = document.createElement("div")
     element.tabIndex = -1
     document.body.append(element)
@@ -153,7 +153,7 @@ systemDark.addEventListener("change", () => tell("changed"))
 // The browser asks before it closes the window, and the main process answers.
 addEventListener("beforeunload", (event) => event.preventDefault())
 addEventListener("contextmenu", (event) => event.preventDefault())
-// While a dialog has the keys, the browser's reload would take every page of the window with it.
+// While a dialog has the focus, the browser's own reload would reload the whole window.
 addEventListener("keydown", (event) => {
   if (event.key === "F5" || ((event.ctrlKey || event.metaKey) && /^r$/i.test(event.key))) event.preventDefault()
 })
@@ -164,14 +164,14 @@ function createView(page: number, partition: string): View {
   const view = document.createElement("controlledframe")
   view.partition = partition
   view.addEventListener("close", () => tell("close", page))
-  // The program hears of it from the page itself. Here the browser would only write a warning.
+  // The program gets this event from the page itself. Without this, the browser would log a warning.
   view.addEventListener("loadabort", (event) => event.preventDefault())
-  // A new document comes without the zoom of the last.
+  // A new document doesn't keep the zoom of the previous one.
   view.addEventListener("loadcommit", ({ isTopLevel }) => void (isTopLevel && zooms.has(view) && zoom(view)))
-  // The main process answers these through the protocol. Left alone, the browser would cancel them at once.
+  // The main process answers dialogs through the protocol. Without this, the browser would cancel them immediately.
   view.addEventListener("dialog", (event) => {
     event.preventDefault()
-    // The browser also cancels a dialog whose event has been collected.
+    // The reference is needed because the browser cancels a dialog whose event was garbage collected.
     Object.assign(view, { lastDialog: event })
   })
   view.addEventListener("newwindow", (event) => {
@@ -194,7 +194,10 @@ function createView(page: number, partition: string): View {
   return view
 }
 
-/** The protocol's own extra headers would make requests to other origins fail their preflight. */
+/**
+ * Adds the headers here, because extra headers that are set through the protocol make preflight requests to other
+ * origins fail.
+ */
 function interceptHeaders(view: View) {
   const options = { urlPatterns: ["*://*/*"], blocking: true, includeHeaders: "all" }
   view.request.createWebRequestInterceptor(options).addEventListener("beforesendheaders", (event) => {
@@ -204,7 +207,10 @@ function interceptHeaders(view: View) {
   })
 }
 
-/** With the active element the browser takes the keys from all pages, also from one that a click has given them. */
+/**
+ * Keeps the keyboard focus when the active element is removed or hidden. The browser would otherwise take it from all
+ * pages, even from one that was clicked.
+ */
 function keepFocus(holder: number | undefined) {
   const active = document.activeElement
   if (holder !== undefined && (active === document.body || !active?.checkVisibility({ visibilityProperty: true })))
@@ -212,7 +218,7 @@ function keepFocus(holder: number | undefined) {
 }
 
 async function zoom(view: View) {
-  // Otherwise the browser keeps a zoom for the whole site, and across starts.
+  // Otherwise, the browser stores the zoom for the whole site.
   await view.setZoomMode("per-view")
   await view.setZoom(zooms.get(view) ?? 1)
 }
@@ -222,9 +228,9 @@ function dress({ title, background, scheme, language }: Look) {
   document.title = title
   root.lang = { en: "en", zh: "zh-Hans", zht: "zh-Hant" }[language]
   root.style.background = background
-  // The colour of the title bar.
+  // This colours the title bar.
   document.querySelector("meta[name=theme-color]")?.setAttribute("content", background)
-  // A page may be dark on a light desktop, and its dialogs belong to it.
+  // A page may be dark on a light desktop, and its dialogs should match it.
   const [red = 0, green = 0, blue = 0] =
     getComputedStyle(root)
       .backgroundColor.match(/[\d.]+/g)

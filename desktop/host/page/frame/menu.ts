@@ -12,7 +12,7 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
     onpointerdown: (event) => event.target === layer && layer.close()
   })
 
-  /** Opens the list that `way` leads to, in place of any that is as deep or deeper. */
+  /** Opens a submenu at the position `way`, and closes all others at the same or a deeper level. */
   function open(rows: MenuRow[], way: number[], at: Point, opener?: HTMLElement): HTMLElement {
     closeFrom(way.length)
     const checks = rows.some((row) => row.checked)
@@ -67,7 +67,7 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
   return chosen
 }
 
-/** Tells whether the key was one that moves. */
+/** Returns whether the key has moved the focus. */
 function moveFocus(menu: HTMLElement, key: string): boolean {
   const items = [...menu.querySelectorAll<HTMLElement>("button:enabled")]
   const now = items.findIndex((item) => item === document.activeElement)

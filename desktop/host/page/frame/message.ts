@@ -20,7 +20,7 @@ export async function showMessage(box: string, asked: Message): Promise<MessageA
     const main = index === defaultId
     return element("button", { className: main ? "main" : "", autofocus: main, onclick: () => answer(index) }, label)
   })
-  // The filled button stands last, as everywhere in the app.
+  // The main button is the last one, as everywhere in the app.
   buttons.push(...buttons.splice(defaultId, 1))
 
   const dialog = element(

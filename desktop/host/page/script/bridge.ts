@@ -1,13 +1,13 @@
-// Runs the preload script in its isolated world, with what a sandboxed one gets from `require("electron")`.
+// Runs the preload script in its isolated world. It provides what a sandboxed script gets from `require("electron")`.
 
 import type { Letter, ToMain, ToPage } from "#desktop/host/page/contract.ts"
 import type values from "#desktop/host/page/script/values.ts"
 
 type Listener = ((event: object, ...args: unknown[]) => void) & { original?: Listener }
 type Given = {
-  /** The binding that only this world has. */
+  /** A function that exists only in this isolated world. */
   toMain: (text: string) => void
-  /** The path that takes large bytes. The pages of other sites have none. */
+  /** The path for transferring large binary data. It is undefined on pages of other sites. */
   parcels: string | undefined
   values: typeof values
   expose: (name: string, value: unknown) => void
@@ -26,7 +26,10 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
   const listeners = new Map<string, Listener[]>()
   let count = 0
 
-  /** As text, a photograph would hold the page up for seconds. Its parcel's name stands in the message instead. */
+  /**
+   * A photograph that is sent as text would block the page for seconds, so it is posted separately, and the message
+   * contains its name.
+   */
   function encode(bytes: Uint8Array<ArrayBuffer>) {
     if (!parcels || bytes.length < PARCEL_BYTES) return bytes.toBase64()
     const name = crypto.randomUUID()
@@ -76,7 +79,10 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
     }
   }
 
-  /** `names` are those of the parcels that the message waits for. What comes behind it waits too, to keep the order. */
+  /**
+   * Receives a message. `names` are the parcels that have to be fetched first. Later messages wait too, so that they
+   * stay in order.
+   */
   async function hostDeliver(text: string, names: string[]) {
     if (names.length === 0 && waiting === 0) return deliver(text)
     const [before, done] = [last, Promise.withResolvers<void>()]
@@ -129,7 +135,7 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
   }
 }
 
-/** The main process reads `question` and writes `answer` while the script stands still. */
+/** The main process reads `question` and writes `answer` while the script is paused. */
 function askHost(question: File): string {
   let answer = ""
   // oxlint-disable-next-line no-debugger

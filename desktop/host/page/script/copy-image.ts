@@ -1,4 +1,4 @@
-/** Puts the picture at a point on the clipboard. The browser refuses this for a picture from another site. */
+/** Copies the image at a point to the clipboard. The browser doesn't allow this for images from another site. */
 export default async function copyImage({ x, y }: { x: number; y: number }): Promise<void> {
   const image = document.elementsFromPoint(x, y).find((element) => element instanceof HTMLImageElement)
   if (!image) return

@@ -1,4 +1,4 @@
-// Tells whether a page has drawn something to look at. In a hidden window the next frame may never come.
+// Returns whether a page has drawn something visible. In a hidden window, the next animation frame may never come.
 
 export default function drawn(): boolean | Promise<boolean> {
   if (!document.body?.innerText.trim() && !document.querySelector("svg, img, canvas")) return false

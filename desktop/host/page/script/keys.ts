@@ -1,4 +1,4 @@
-// Tells the program of a key before the page gets it.
+// Reports keys to the program before the page receives them.
 
 import type { Key, PageNotice } from "#desktop/host/page/contract.ts"
 
@@ -18,7 +18,7 @@ export default function keys(toMain: (text: string) => void) {
       } = event
       if (!event.isTrusted || ["Control", "Shift", "Alt", "Meta"].includes(key)) return
       const input: Key = { type: "keyDown", key, code, isAutoRepeat, isComposing, shift, control, alt, meta }
-      // A page that stands still loses the key's letter, so a plain key is told and can't be taken.
+      // A key's letter gets lost while the page is paused, so plain keys are only reported and can't be prevented.
       if (!control && !alt && !meta && !/^F\d/.test(key))
         return toMain(JSON.stringify({ kind: "key", key: input } satisfies PageNotice))
       if (!askHost(JSON.stringify(input))) return
@@ -29,7 +29,7 @@ export default function keys(toMain: (text: string) => void) {
   )
 }
 
-/** The main process reads `question` and writes `answer` while the script stands still. */
+/** The main process reads `question` and writes `answer` while the script is paused. */
 function askHost(question: string): boolean {
   let answer = false
   // oxlint-disable-next-line no-debugger

@@ -1,7 +1,8 @@
-// Carries what structured clone can carry as JSON text. The same code runs in pages and in the main process.
+// Converts values that structured clone supports to JSON text and back. The same code runs in pages and in the main
+// process.
 
 type Packed = null | boolean | number | string | Packed[] | { [key: string]: Packed }
-/** Node 24 has no `toBase64` yet, and a page has no `Buffer`. */
+/** Passed in, because Node 24 doesn't have `toBase64` yet, and a page doesn't have `Buffer`. */
 type Base64 = { encode(bytes: Uint8Array): string; decode(text: string): Uint8Array }
 
 export default function values(base64: Base64) {
@@ -18,7 +19,7 @@ export default function values(base64: Base64) {
     error: (text) => Object.assign(new Error(), unpack<object>(text))
   }
 
-  /** What JSON can't say becomes `{ $: kind, text }`. */
+  /** Values that JSON doesn't support become `{ $: kind, text }`. */
   function toJSON(value: unknown): Packed {
     const as = ($: string, text = "") => ({ $, text })
     if (value === null || typeof value === "string" || typeof value === "boolean") return value

@@ -1,11 +1,12 @@
-// Runs in every page. Tells the program of input, right clicks, zooming and focus, and keeps the browser's reactions away.
+// Runs in every page. It reports input, context menus, zooming and focus to the program, and prevents the browser's own
+// reactions.
 
 import type { PageNotice, Pointed } from "#desktop/host/page/contract.ts"
 
 export default function watch(toMain: (text: string) => void) {
   const tell = (notice: PageNotice) => toMain(JSON.stringify(notice))
 
-  // As in Electron, a page that has not come is empty. The browser would tell of it in a language of its own, and shine
+  // As in Electron, a page that failed to load is empty. The browser's error page would be in another language, and
   // white in a dark window.
   if (location.protocol === "chrome-error:" || location.href.startsWith("about:blank#page-")) {
     const nothing = new CSSStyleSheet()
@@ -20,13 +21,13 @@ export default function watch(toMain: (text: string) => void) {
     tell({ kind: "context-menu", pointed: pointedAt(event) })
   })
 
-  // Left to the browser, these would reload, print or zoom the whole window, or open one of the browser's own.
+  // The browser would otherwise reload, print or zoom the whole window, or open a window of its own.
   afterPage("keydown", (event) => {
     const command = (event.ctrlKey || event.metaKey) && !event.altKey && /^[-+=0dfghjnoprstuw]$/i.test(event.key)
     if (command || /^F(1|3|5|7|12)$/.test(event.key)) event.preventDefault()
   })
 
-  // A wheel listener that may cancel makes scrolling wait for the page, so there is one only while Control is held.
+  // A wheel listener that can cancel the event delays scrolling, so it is only added while Control is held.
   const cancel = (event: WheelEvent) => event.ctrlKey && event.preventDefault()
   addEventListener(
     "keydown",
@@ -40,8 +41,8 @@ export default function watch(toMain: (text: string) => void) {
     { passive: true }
   )
 
-  // Typing and scrolling are told once a second at most, as they must not pay for it. A click gives a page the keys. The
-  // event "focus" doesn't tell who has them: the protocol can let every page believe that it does.
+  // Typing and scrolling are reported at most once a second, because reports cost time. The "focus" event isn't used,
+  // because the protocol can make several pages believe that they have the focus.
   const inputs = [
     ["keydown", "keyDown", 1000],
     ["mousedown", "mouseDown", 0],
@@ -61,7 +62,7 @@ export default function watch(toMain: (text: string) => void) {
   for (const name of ["focus", "blur"]) addEventListener(name, () => tell({ kind: "window" }))
   addEventListener("DOMContentLoaded", () => {
     const root = document.documentElement
-    // Nothing tells that a window was moved, but afterwards the pointer comes back from the title bar.
+    // There is no event for a moved window, but afterwards the pointer returns to the page from the title bar.
     root.addEventListener("pointerenter", () => tell({ kind: "window" }))
     const tellLanguage = () => root.lang && tell({ kind: "language", tag: root.lang })
     new MutationObserver(tellLanguage).observe(root, { attributeFilter: ["lang"] })
@@ -69,7 +70,10 @@ export default function watch(toMain: (text: string) => void) {
   })
 }
 
-/** Hears an event that none of the page's listeners has handled: one added during the capture comes after them all. */
+/**
+ * Handles an event after all listeners of the page, unless one of them has called `preventDefault`. It is added during
+ * the capture phase, so that it is the last one.
+ */
 function afterPage<Name extends "contextmenu" | "keydown">(
   name: Name,
   listener: (event: WindowEventMap[Name]) => void
@@ -84,7 +88,7 @@ function afterPage<Name extends "contextmenu" | "keydown">(
 
 function pointedAt(event: MouseEvent): Pointed {
   const path = event.composedPath()
-  // To be pasted into, a terminal puts its hidden field under the pointer while it hears the click.
+  // During a right click, a terminal moves its hidden text field under the pointer, so that the user can paste into it.
   const under = document.elementFromPoint(event.clientX, event.clientY)
   const target = under instanceof HTMLTextAreaElement ? under : path[0]
   const link = path.find((node) => node instanceof HTMLAnchorElement)

@@ -1,5 +1,6 @@
-// `contextBridge`. One end runs in the page's own world and one in the preload script's: data crosses as a copy,
-// functions and promises as numbers that are called or settled over the document's events, which are synchronous.
+// Implements `contextBridge`. One end runs in the page's own world and the other in that of the preload script. Data is
+// copied. Functions and promises are replaced by numbers, and called or settled through events of the document, which
+// are synchronous.
 
 type Callable = (...args: unknown[]) => unknown
 type Crossing =
@@ -16,9 +17,9 @@ type Letter =
   | { drop: number }
   | { expose: string; value: Crossing }
 
-/** `out` and `back` are secret event names. Gives `exposeInMainWorld`. */
+/** `out` and `back` are secret event names. Returns `exposeInMainWorld`. */
 export default function worlds(out: string, back: string) {
-  // Taken before the page's scripts can replace them.
+  // Saved before the page's scripts can replace them.
   const dispatch = document.dispatchEvent.bind(document)
   const { CustomEvent, Promise, structuredClone } = globalThis
   const post = (detail: Letter) => void dispatch(new CustomEvent(out, { detail }))
@@ -26,14 +27,14 @@ export default function worlds(out: string, back: string) {
   const lent = new Map<number, Callable>()
   const numbers = new WeakMap<Callable, number>()
   const borrowed = new Map<number, WeakRef<Callable>>()
-  // A function is lent until the other world has dropped it.
+  // Keeps a function as long as the other world refers to it.
   const dropped = new FinalizationRegistry<number>((number) => {
     if (borrowed.get(number)?.deref()) return
     borrowed.delete(number)
     post({ drop: number })
   })
   const outcomes: Outcome[] = []
-  /** What settles this world's copies of the other one's promises. */
+  /** The functions that settle this world's copies of the other world's promises. */
   const awaited = new Map<number, (outcome: Outcome) => void>()
   let count = 0
 
@@ -66,12 +67,14 @@ export default function worlds(out: string, back: string) {
       value.then((result) => settle({ value: give(result) })).catch((error) => settle({ error: give(error) }))
       return { promise }
     }
-    // The event copies what the other world reads of it. Two copies of a scanned paper would take twice the time.
+    // Binary data isn't copied here, because the event copies it anyway. A second copy of a scanned paper would double
+    // the time.
     if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return { data: value }
     try {
       return { data: structuredClone(value) }
     } catch (error) {
-      // Whatever holds functions goes member by member. Anything else, such as a reactive store's proxy, is refused.
+      // Objects that contain functions are transferred member by member. Others that can't be cloned, such as the proxy
+      // of a reactive store, cause an error.
       const record = Object.entries(value ?? {}).map(([key, item]): [string, Crossing] => [key, give(item)])
       if (record.every(([, item]) => "data" in item)) throw error
       return Array.isArray(value) ? { list: record.map(([, item]) => item) } : { record }

@@ -42,7 +42,7 @@ export const dialog = {
     return { canceled: filePath === "", filePath }
   },
 
-  /** Electron blocks here until the box is read. This layer can't, and holds back the app's exit instead. */
+  /** Electron blocks until the dialog is closed. That isn't possible here, so the app's exit waits for it instead. */
   showErrorBox(message: string, detail: string): void {
     console.error(`${message}\n${detail}`)
     if (browser.running && hasDisplay())
@@ -54,7 +54,7 @@ export function errorBoxesRead(): Promise<unknown> {
   return Promise.all(errorBoxes)
 }
 
-/** Gives undefined when the window is closed under the dialog. */
+/** Returns undefined if the window is closed while the dialog is open. */
 async function draw<Options, Answer>(
   args: Arguments<Options>,
   show: (frame: Frame, options: Options) => Promise<Answer>

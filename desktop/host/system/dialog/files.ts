@@ -1,4 +1,4 @@
-// The dialogs for opening and saving. The frame page shows a folder and reports the user's step; all else happens here.
+// The main process's side of the file dialogs. The frame page only shows a folder and returns the user's next step.
 
 import { randomUUID } from "node:crypto"
 import { mkdir, readdir, stat } from "node:fs/promises"
@@ -18,7 +18,7 @@ export function askForPaths(frame: Frame, options: Electron.OpenDialogOptions): 
 }
 
 export async function askForPath(frame: Frame, options: Electron.SaveDialogOptions): Promise<string | undefined> {
-  // As on Electron with some Linux desktops, where a file is else replaced unasked.
+  // As with Electron on some Linux desktops, an existing file is otherwise replaced without asking.
   const asksToReplace = options.properties?.includes("showOverwriteConfirmation")
   return (await browse(frame, options, "name", { asksToReplace }))[0]
 }
@@ -73,7 +73,7 @@ async function browse(
   }
 }
 
-/** A file that is saved under a bare name would open in no program. */
+/** Adds the first extension of the filter, because other programs couldn't open a file without one. */
 function withExtension(path: string, [filter]: Electron.FileFilter[] = []) {
   const [extension = "*"] = filter?.extensions ?? []
   const isNamed = filter?.extensions.some((one) => path.toLowerCase().endsWith(`.${one.toLowerCase()}`))
@@ -100,7 +100,7 @@ async function entriesOf(
     .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || compareNames(one.name, other.name))
 }
 
-/** Why there is nothing is told by whatever is tried next with the path. */
+/** Errors are ignored here. The next operation with the path reports them. */
 function kindOf(path: string): Promise<"folder" | "file" | "nothing"> {
   return stat(path).then(
     (found) => (found.isDirectory() ? "folder" : "file"),

@@ -1,4 +1,4 @@
-// The words of the dialogs and menus that a desktop would draw itself.
+// The texts of the dialogs and menus that a desktop would normally draw itself.
 
 import type { Language } from "#desktop/host/page/contract.ts"
 

@@ -1,22 +1,23 @@
-// PNG to pixels and back. Electron's images change synchronously, which neither the browser nor sharp can offer.
+// Decodes and encodes PNG files. Electron's image functions are synchronous, which neither the browser nor sharp
+// supports.
 
 import { crc32, deflateSync, inflateSync } from "node:zlib"
 
-/** Four bytes a pixel: red, green, blue, alpha. */
+/** Four bytes per pixel: red, green, blue and alpha. */
 export type Pixels = { width: number; height: number; data: Uint8Array }
 
 const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 const samplesByColourType: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 }
 const maxPixels = 2 ** 26
 
-/** Undefined for what `decode` doesn't read: other formats, interlaced pictures, absurd sizes. */
+/** Returns undefined for files that `decode` can't read: other formats, interlaced images and extreme sizes. */
 export function sizeOf(png: Buffer): Electron.Size | undefined {
   if (png.length < 33 || !signature.equals(png.subarray(0, 8)) || png[28] !== 0) return undefined
   const [width, height] = [png.readUInt32BE(16), png.readUInt32BE(20)]
   return width * height > 0 && width * height <= maxPixels ? { width, height } : undefined
 }
 
-/** Throws on a damaged file. */
+/** Throws if the file is damaged. */
 export function decode(png: Buffer): Pixels {
   const [depth = 8, colourType = 0] = png.subarray(24, 26)
   const samples = samplesByColourType[colourType]
@@ -61,7 +62,7 @@ export function encode({ width, height, data }: Pixels): Buffer {
   return Buffer.concat([signature, ...chunks])
 }
 
-/** The bodies of all chunks of one name, joined. */
+/** Returns the joined contents of all chunks with this name. */
 function chunk(png: Buffer, name: string): Buffer {
   const bodies: Buffer[] = []
   for (let at = 8; at + 12 <= png.length; at += png.readUInt32BE(at) + 12)
@@ -70,7 +71,10 @@ function chunk(png: Buffer, name: string): Buffer {
   return Buffer.concat(bodies)
 }
 
-/** Each row begins with the number of the predictor that its bytes are differences from. */
+/**
+ * Reverses the PNG filters. Each row begins with the number of its predictor, and contains the differences from the
+ * predicted bytes.
+ */
 function unfilter(rows: Buffer, stride: number, pixelBytes: number) {
   for (let start = 1; start < rows.length; start += stride + 1) {
     const predict = predictors[rows.readUInt8(start - 1)]

@@ -1,7 +1,7 @@
 import sharp from "sharp"
 import { expect, test } from "vitest"
-import { nativeImage } from "#desktop/host/system/image/image.ts"
-import { decode } from "#desktop/host/system/image/png.ts"
+import { nativeImage } from "#desktop/host/system/image.ts"
+import { decode } from "#desktop/host/system/png.ts"
 
 const size = { width: 13, height: 9 }
 const noise = Buffer.from(Array.from({ length: 13 * 9 * 4 }, (_, at) => (at * at * 7 + (at >> 2) * 11) % 256))
@@ -17,7 +17,7 @@ test.for([
   expect(Buffer.from(decode(png).data)).toEqual(await sharp(png).ensureAlpha().raw().toBuffer())
 })
 
-test("clear pixels lend no colour to a scaled picture", async () => {
+test("transparent pixels don't affect the colours of a scaled image", async () => {
   const png = await sharp(Buffer.from([200, 0, 0, 255, 0, 255, 0, 0]), { raw: { width: 2, height: 1, channels: 4 } })
     .png()
     .toBuffer()
@@ -25,7 +25,7 @@ test("clear pixels lend no colour to a scaled picture", async () => {
   expect([...(await sharp(scaled).raw().toBuffer())]).toEqual([200, 0, 0, 128])
 })
 
-test("other formats and damaged files give empty pictures", async () => {
+test("other formats and damaged files result in empty images", async () => {
   expect(nativeImage.createFromBuffer(await picture().jpeg().toBuffer()).isEmpty()).toBe(true)
   const half = (await picture().png().toBuffer()).subarray(0, 120)
   expect(nativeImage.createFromBuffer(half).resize({ width: 4 }).isEmpty()).toBe(true)

@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from "node:fs"
 import { report } from "#desktop/host/failure.ts"
 import type { Like } from "#desktop/host/like.ts"
-import { decode, encode, sizeOf, type Pixels } from "#desktop/host/system/image/png.ts"
+import { decode, encode, sizeOf, type Pixels } from "#desktop/host/system/png.ts"
 
-/** Reads only PNG. Anything else is an empty image, as an unknown format is in Electron. */
+/** Only reads PNG. Other formats result in an empty image, as unknown formats do in Electron. */
 export const nativeImage = {
   createEmpty: () => new NativeImage(Buffer.alloc(0)),
   createFromBuffer: (bytes: Uint8Array) => new NativeImage(Buffer.from(bytes)),
@@ -47,7 +47,10 @@ class NativeImage implements Like<Electron.NativeImage, "resize" | "crop"> {
   }
 }
 
-/** Each new pixel is the mean of those it covers, weighted by their alpha so that clear ones lend no colour. */
+/**
+ * Each new pixel is the average of the pixels that it covers, weighted by their alpha, so that transparent ones don't
+ * affect the colour.
+ */
 function scale(source: Pixels, area: Electron.Rectangle, { width, height }: Electron.Size): Pixels {
   const data = new Uint8Array(width * height * 4)
   const span = (index: number, from: number, ratio: number) => {

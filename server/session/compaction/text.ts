@@ -46,7 +46,7 @@ export const summaryTemplate = `Write the summary from which the agent goes on a
 What the user wants, and what for.
 
 ## Instructions
-What the user asked for or ruled out, as exactly as she said it.
+What the user asked for or ruled out, as exactly as they said it.
 
 ## Findings
 What was found out: facts, numbers, decisions and their reasons, things that did not work.

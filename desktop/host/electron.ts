@@ -24,13 +24,14 @@ export { nativeTheme } from "#desktop/host/window/theme.ts"
 export { View, WebContentsView } from "#desktop/host/window/view.ts"
 export { BrowserWindow as BaseWindow, BrowserWindow } from "#desktop/host/window/window.ts"
 
-export const clipboard = onceReady("clipboard", systemClipboard)
-export const dialog = onceReady("dialog", dialogs, "showErrorBox")
-export const net = onceReady("net", network)
-export const netLog = onceReady("netLog", logOfRequests)
-export const protocol = onceReady("protocol", protocolOfPages, "registerSchemesAsPrivileged")
-export const screen = onceReady("screen", displays)
-export const session = onceReady("session", partitions)
+const clipboard = onceReady("clipboard", systemClipboard)
+const dialog = onceReady("dialog", dialogs, "showErrorBox")
+const net = onceReady("net", network)
+const netLog = onceReady("netLog", logOfRequests)
+const protocol = onceReady("protocol", protocolOfPages, "registerSchemesAsPrivileged")
+const screen = onceReady("screen", displays)
+const session = onceReady("session", partitions)
+export { clipboard, dialog, net, netLog, protocol, screen, session }
 
 /**
  * Wraps a module that can't be used before the app is ready. It throws the same error as Electron's. `early` names the

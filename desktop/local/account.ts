@@ -9,7 +9,7 @@ import { HttpError } from "#desktop/local/http/error.ts"
 import { publicRoute, route } from "#desktop/local/http/route.ts"
 import type { Key } from "#desktop/local/storage/key.ts"
 
-export type Tokens = ReturnType<typeof createTokens>
+type Tokens = ReturnType<typeof createTokens>
 export type LocalSession = ReturnType<Tokens["issue"]>
 
 /** Must never change: the folder of the user's conversations is named by this id and the backend's name. */

@@ -50,7 +50,7 @@ export async function inspectDownloadFile(
 const MAX_BOXES = 10_000
 
 /** Checks the structure of an MP4 file: a sequence of boxes with their lengths, some of which are required. */
-export async function isWholeMedia(file: FileHandle, size: number) {
+async function isWholeMedia(file: FileHandle, size: number) {
   const types = new Set<string>()
   let count = 0
   for (let offset = 0; offset < size;) {
@@ -69,7 +69,7 @@ export async function isWholeMedia(file: FileHandle, size: number) {
   return types.has("moov") && types.has("mdat") && (types.has("ftyp") || types.has("wide"))
 }
 
-export async function readAt(file: FileHandle, position: number, length: number) {
+async function readAt(file: FileHandle, position: number, length: number) {
   const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position)
   return buffer.subarray(0, bytesRead)
 }

@@ -130,7 +130,7 @@ async function ask({ programs }: Lookup, args: readonly string[]) {
   return answers.map((answer) => (name: string) => new RegExp(`^${name}:(.*)`, "m").exec(answer)?.[1])
 }
 
-export interface Display {
+interface Display {
   endLine: number
   /** The first line of each row. */
   rows: number[]
@@ -141,7 +141,7 @@ const DISPLAYS = /\\begin\{((?:align|alignat|flalign|gather|multline)\*?|split)\
 const TOKENS = /\\\\\*?(?:\[[^\]\n]*\])?|\\(?:[a-z]+|.)|%.*|\n|\S/gi
 
 /** Finds the displayed formula that contains a line. */
-export function displayAt(text: string, line: number): Display | undefined {
+function displayAt(text: string, line: number): Display | undefined {
   const endOf = (lines: number) => text.split("\n", lines).join("\n").length
   const [start, end] = [endOf(line - 1), endOf(line)]
   const found = [...text.matchAll(DISPLAYS)].find(({ 0: all, index }) => index < end && index + all.length > start)

@@ -6,7 +6,7 @@ import { isUnsupported } from "#renderer/dialogs/wsl/distros.ts"
 import { wslDistroReady } from "#renderer/dialogs/wsl/readiness.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 
-export interface ProbeInput {
+interface ProbeInput {
   state: WslServersState | undefined
   view: "main" | "catalog"
   adding: boolean

@@ -14,7 +14,7 @@ import { createScrollMemory } from "#renderer/review/session/scroll.ts"
 import { hasChangesToShow, ReviewSection } from "#renderer/review/session/section.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
-export interface SessionReviewProps {
+interface SessionReviewProps {
   /** Shown at the start of the header. */
   title: JSX.Element
   /** Shown instead of the files if there are none. */

@@ -70,7 +70,7 @@ interface CompileReport {
 }
 
 /** The matches of earlier searches, so that the agent can name a place without counting characters. Kept in memory. */
-export type Matches = ReturnType<typeof createMatches>
+type Matches = ReturnType<typeof createMatches>
 
 interface Match {
   fileID: string

@@ -108,7 +108,7 @@ function failureOf(program: string, { stdout, stderr }: Exit, errors: readonly L
   return new DocumentFailure(program, [...errors, ...complaints])
 }
 
-export interface ToolRun {
+interface ToolRun {
   program: "bibtex" | "biber" | "makeindex"
   /**
    * Relative to the working directory. The document chooses the name, so "./" keeps it from being read as an option.
@@ -128,7 +128,7 @@ interface Pass {
 const BIBTEX_LINE = /^\\(?:citation|bibdata|bibstyle)\{.*$/gm
 const INCLUDED = /^\\@input\{(.+)\}\r?$/gm
 
-export async function toolRuns(pass: Pass) {
+async function toolRuns(pass: Pass) {
   const { folder, directory } = pass
   const files = await folder.list()
   const databases = files.filter((path) => /\.(bib|bst)$/i.test(path))

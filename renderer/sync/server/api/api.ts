@@ -70,7 +70,7 @@ export interface Data<Value> {
   readonly data: Value
 }
 
-export interface Page<Item> extends Data<readonly Item[]> {
+interface Page<Item> extends Data<readonly Item[]> {
   readonly cursor: { readonly previous?: string; readonly next?: string }
 }
 

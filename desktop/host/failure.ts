@@ -8,7 +8,7 @@ export class Gone extends Error {
 }
 
 /** The members that this layer itself still needs. */
-const kept = new Set(["constructor", "emit", "end", "id", "isDestroyed"])
+const usableMembers = new Set(["constructor", "emit", "end", "id", "isDestroyed"])
 
 /** Makes an object that has ended throw on every access, as in Electron. Only its listeners can still be removed. */
 export function retire(object: EventEmitter): void {
@@ -18,7 +18,8 @@ export function retire(object: EventEmitter): void {
   for (let part: object = object; part !== EventEmitter.prototype; part = Object.getPrototypeOf(part))
     for (const name of Object.getOwnPropertyNames(part))
       // The members of the emitter itself begin with an underscore.
-      if (!kept.has(name) && !name.startsWith("_")) Object.defineProperty(object, name, { get: refuse, set: refuse })
+      if (!usableMembers.has(name) && !name.startsWith("_"))
+        Object.defineProperty(object, name, { get: refuse, set: refuse })
 }
 
 /**

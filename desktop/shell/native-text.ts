@@ -29,11 +29,11 @@ export function setNativeTranslations(value: unknown) {
 function parseDesktopNativeBundle(value: unknown): DesktopNativeBundle | undefined {
   if (!isRecord(value) || !fitsSizeLimit(value)) return undefined
   const locale = DESKTOP_NATIVE_LOCALES.find((code) => code === value["locale"])
-  const given = value["messages"]
-  if (!locale || !isRecord(given) || Object.keys(given).length !== DESKTOP_NATIVE_BUNDLE_KEYS.length) return undefined
+  const texts = value["messages"]
+  if (!locale || !isRecord(texts) || Object.keys(texts).length !== DESKTOP_NATIVE_BUNDLE_KEYS.length) return undefined
   const messages: Record<string, string> = {}
   for (const key of DESKTOP_NATIVE_BUNDLE_KEYS) {
-    const text = given[key]
+    const text = texts[key]
     if (typeof text !== "string") return undefined
     messages[key] = text
   }

@@ -107,16 +107,16 @@ test("the local data of a deleted conversation is removed after its page with th
   const [sessionID, platform] = [await createSession(server), createTestPlatform({}, disk)]
   await openApp(server, sessionHref(ServerConnection.key(server.connection), sessionID), { platform })
   const store = storeName("session", "local", server.directory, sessionID)
-  const kept = () => [...disk.drafts.keys(), ...disk.items.keys()].filter((key) => key.startsWith(store))
+  const storedKeys = () => [...disk.drafts.keys(), ...disk.items.keys()].filter((key) => key.startsWith(store))
   await platform.storage(store).setItem("question:1", "答到一半")
   await userEvent.fill(editor, "写到一半")
-  await expect.poll(kept).toEqual([`${store}:prompt`, `${store}:question:1`])
+  await expect.poll(storedKeys).toEqual([`${store}:prompt`, `${store}:question:1`])
 
   await server.client.session.delete({ sessionID })
   await expect.element(page.getByRole("button", { name: "把未发送的文字移到新对话" })).toBeVisible()
-  expect(kept()).toHaveLength(2)
+  expect(storedKeys()).toHaveLength(2)
   await page.getByRole("alert").getByRole("button", { name: "关闭标签页" }).click()
-  await expect.poll(kept).toEqual([])
+  await expect.poll(storedKeys).toEqual([])
 })
 
 test("a directory that is opened through a symbolic link is listed once, and its draft gets the real path", async () => {

@@ -98,10 +98,10 @@ export function DownloadNotice(props: { item: ResearchDownloadItem }) {
 function FileActions(props: { item: ResearchDownloadItem }) {
   const [{ t }, { os }] = [useLanguage(), usePlatform()]
   const { bridge } = useResearchPanel()
-  const open = () => bridge.openDownload(props.item.path).catch(tell)
-  const reveal = () => bridge.showDownloadInFolder(props.item.path).catch(tell)
+  const open = () => bridge.openDownload(props.item.path).catch(reportFailure)
+  const reveal = () => bridge.showDownloadInFolder(props.item.path).catch(reportFailure)
 
-  function tell(error: unknown) {
+  function reportFailure(error: unknown) {
     console.warn("Could not open a download", error)
     showToast({ variant: "error", title: t("quorvel.browser.downloads.notOpened"), description: props.item.filename })
   }

@@ -15,8 +15,9 @@ export async function verifyPaths(directory: string, paths: readonly string[], a
   if (root === undefined) return false
   const isProtected = action === "edit" ? isEditProtected : isApprovalProtectedPath
   for (const path of paths) {
-    const place = await (action === "edit" ? editedPlace(path) : existingPlace(path))
-    if (place === undefined || !isInside(root, place) || (place !== root && isProtected(place))) return false
+    const realPath = await (action === "edit" ? editedPlace(path) : existingPlace(path))
+    if (realPath === undefined || !isInside(root, realPath) || (realPath !== root && isProtected(realPath)))
+      return false
   }
   return true
 }

@@ -32,9 +32,9 @@ export async function openBrowserPage(
 ): Promise<OpenedPage> {
   signal.throwIfAborted()
   const startedAt = Date.now()
-  const way = followNavigation(page, address)
+  const navigation = followNavigation(page, address)
   const stop = () => {
-    if (!way.hasArrived() && !page.isDestroyed() && page.isLoadingMainFrame()) page.stop()
+    if (!navigation.hasArrived() && !page.isDestroyed() && page.isLoadingMainFrame()) page.stop()
   }
   signal.addEventListener("abort", stop)
 
@@ -46,7 +46,7 @@ export async function openBrowserPage(
     const isInterruption = code === "ERR_ABORTED" || (error instanceof Error && error.name === "AbortError")
     const failure = new Error(`网页加载失败${code ? `（${code}）` : ""}，请检查地址或网络`)
     if (!isInterruption && code !== "ERR_FAILED") throw failure
-    if (way.hasArrived()) return undefined
+    if (navigation.hasArrived()) return undefined
 
     const settled = await settle(page, signal)
     const download = downloads.find(address, startedAt)
@@ -58,14 +58,14 @@ export async function openBrowserPage(
 
   try {
     const loaded = page.loadURL(address).then(() => undefined, judge)
-    const outcome = await browserOperation(Promise.race([way.arrived, loaded]), signal)
+    const outcome = await browserOperation(Promise.race([navigation.arrived, loaded]), signal)
     signal.throwIfAborted()
     return outcome ?? (await settle(page, signal))
   } catch (error) {
     stop()
     throw error
   } finally {
-    way.end()
+    navigation.end()
     signal.removeEventListener("abort", stop)
   }
 }

@@ -76,7 +76,7 @@ const ACTIONS: Record<BrowserAction, Run> = {
   open: ({ page, signal, downloads }, { url }) =>
     withRequests(page, signal, async (isWaiting) => {
       const opened = await openBrowserPage(page, url, signal, downloads)
-      return "status" in opened ? told(opened) : follow(page, signal, { site: url, isWaiting })
+      return "status" in opened ? jsonResult(opened) : follow(page, signal, { site: url, isWaiting })
     }),
   snapshot: async ({ page, signal }, { url, ref }) => ({
     output: await readPage(page, signal, { site: url, from: ref })
@@ -89,10 +89,10 @@ const ACTIONS: Record<BrowserAction, Run> = {
     output: "截图的像素就是 drag 和 move 使用的坐标。",
     ...(await picture(page, signal, url))
   }),
-  wait_verification: async ({ page, signal }, { url }) => told(await waitVerification(page, url, signal)),
+  wait_verification: async ({ page, signal }, { url }) => jsonResult(await waitVerification(page, url, signal)),
   download: async ({ page, signal, downloads }, { url }) =>
-    told(await downloadBrowserFile(page, url, signal, downloads)),
-  downloads: async ({ downloads }) => told({ downloads: downloads.recent() }),
+    jsonResult(await downloadBrowserFile(page, url, signal, downloads)),
+  downloads: async ({ downloads }) => jsonResult({ downloads: downloads.recent() }),
   click: acting(click),
   fill: acting(fill),
   select: acting(select),
@@ -124,8 +124,10 @@ function acting(act: Act): Run {
       const done = await act(page, command, signal)
       for (const end = Date.now() + EFFECT_MS; !leadsOn() && Date.now() < end;) await sleep(POLL_MS, signal)
 
-      const here = leadsOn() ? undefined : await follow(page, signal, { site: command.url, isAgain: true, isWaiting })
-      if (here && !leadsOn()) return { output: `${done}\n${here.output}` }
+      const samePage = leadsOn()
+        ? undefined
+        : await follow(page, signal, { site: command.url, isAgain: true, isWaiting })
+      if (samePage && !leadsOn()) return { output: `${done}\n${samePage.output}` }
       const names = loaded().map(({ filename }) => filename)
       if (names.length > 0) return { output: `${done}文件开始下载：${names.join("、")}。请用 downloads 核对是否完成。` }
       const next = shown()
@@ -159,7 +161,7 @@ async function picture(page: WebContents, signal: AbortSignal, site: string) {
   return { image: (image.getSize().width === width ? image : image.resize({ width })).toDataURL() }
 }
 
-const told = (answer: object): BrowserResult => ({ output: JSON.stringify(answer) })
+const jsonResult = (answer: object): BrowserResult => ({ output: JSON.stringify(answer) })
 
 /**
  * Reports the HTTP error. Without it, the agent takes an error page for an empty list of results, and goes on

@@ -135,8 +135,8 @@ const hasExpired = ({ expires, isRunning }: Entry<unknown>) => !isRunning && Dat
 
 /** Whether the request comes from the agent's tool. Those of web pages have an "Origin" header and no token. */
 function isTools({ method, headers }: IncomingMessage, token: string) {
-  const [given, expected] = [headers.authorization ?? "", `Bearer ${token}`].map((text) => Buffer.from(text))
-  const isKnown = given!.length === expected!.length && timingSafeEqual(given!, expected!)
+  const [received, expected] = [headers.authorization ?? "", `Bearer ${token}`].map((text) => Buffer.from(text))
+  const isKnown = received!.length === expected!.length && timingSafeEqual(received!, expected!)
   return method === "POST" && headers.origin === undefined && isKnown
 }
 

@@ -42,14 +42,14 @@ export function browserCommand(value: unknown): BrowserCommand {
   const needed = NEEDED[action] ?? []
   if (!needed.every((name) => isOnScreen(value[name])))
     throw new Error(`${action} 需要有效的 ${needed.join("/")} 坐标（CSS 视口像素，-100 ~ 10000）`)
-  const given = COORDINATES.filter((name) => typeof value[name] === "number")
+  const coordinates = COORDINATES.filter((name) => typeof value[name] === "number")
   return {
     id,
     action,
     url,
     ...(ref !== undefined && { ref }),
     ...(text !== undefined && { text }),
-    ...Object.fromEntries(given.map((name) => [name, value[name]]))
+    ...Object.fromEntries(coordinates.map((name) => [name, value[name]]))
   }
 }
 

@@ -16,9 +16,9 @@ export function safeDownloadName(name: string) {
     .replace(/\s{2,}/g, " ")
     .replace(/[. ]+$/, "")
   const { stem, extension } = splitName(safe)
-  const kept = shortenName(stem, MAX_STEM_BYTES) + extension || "document"
+  const shortened = shortenName(stem, MAX_STEM_BYTES) + extension || "document"
   // Some programs read files with special names by themselves, such as the agent's instructions.
-  return isActingPath(kept) ? `_${kept}` : kept
+  return isActingPath(shortened) ? `_${shortened}` : shortened
 }
 
 export function splitName(name: string) {

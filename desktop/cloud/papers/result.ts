@@ -54,11 +54,11 @@ export function paperSourceResult(
   filters: Filters,
   error?: unknown
 ): PaperSourceResult {
-  const kept = rows.filter(isRecord).filter(isWanted(filters))
+  const matching = rows.filter(isRecord).filter(isWanted(filters))
   return {
     source,
-    ...boundedPaperRows(kept.slice(0, limit).map(paperExcerpt), SOURCE_BUDGET_BYTES),
-    excluded: rows.length - kept.length,
+    ...boundedPaperRows(matching.slice(0, limit).map(paperExcerpt), SOURCE_BUDGET_BYTES),
+    excluded: rows.length - matching.length,
     ...(error !== undefined && error !== null && { error: cutText(textIn(error), 500) })
   }
 }

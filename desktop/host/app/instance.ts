@@ -19,11 +19,11 @@ export function lockInstance(userData: string, own: Start, onStart: (later: Star
   mkdirSync(userData, { recursive: true })
   const address = socketAddress(realpathSync(userData))
   const lock = listen(address, onStart)
-  if (lock || tell(address, own)) return lock
+  if (lock || sendTo(address, own)) return lock
   // Nobody listens, so the socket belongs to a killed process.
   rmSync(address, { force: true })
   const retried = listen(address, onStart)
-  if (retried || tell(address, own)) return retried
+  if (retried || sendTo(address, own)) return retried
   throw new Error(`The instance lock cannot be created at ${address}`)
 }
 
@@ -49,7 +49,7 @@ function listen(address: string, onStart: (later: Start) => void): Server | unde
 }
 
 /** Electron's lock is synchronous, but Node can only connect asynchronously, so a child process does it. */
-function tell(address: string, start: Start): boolean {
+function sendTo(address: string, start: Start): boolean {
   const script = `process.stdin.pipe(require("node:net").connect(process.argv[1]).on("finish", process.exit))`
   return spawnSync(process.execPath, ["-e", script, address], { input: JSON.stringify(start) }).status === 0
 }

@@ -135,9 +135,9 @@ export class Bridge {
     const { id: executionContextId, canFetch } = this.#context
     const { text, names } = packMessage(message, canFetch)
     const functionDeclaration = "(text, names) => void globalThis.hostDeliver?.(text, names)"
-    const given = [text, names].map((value) => ({ value }))
+    const callArguments = [text, names].map((value) => ({ value }))
     this.#page.channel
-      .send("Runtime.callFunctionOn", { functionDeclaration, executionContextId, arguments: given })
+      .send("Runtime.callFunctionOn", { functionDeclaration, executionContextId, arguments: callArguments })
       .catch(report("deliver a message to a page"))
   }
 }

@@ -112,11 +112,11 @@ export class Menu extends EventEmitter {
     this.emit("menu-will-show", createEvent())
     let items = this.shownItems()
     const rows = items.map((item) => item.row(texts[frame.language]))
-    const way =
+    const chosenIndexes =
       rows.length === 0 ? [] : await frame.call("menu", box, rows, { x: x ?? frame.pointer.x, y: y ?? frame.pointer.y })
     this.emit("menu-will-close", createEvent())
     let chosen: MenuItem | undefined
-    for (const index of way) {
+    for (const index of chosenIndexes) {
       chosen = items[index]
       items = chosen?.submenu?.shownItems() ?? []
     }

@@ -103,9 +103,10 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     if (windowState === "normal") this.#normalBounds = this.#bounds
     if (content) this.#border = { width: width - content.width, height: height - content.height }
 
-    const told = this.#toldState
+    const reportedState = this.#toldState
     this.#toldState = windowState
-    const events = told === windowState ? [] : [stateEvents[told]?.leave, stateEvents[windowState]?.enter]
+    const events =
+      reportedState === windowState ? [] : [stateEvents[reportedState]?.leave, stateEvents[windowState]?.enter]
     if (x !== before.x || y !== before.y) events.push("move", "moved")
     for (const name of events) if (name) this.emit(name)
   }

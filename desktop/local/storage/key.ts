@@ -17,8 +17,8 @@ export function openKey(directory: string) {
     createHmac("sha256", createHmac("sha256", secret).update(purpose).digest()).update(content).digest("base64url")
 
   function verify(purpose: string, content: string, signature: string) {
-    const [expected, given] = [Buffer.from(sign(purpose, content)), Buffer.from(signature)]
-    return expected.length === given.length && timingSafeEqual(expected, given)
+    const [expected, received] = [Buffer.from(sign(purpose, content)), Buffer.from(signature)]
+    return expected.length === received.length && timingSafeEqual(expected, received)
   }
 
   return { sign, verify }
@@ -26,9 +26,9 @@ export function openKey(directory: string) {
 
 /** Replaces a damaged key. The user then has to sign in again, but no data is encrypted with it. */
 function readOrMake(path: string) {
-  const kept = existsSync(path) ? readFileSync(path) : undefined
-  if (kept?.length === KEY_BYTES) return kept
-  if (kept) {
+  const stored = existsSync(path) ? readFileSync(path) : undefined
+  if (stored?.length === KEY_BYTES) return stored
+  if (stored) {
     console.warn("The key was damaged and is replaced")
     // `writeFileSync` doesn't change the mode of an existing file.
     chmodSync(path, 0o600)

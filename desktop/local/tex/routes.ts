@@ -26,8 +26,8 @@ export function compileRoutes({ compiler, files }: { compiler: Compiler; files: 
 
   return [
     route("POST", `${PROJECT}/compile`, async ({ params, json }) => {
-      const given = (await json(Request))?.main_file
-      const mainFile = given === undefined ? undefined : checkedPath(given)
+      const requested = (await json(Request))?.main_file
+      const mainFile = requested === undefined ? undefined : checkedPath(requested)
       if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", "主文件必须是 .tex 文件")
       const { id, status } = compiler.start(params.id, mainFile)
       return { job_id: id, status }

@@ -39,7 +39,7 @@ export function createCatalog(client: QuorvelClient, gateway: string) {
     return modelsOf(rows)
   }
 
-  async function kept(owner: string) {
+  async function readSaved(owner: string) {
     const saved = recordOf(parseJson(await readFile(file, "utf8").catch(() => "")))
     const models = saved["owner"] === owner ? modelsOf(recordsOf(saved["rows"])) : []
     return models.length > 0 ? models : undefined
@@ -51,7 +51,7 @@ export function createCatalog(client: QuorvelClient, gateway: string) {
     // Signing in restarts the server, so the list will be read again.
     if (!identity) return []
     const owner = JSON.stringify([gateway, identity.backend, identity.userID])
-    const earlier = await kept(owner)
+    const earlier = await readSaved(owner)
     const patienceMs = earlier ? PATIENCE_MS.withEarlier : PATIENCE_MS.without
     return withinDeadline(current(owner), AbortSignal.timeout(patienceMs)).catch((error: unknown) => {
       console.warn(`Could not read the model catalogue: ${error}`)

@@ -2,8 +2,8 @@ import { isAbsolute, relative, sep } from "node:path"
 
 /** Returns whether the path is the folder itself or inside it. */
 export function isInside(folder: string, path: string) {
-  const way = relative(folder, path)
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+  const relativePath = relative(folder, path)
+  return relativePath !== ".." && !relativePath.startsWith(`..${sep}`) && !isAbsolute(relativePath)
 }
 
 /**

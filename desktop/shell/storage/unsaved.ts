@@ -26,13 +26,14 @@ export function tellOfUnsavedTexts(root: string) {
   try {
     const folder = join(root, FOLDER)
     const names = existsSync(folder) ? readdirSync(folder) : []
-    for (const name of names.filter((name) => name.endsWith(NEW))) tell(join(folder, name.slice(0, -NEW.length)))
+    for (const name of names.filter((name) => name.endsWith(NEW)))
+      reportUnsaved(join(folder, name.slice(0, -NEW.length)))
   } catch (error) {
     write("storage", "failed to look for unsaved texts", error, "error")
   }
 }
 
-function tell(path: string) {
+function reportUnsaved(path: string) {
   const [title = "", ...text] = readFileSync(path + NEW, "utf8").split("\n")
   moveSync(path + NEW, path)
   storageTrouble.emit("unsaved", title, text.join("").trim() ? path : undefined)

@@ -23,9 +23,9 @@ export const askWsl = (args: string[], options?: RunOptions) =>
   runWsl(args, options).catch((error: RunFailure): CommandResult => {
     if (error.name === "AbortError") throw error
     // Some versions print an error and then wait for a key press, until the time-out.
-    const said = error.output && failureReason(error.output)
+    const reason = error.output && failureReason(error.output)
     // Old versions of Windows don't have the program. The caller has a message for that.
-    return { code: 1, signal: null, stdout: "", stderr: said || (error.code === "ENOENT" ? "" : error.message) }
+    return { code: 1, signal: null, stdout: "", stderr: reason || (error.code === "ENOENT" ? "" : error.message) }
   })
 
 /** Returns the installed distributions. If there are none, the command fails, and its output contains no table. */

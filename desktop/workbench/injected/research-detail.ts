@@ -23,8 +23,8 @@ const detail: Injected<"research-detail"> = (ref) => {
     url: link,
     options: options.slice(0, MAX_OPTIONS).map(({ text }) => tidy(text))
   }
-  const given = Object.entries(members).filter(([, value]) => value?.length)
+  const nonEmpty = Object.entries(members).filter(([, value]) => value?.length)
   const bounds = [origin.x + x, origin.y + y, width, height].map(Math.round)
-  return { ...Object.fromEntries(given), bounds }
+  return { ...Object.fromEntries(nonEmpty), bounds }
 }
 export default detail

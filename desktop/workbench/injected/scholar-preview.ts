@@ -66,7 +66,7 @@ function hideMain() {
 function rowsOf({ speakers, interjections, answer }: ScholarPreview): Row[] {
   const alone = { turn: 0, name: "学者 AI 分身", content: answer, live: true }
   const spoken = speakers.length > 0 ? speakers : [alone]
-  const said = interjections.map(({ message_id, text, before_turn }) => ({
+  const userTurns = interjections.map(({ message_id, text, before_turn }) => ({
     key: `user:${message_id}`,
     turn: before_turn,
     name: "你插话",
@@ -74,7 +74,9 @@ function rowsOf({ speakers, interjections, answer }: ScholarPreview): Row[] {
     live: false
   }))
   // The user's interjections come before the turn with the same number, because the sort is stable.
-  return [...said, ...spoken.map((row) => ({ ...row, key: `speaker:${row.turn}` }))].sort((a, b) => a.turn - b.turn)
+  return [...userTurns, ...spoken.map((row) => ({ ...row, key: `speaker:${row.turn}` }))].sort(
+    (a, b) => a.turn - b.turn
+  )
 }
 
 /**

@@ -52,21 +52,21 @@ async function answer(
   options: { userID: string; signal: AbortSignal }
 ) {
   const { signal } = options
-  const tell = (event: WithoutID<DesktopTaskEvent>) => push(window, "quorvel.tasks.subscribe", { id, ...event })
+  const send = (event: WithoutID<DesktopTaskEvent>) => push(window, "quorvel.tasks.subscribe", { id, ...event })
   // The task may have been cancelled while the sign-in was confirmed.
   signal.throwIfAborted()
-  tell({ type: "state", state: "running" })
+  send({ type: "state", state: "running" })
   try {
     const question = { prompt, conversationID, collections }
-    const conversation = await client.question(question, (event) => tell(taskEvent(event)), options)
-    tell({ type: "state", state: "done", conversationID: conversation })
+    const conversation = await client.question(question, (event) => send(taskEvent(event)), options)
+    send({ type: "state", state: "done", conversationID: conversation })
     return { conversationID: conversation }
   } catch (error) {
-    if (signal.aborted) tell({ type: "state", state: "cancelled" })
+    if (signal.aborted) send({ type: "state", state: "cancelled" })
     else {
       const message = (error instanceof Error && error.message) || "任务执行失败"
-      tell({ type: "error", message, retryable: true })
-      tell({ type: "state", state: "failed" })
+      send({ type: "error", message, retryable: true })
+      send({ type: "state", state: "failed" })
     }
     throw error
   }

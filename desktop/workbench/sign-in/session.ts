@@ -44,14 +44,14 @@ export function slimSession(session: SharedSession) {
 }
 
 function slimUser(user: JsonRecord) {
-  const kept = (...names: string[]) => Object.fromEntries(names.map((name) => [name, user[name]]))
+  const pick = (...names: string[]) => Object.fromEntries(names.map((name) => [name, user[name]]))
   const { email_verified, name } = recordOf(user["user_metadata"])
   return {
-    ...kept("id", "aud", "role", "email", "email_confirmed_at", "phone", "confirmed_at", "last_sign_in_at"),
+    ...pick("id", "aud", "role", "email", "email_confirmed_at", "phone", "confirmed_at", "last_sign_in_at"),
     app_metadata: user["app_metadata"],
     user_metadata: { email_verified: Boolean(email_verified), name: name || undefined },
     identities: [],
-    ...kept("created_at", "updated_at", "is_anonymous")
+    ...pick("created_at", "updated_at", "is_anonymous")
   }
 }
 

@@ -110,8 +110,8 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
     const isOwn = userID !== undefined && scholar?.userID === userID
     const isSayable = typeof text === "string" && text.trim() !== "" && text.length <= MAX_INTERJECTION_LENGTH
     if (!isRunning || !isOwn || !isSayable || !isUUID(messageID)) return { accepted: false, queued: false }
-    const given = { run_id, text: text.trim(), msg_id: messageID }
-    const answer = recordOf(await client.ecosystem("scholar.interject", given, { userID }))
+    const interjection = { run_id, text: text.trim(), msg_id: messageID }
+    const answer = recordOf(await client.ecosystem("scholar.interject", interjection, { userID }))
     const { accepted, queued } = recordOf(answer["data"] ?? answer)
     return { accepted: accepted === true, queued: queued === true }
   }

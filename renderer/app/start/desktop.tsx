@@ -92,8 +92,8 @@ function colorWindow(api: DesktopApi, theme: TitlebarTheme) {
 
 /** Removes the prefix that the bridge adds to errors of the main process. */
 function markLocalServerStartup(failure: unknown) {
-  const told = failure instanceof Error ? failure.message : String(failure)
-  const message = told.replace("Error invoking remote method 'await-initialization': Error: ", "")
+  const original = failure instanceof Error ? failure.message : String(failure)
+  const message = original.replace("Error invoking remote method 'await-initialization': Error: ", "")
   // The stack trace is removed, because it only contains the page, not the main process.
   return Object.assign(new Error(message), { stack: undefined, localServerStartup: true })
 }

@@ -21,7 +21,7 @@ interface PrimaryButton {
   width: string | null
 }
 
-interface Doing {
+interface DialogActivity {
   /** Whether the dialog's own check of the distributions is running. */
   probing: boolean
   adding: boolean
@@ -31,7 +31,7 @@ interface Doing {
 export function addServerPrimaryButton(
   state: WslServersState,
   selected: string | null,
-  { probing, adding }: Doing
+  { probing, adding }: DialogActivity
 ): PrimaryButton {
   const check = selected === null ? undefined : state.kestruneChecks[selected]
   const isReady = selected !== null && wslDistroReady(state.distroProbes[selected])

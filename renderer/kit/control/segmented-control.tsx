@@ -31,13 +31,13 @@ const Context = createContext<Group>()
 
 export function SegmentedControlV2<Value>(props: SegmentedControlProps<Value>) {
   const [own, rest] = splitProps(props, ["value", "defaultValue", "onChange", "allowDeselect", "disabled", "fullWidth"])
-  const [held, setHeld] = createSignal<Value | null>(untrack(() => own.defaultValue ?? null))
-  const selected = () => ("value" in props ? (own.value ?? null) : held())
+  const [ownValue, setOwnValue] = createSignal<Value | null>(untrack(() => own.defaultValue ?? null))
+  const selected = () => ("value" in props ? (own.value ?? null) : ownValue())
 
   function choose(value: Value) {
     if (value === selected() && !own.allowDeselect) return
     const next = value === selected() ? null : value
-    setHeld(() => next)
+    setOwnValue(() => next)
     own.onChange?.(next)
   }
 

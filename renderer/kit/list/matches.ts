@@ -2,9 +2,9 @@ import fuzzysort, { type Key } from "fuzzysort"
 
 /** Returns the best matches first. Equal ones keep their order, which the library alone would shuffle. */
 export function bestMatches<Item>(items: readonly Item[], query: string, keys: readonly Key<Item>[]): Item[] {
-  const place = new Map(items.map((item, index) => [item, index]))
-  const placeOf = (item: Item) => place.get(item) ?? 0
+  const indexes = new Map(items.map((item, index) => [item, index]))
+  const indexOf = (item: Item) => indexes.get(item) ?? 0
   return [...fuzzysort.go(query, items, { keys, threshold: 0, limit: Infinity })]
-    .sort((a, b) => b.score - a.score || placeOf(a.obj) - placeOf(b.obj))
+    .sort((a, b) => b.score - a.score || indexOf(a.obj) - indexOf(b.obj))
     .map(({ obj }) => obj)
 }

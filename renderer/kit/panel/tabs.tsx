@@ -92,7 +92,7 @@ interface CloseButtonProps extends Omit<ComponentProps<"button">, "onClick" | "o
 function CloseButton(props: CloseButtonProps) {
   const [own, rest] = splitProps(props, ["onClick", "onKeyDown"])
   const { t } = useI18n()
-  function keep(event: Event) {
+  function stopEvent(event: Event) {
     event.preventDefault()
     event.stopPropagation()
   }
@@ -102,15 +102,15 @@ function CloseButton(props: CloseButtonProps) {
       data-slot="tabs-v2-close-button"
       aria-label={t("ui.tabs.close")}
       {...rest}
-      on:mousedown={keep}
+      on:mousedown={stopEvent}
       on:click={(event) => {
-        keep(event)
+        stopEvent(event)
         own.onClick?.(event)
       }}
       on:keydown={(event) => {
         own.onKeyDown?.(event)
         if (event.defaultPrevented || (event.key !== "Enter" && event.key !== " ")) return
-        keep(event)
+        stopEvent(event)
         if (event.currentTarget.ariaDisabled !== "true") event.currentTarget.click()
       }}
     >

@@ -56,10 +56,10 @@ export function createAutoScroll(options: AutoScrollOptions) {
     const box = element()
     if (!box) return
     if (!canScroll(box)) return void setUserScrolled(false)
-    stay(box)
+    pauseAt(box)
   }
 
-  function stay(box: HTMLElement) {
+  function pauseAt(box: HTMLElement) {
     if (paused()) return
     lastTop = box.scrollTop
     setUserScrolled(true)
@@ -70,7 +70,7 @@ export function createAutoScroll(options: AutoScrollOptions) {
   function pauseForUnfolding(line?: Element) {
     const box = element()
     if (!box) return
-    stay(box)
+    pauseAt(box)
     unfolding = { line, height: box.scrollHeight }
     clearTimeout(unfoldingEnd)
     unfoldingEnd = setTimeout(() => {

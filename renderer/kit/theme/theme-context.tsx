@@ -85,8 +85,8 @@ function createTheme(props: ThemeProps) {
 
   /** Doesn't report a theme that failed to load as chosen. One from outside the catalogue may still be registered. */
   function giveUp(id: string) {
-    const kept = untrack(shown)?.id ?? DEFAULT_THEME
-    if (isKnownTheme(id)) update((draft) => (draft.themeId = kept))
+    const shownID = untrack(shown)?.id ?? DEFAULT_THEME
+    if (isKnownTheme(id)) update((draft) => (draft.themeId = shownID))
   }
 
   function setTheme(requested: string) {

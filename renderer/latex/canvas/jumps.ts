@@ -83,15 +83,15 @@ function createStatusLine() {
   let timer: number | undefined
   onCleanup(() => clearTimeout(timer))
 
-  function hold(next: string) {
+  function show(next: string) {
     clearTimeout(timer)
     setText(next)
   }
 
   function flash(next: string) {
-    hold(next)
+    show(next)
     timer = setTimeout(() => setText(""), LINGER_MS)
   }
 
-  return { text, hold, flash }
+  return { text, hold: show, flash }
 }

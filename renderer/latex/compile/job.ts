@@ -89,8 +89,8 @@ export const missingChapters = (log: string) => [
  * or with its own fonts as a quotation mark and "5BFC". The font "nullfont" is used for invisible text.
  */
 export function missingCharacters(log: string) {
-  const told = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \((?:U\+|")\w+\) in font (?!nullfont)/gmu
-  const characters = [...new Set([...log.matchAll(told)].map(([, character]) => character))]
+  const warnings = /^Missing character: There is no ([\p{L}\p{N}\p{P}\p{S}]) \((?:U\+|")\w+\) in font (?!nullfont)/gmu
+  const characters = [...new Set([...log.matchAll(warnings)].map(([, character]) => character))]
   return characters.slice(0, MAX_CHARACTERS).join(" ") + (characters.length > MAX_CHARACTERS ? " …" : "")
 }
 

@@ -8,7 +8,7 @@ type Outcome = Pick<LatexReviewOutcome, "accepted" | "compileAfterApply" | "comp
 
 /** The returned function must be called for every decision. `pending` lists the edits that are left, if known. */
 export function createCompilePlan() {
-  const owed = new Map<string, string | undefined>()
+  const waiting = new Map<string, string | undefined>()
   const compiled = new Set<string>()
 
   function once(key: string, mainFile: string | undefined) {
@@ -21,8 +21,8 @@ export function createCompilePlan() {
     const isAsked = compileAfterApply && accepted.length > 0
     const native = chosen.map(({ batchID }) => batchID).filter((id) => id.startsWith("native-"))
     if (native.length === 0) return isAsked ? once(accepted.toSorted().join("/"), compileMainFile) : undefined
-    if (isAsked) for (const id of native) owed.set(id, compileMainFile)
-    const complete = native.find((id) => owed.has(id) && pending?.every(({ batchID }) => batchID !== id))
-    return complete === undefined ? undefined : once(`batch:${complete}`, owed.get(complete))
+    if (isAsked) for (const id of native) waiting.set(id, compileMainFile)
+    const complete = native.find((id) => waiting.has(id) && pending?.every(({ batchID }) => batchID !== id))
+    return complete === undefined ? undefined : once(`batch:${complete}`, waiting.get(complete))
   }
 }

@@ -45,13 +45,13 @@ function join(port: MessagePort, request: StreamRequest) {
 function open(key: string, { url, headers }: StreamRequest) {
   const stream: Stream = { readers: new Set(), connection: new AbortController(), opening: "" }
   const { signal } = stream.connection
-  const tell = (message: StreamMessage) => stream.readers.forEach((port) => send(port, message))
+  const broadcast = (message: StreamMessage) => stream.readers.forEach((port) => send(port, message))
   const decoder = new TextDecoder()
 
   function pass(bytes: Uint8Array<ArrayBuffer>) {
     if (!stream.opening.endsWith("\n\n"))
       stream.opening = (stream.opening + decoder.decode(bytes, { stream: true })).replace(/(?<=\n\n).+/s, "")
-    tell(bytes)
+    broadcast(bytes)
   }
 
   async function read() {
@@ -64,7 +64,7 @@ function open(key: string, { url, headers }: StreamRequest) {
   streams.set(key, stream)
   read().catch((error: unknown) => {
     forget(key, stream)
-    tell(String(error))
+    broadcast(String(error))
   })
   return stream
 }

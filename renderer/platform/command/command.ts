@@ -153,11 +153,11 @@ function useRememberedCommands(registered: Accessor<readonly CommandDescription[
 
   createEffect(() => {
     const listed = ready() ? registered() : []
-    const news = untrack(() => listed.filter(isNews))
-    if (news.length === 0) return
+    const changed = untrack(() => listed.filter(isNews))
+    if (changed.length === 0) return
     update((draft) => {
       if (draft.version !== version) Object.assign(draft, { version, commands: {} })
-      for (const { id, title, keybind = "" } of news) draft.commands[id] = { title, keybind }
+      for (const { id, title, keybind = "" } of changed) draft.commands[id] = { title, keybind }
     })
   })
 

@@ -29,9 +29,9 @@ export function formatErrorChain(error: unknown, t: Translate, depth = 0, parent
   return [own && indent + own, cause].filter(Boolean).join("\n\n")
 }
 
-function formatError({ name, message, stack: given }: Error, isRepeated: boolean) {
+function formatError({ name, message, stack: fullStack }: Error, isRepeated: boolean) {
   const header = message ? `${name}: ${message}` : name
-  const stack = given?.trim()
+  const stack = fullStack?.trim()
   if (!stack) return isRepeated ? "" : header
   if (!stack.startsWith(header)) return isRepeated ? stack : `${header}\n${stack}`
   return isRepeated ? stack.split("\n").slice(1).join("\n").trim() : stack

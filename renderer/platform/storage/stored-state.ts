@@ -220,8 +220,8 @@ export function createStoredState<T extends object>(
     const known = new Map(blobHolders(shown).map(({ blob }) => [blob.id, blob]))
     for (const holder of blobHolders(value)) holder.blob = { ...(known.get(holder.blob.id) ?? holder.blob) }
     // An editor recognises a changed prompt by its new list, so unchanged members keep their identity.
-    const kept = Object.entries(shown).filter(([name, member]) => sameJSON(member, Reflect.get(value, name)))
-    replace({ ...value, ...Object.fromEntries(kept) })
+    const unchanged = Object.entries(shown).filter(([name, member]) => sameJSON(member, Reflect.get(value, name)))
+    replace({ ...value, ...Object.fromEntries(unchanged) })
   }
 
   /** Loads the URLs of images. The text doesn't wait for them, because large images take seconds. */

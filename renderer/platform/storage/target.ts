@@ -71,9 +71,9 @@ export function resolveTarget(target: PersistTarget | string, platform: Platform
 
 /** The store of the normalised path, and the stores that other spellings of the path would have. */
 function directoryStores(directory: string, name: (path: string) => string) {
-  const given = /[/\\:]/.test(directory) ? directory : (decode64(directory) ?? directory)
-  const path = pathKey(given)
-  const spellings = new Set([given, /^.:\//.test(path) ? path.replaceAll("/", "\\") : path])
+  const decoded = /[/\\:]/.test(directory) ? directory : (decode64(directory) ?? directory)
+  const path = pathKey(decoded)
+  const spellings = new Set([decoded, /^.:\//.test(path) ? path.replaceAll("/", "\\") : path])
   spellings.delete(path)
   return { storage: name(path), legacyStorageNames: [...spellings].map(name) }
 }

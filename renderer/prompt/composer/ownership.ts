@@ -2,13 +2,13 @@ import { type Accessor, createComputed, onCleanup } from "solid-js"
 
 /** Tells an asynchronous step whether the user has left the session since it began, even if only briefly. */
 export function createSessionOwnership(sessionKey: Accessor<string>) {
-  let held = sessionKey()
+  let lastKey = sessionKey()
   let generation = 0
 
   function key() {
-    if (held !== sessionKey()) generation++
-    held = sessionKey()
-    return `${generation}:${held}`
+    if (lastKey !== sessionKey()) generation++
+    lastKey = sessionKey()
+    return `${generation}:${lastKey}`
   }
 
   function capture() {

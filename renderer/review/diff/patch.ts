@@ -37,10 +37,10 @@ export function patchHead(patch: string, count: number) {
   const lines = patch.split("\n", count + 1)
   const at = lines.findLastIndex((line, index) => index < count - 1 && line.startsWith("@@ "))
   if (lines.length <= count || at < 0) return patch
-  const kept = lines.slice(at + 1, count).filter((line) => !line.startsWith("@@ "))
-  const sides = [/^[ -]/, /^[ +]/].map((side) => kept.filter((line) => side.test(line)).length)
+  const remaining = lines.slice(at + 1, count).filter((line) => !line.startsWith("@@ "))
+  const sides = [/^[ -]/, /^[ +]/].map((side) => remaining.filter((line) => side.test(line)).length)
   const header = lines[at]!.replace(/^@@ -(\d+)\S* \+(\d+)\S*/, `@@ -$1,${sides[0]} +$2,${sides[1]}`)
-  return [...lines.slice(0, at), header, ...kept, ""].join("\n")
+  return [...lines.slice(0, at), header, ...remaining, ""].join("\n")
 }
 
 /**

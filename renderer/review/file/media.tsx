@@ -113,15 +113,15 @@ function createMediaSource(props: { kind: MediaKind; media: MediaOptions }) {
     const { deleted, current, before, after } = props.media
     return deleted || (current === undefined && !hasMediaValue(after) && hasMediaValue(before))
   }
-  const given = createMemo(() =>
+  const inlineUrl = createMemo(() =>
     removed() ? undefined : dataUrlFromMediaValue(props.media.current ?? props.media.after, props.kind)
   )
   const request = createMemo(() => {
     const { current, path, readFile } = props.media
-    return current === undefined && !removed() && !given() && path && readFile ? { path, readFile } : undefined
+    return current === undefined && !removed() && !inlineUrl() && path && readFile ? { path, readFile } : undefined
   })
   const answer = () => (loaded()?.path === request()?.path ? loaded() : undefined)
-  const candidate = () => given() ?? answer()?.source
+  const candidate = () => inlineUrl() ?? answer()?.source
   const source = () => (candidate() === undecodable() ? undefined : candidate())
   const reportError = () => props.media.onError?.({ kind: props.kind })
 

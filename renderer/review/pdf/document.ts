@@ -19,13 +19,13 @@ let shared: { worker: PDFWorker; holders: number } | undefined
 
 /** Returns a worker that all its holders share. It takes as much memory as a paper, and ends with its last holder. */
 export function holdPdfWorker() {
-  const held = (shared ??= { worker: new PDFWorker({ verbosity }), holders: 0 })
-  const { worker } = held
-  held.holders++
+  const current = (shared ??= { worker: new PDFWorker({ verbosity }), holders: 0 })
+  const { worker } = current
+  current.holders++
   return {
     worker,
     async release() {
-      if (--held.holders > 0) return
+      if (--current.holders > 0) return
       shared = undefined
       // Destroying a worker that is still starting would cause an unhandled rejection.
       await Promise.allSettled([worker.promise])

@@ -22,13 +22,13 @@ type IsExpanded = (folder: string) => boolean
 export function buildFileTreeV2Model(paths: readonly string[]): FileTreeV2Model {
   const children = new Map<string, FileTreeV2Node[]>()
   const known = new Set<string>()
-  for (const given of paths) {
-    const file = normalizePath(given)
+  for (const original of paths) {
+    const file = normalizePath(original)
     let parent = ""
     for (const path of file ? [...foldersAbove(file), file] : []) {
       if (!known.has(path)) {
         const siblings = children.get(parent) ?? []
-        siblings.push(path === file ? madeUp(path, "file", given) : madeUp(path, "directory", path))
+        siblings.push(path === file ? madeUp(path, "file", original) : madeUp(path, "directory", path))
         children.set(parent, siblings)
         known.add(path)
       }

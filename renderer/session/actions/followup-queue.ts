@@ -98,7 +98,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     return taken
   }
 
-  function due() {
+  function nextToSend() {
     if (state.paused || state.busy || (state.failed && find(state.failed))) return undefined
     const { data } = server().sync.session
     const isAsking = data.permission[sessionID]?.length || data.question[sessionID]?.length
@@ -127,7 +127,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
   createEffect(on(turn, () => void change(state.busy ? () => {} : removeArrived), { defer: true }))
 
   const pause = () => update((own) => (own.paused = true))
-  createEffect(on(due, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))
+  createEffect(on(nextToSend, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))
 
   return {
     state,

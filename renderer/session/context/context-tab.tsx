@@ -27,9 +27,9 @@ export function SessionContextTab() {
       .findLast((each) => each.system)?.system
 
   // `on` reads the parts untracked, so that streaming text doesn't repeat the calculation.
-  const given = createMemo(() => metrics()?.given)
+  const inputTokens = createMemo(() => metrics()?.given)
   const breakdown = createMemo(
-    on([given, systemPrompt], ([input, systemPrompt]) =>
+    on([inputTokens, systemPrompt], ([input, systemPrompt]) =>
       estimateSessionContextBreakdown({ messages: messages(), parts: sync().data.part, input, systemPrompt })
     )
   )

@@ -71,8 +71,8 @@ export function adoptedKey(items: Pick<ReadonlyMap<string, string>, "get">, key:
  * wins.
  */
 function newest<Value>(facts: Fact<Value>[]) {
-  const held = new Map(facts.toSorted((a, b) => a.order - b.order).map((fact) => [fact.id, fact]))
-  return [...held.values()].sort((a, b) => b.order - a.order)
+  const newestByID = new Map(facts.toSorted((a, b) => a.order - b.order).map((fact) => [fact.id, fact]))
+  return [...newestByID.values()].sort((a, b) => b.order - a.order)
 }
 
 function olderFacts(items: ReadonlyMap<string, string>) {

@@ -5,8 +5,8 @@ export function withSuggestion(prompt: Prompt, suggestion: string, previous: str
   const inline = prompt.filter((part) => !isImage(part))
   const last = inline.at(-1)
   const [before, tail] = last?.type === "text" ? [inline.slice(0, -1), last.content] : [inline, ""]
-  const kept = previous && tail.endsWith(previous) ? tail.slice(0, -previous.length) : tail
+  const typed = previous && tail.endsWith(previous) ? tail.slice(0, -previous.length) : tail
   const start = promptText(before).length
-  const gap = /(^|\n)$/.test(promptText(before) + kept) ? "" : "\n"
-  return [...before, textPart(kept + gap + suggestion, start), ...prompt.filter(isImage)]
+  const gap = /(^|\n)$/.test(promptText(before) + typed) ? "" : "\n"
+  return [...before, textPart(typed + gap + suggestion, start), ...prompt.filter(isImage)]
 }

@@ -13,26 +13,26 @@ export type ContentBudget = ReturnType<typeof createContentBudget>
 
 /** Limits the file contents in memory. Evicts the least recently used first. */
 export function createContentBudget(maxEntries = MAX_FILE_CONTENT_ENTRIES, maxBytes = MAX_FILE_CONTENT_BYTES) {
-  const held = new Set<HeldContent>()
+  const cached = new Set<HeldContent>()
   let bytes = 0
 
   /** Never evicts the added content itself, even if it exceeds the limit alone. */
   function add(content: HeldContent) {
-    held.add(content)
+    cached.add(content)
     bytes += content.bytes
-    for (const oldest of held) {
-      if (oldest === content || (held.size <= maxEntries && bytes <= maxBytes)) return
+    for (const oldest of cached) {
+      if (oldest === content || (cached.size <= maxEntries && bytes <= maxBytes)) return
       remove(oldest)
       oldest.evict()
     }
   }
 
   function touch(content: HeldContent) {
-    if (held.delete(content)) held.add(content)
+    if (cached.delete(content)) cached.add(content)
   }
 
   function remove(content: HeldContent) {
-    if (held.delete(content)) bytes -= content.bytes
+    if (cached.delete(content)) bytes -= content.bytes
   }
 
   return { add, touch, remove }

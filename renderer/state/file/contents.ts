@@ -21,7 +21,7 @@ export function createFileContents(options: {
   onError: (message: string) => void
 }) {
   const [files, update] = createState<Record<string, FileState>>({})
-  const held = new Map<string, HeldContent>()
+  const cached = new Map<string, HeldContent>()
   /** How many components and computations use a file. */
   const followers = new Map<string, number>()
   const request = createReads(read)
@@ -29,11 +29,11 @@ export function createFileContents(options: {
 
   onCleanup(() => {
     alive = false
-    for (const path of held.keys()) release(path)
+    for (const path of cached.keys()) release(path)
   })
 
   function get(path: string) {
-    const content = held.get(path)
+    const content = cached.get(path)
     if (content) options.budget.touch(content)
     if (getListener()) follow(path)
     return files[slot(path)]
@@ -54,24 +54,24 @@ export function createFileContents(options: {
     change(path, { loading: true, error: undefined })
     try {
       const content = await options.read(path)
-      if (alive) hold(path, content)
+      if (alive) cache(path, content)
     } catch (error) {
       if (!alive) return
       const message = options.describe(error)
       change(path, { loading: false, error: message })
       // No error for a file that is already shown: its last content stays, and the next change reads it again.
-      if (!held.has(path)) options.onError(message)
+      if (!cached.has(path)) options.onError(message)
     }
   }
 
-  function hold(path: string, content: FileContent) {
+  function cache(path: string, content: FileContent) {
     const evict = () => {
-      held.delete(path)
+      cached.delete(path)
       change(path, { loaded: false, content: undefined })
     }
     const entry = { bytes: approxBytes(content), evict }
     release(path)
-    held.set(path, entry)
+    cached.set(path, entry)
     // Keeps the same record if the content is equal, because a preview is rendered again for each new one.
     const known = files[slot(path)]?.content
     const isSame = known?.type === content.type && known.content === content.content && known.diff === content.diff
@@ -82,9 +82,9 @@ export function createFileContents(options: {
   }
 
   function release(path: string) {
-    const content = held.get(path)
+    const content = cached.get(path)
     if (content) options.budget.remove(content)
-    held.delete(path)
+    cached.delete(path)
   }
 
   function change(path: string, changes: Partial<FileState>) {
@@ -96,12 +96,12 @@ export function createFileContents(options: {
     const file = untrack(() => files[slot(path)])
     if (!file) return
     if (followers.get(path) || file.loading) return void request(path, true)
-    const content = held.get(path)
+    const content = cached.get(path)
     release(path)
     content?.evict()
   }
 
-  return { get, load, refresh, refreshAll: () => [...held.keys()].forEach(refresh) }
+  return { get, load, refresh, refreshAll: () => [...cached.keys()].forEach(refresh) }
 }
 
 /** The prefix is needed because a file may be called "constructor", which is a property of every object. */

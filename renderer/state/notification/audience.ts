@@ -35,7 +35,7 @@ function holdAttention(scope: ServerScope) {
   // Browsers provide no locks to pages from another computer over plain HTTP.
   if (!navigator.locks) return () => true
   let claim = new AbortController()
-  let held = false
+  let hasLock = false
 
   function request(steal: boolean) {
     claim.abort()
@@ -44,22 +44,22 @@ function holdAttention(scope: ServerScope) {
     const hold = () =>
       new Promise((release) => {
         if (signal.aborted) return release(undefined)
-        held = true
+        hasLock = true
         signal.addEventListener("abort", release)
       })
     // Rejects when another window steals the lock. This window then waits for it again.
     navigator.locks.request(`attention:${scope}`, steal ? { steal } : { signal }, hold).catch((error: unknown) => {
       if (signal.aborted) return
-      held = !(error instanceof DOMException && error.name === "AbortError")
-      if (held) console.warn("[notification] no lock, so every window rings", error)
+      hasLock = !(error instanceof DOMException && error.name === "AbortError")
+      if (hasLock) console.warn("[notification] no lock, so every window rings", error)
       else request(false)
     })
   }
 
-  const onFocus = () => held || request(true)
+  const onFocus = () => hasLock || request(true)
   function withdraw() {
     claim.abort()
-    held = false
+    hasLock = false
   }
   request(document.hasFocus())
   addEventListener("focus", onFocus)
@@ -70,5 +70,5 @@ function holdAttention(scope: ServerScope) {
     removeEventListener("pagehide", withdraw)
     withdraw()
   })
-  return () => held
+  return () => hasLock
 }

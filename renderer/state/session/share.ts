@@ -19,7 +19,7 @@ export function useSessionSharing() {
     return share !== "disabled" && (hasService || Boolean(sessionID && linkOf(sessionID)))
   }
 
-  function tell(action: "share" | "unshare", outcome: "success" | "failed") {
+  function showResult(action: "share" | "unshare", outcome: "success" | "failed") {
     const key = `toast.session.${action}.${outcome}` as const
     const variant = outcome === "success" ? "success" : "error"
     showToast({ variant, title: t(`${key}.title`), description: t(`${key}.description`) })
@@ -33,10 +33,10 @@ export function useSessionSharing() {
   async function share(sessionID: string) {
     const existing = linkOf(sessionID)
     const link = existing ?? (await publish(sessionID).catch(warn))
-    if (!link) return tell("share", "failed")
+    if (!link) return showResult("share", "failed")
     if (!(await writeClipboard(link)))
       return void showToast({ variant: "error", title: t("toast.session.share.copyFailed.title") })
-    if (!existing) return tell("share", "success")
+    if (!existing) return showResult("share", "success")
     const description = t("toast.session.share.success.description")
     showToast({ variant: "success", title: t("session.share.copy.copied"), description })
   }
@@ -45,7 +45,7 @@ export function useSessionSharing() {
     const isDone = await sdk()
       .client.session.unshare({ sessionID })
       .then(() => true, warn)
-    tell("unshare", isDone ? "success" : "failed")
+    showResult("unshare", isDone ? "success" : "failed")
   }
 
   return { isOffered, linkOf, share, unshare }

@@ -20,7 +20,7 @@ export type Directory = ReturnType<typeof createDirectory>
 export function createDirectory(key: string, services: DirectoryServices, hold: Hold) {
   const state = createState(emptyDirectoryData(key))
   const [store, update] = state
-  const held = unwrap(store)
+  const unwrapped = unwrap(store)
   const list = createSessionList(key, state, services)
   const loads = createDirectoryLoad(key, state, services, tellFailure)
   const tree = createMemo(() => sessionTree(store.session))
@@ -58,7 +58,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     if (!isActive) return activate()
     // A part of the running load may have failed already.
     await loading
-    if (!loading && held.status !== "complete") void reload()
+    if (!loading && unwrapped.status !== "complete") void reload()
   }
 
   /** Waits for a running load and then starts another one, because the first may have missed the latest change. */
@@ -71,7 +71,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
   }
 
   function load() {
-    const activity = services.refreshActivity(held.path.directory)
+    const activity = services.refreshActivity(unwrapped.path.directory)
     return loads.load([loadSessions(), activity, ...(wantsMcp ? [loads.loadMcp(), loads.reloadMcpResources()] : [])])
   }
 
@@ -97,7 +97,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
       case "session.forked":
         return isActive && services.queueReload(key)
       case "vcs.branch.updated": {
-        const vcs = withoutAbsent({ ...held.vcs, branch: event.properties.branch })
+        const vcs = withoutAbsent({ ...unwrapped.vcs, branch: event.properties.branch })
         update((draft) => overwrite(draft.vcs, vcs))
         // A running load could restore the old branch, and a new repository has a default branch only now.
         return (loading || !vcs.default_branch) && inBackground(loads.loadVcs())

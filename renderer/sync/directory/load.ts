@@ -15,7 +15,7 @@ export function createDirectoryLoad(
   tellFailure: (failure: unknown) => void
 ) {
   const { queryClient, queryOptions: queries, notices } = services
-  const held = unwrap(store)
+  const unwrapped = unwrap(store)
 
   // The store is updated with every response to these queries, also if another component has sent them.
   const copy =
@@ -54,7 +54,7 @@ export function createDirectoryLoad(
     const providers = loadProviders()
 
     await Promise.allSettled(essential)
-    if (held.status === "loading") update((draft) => (draft.status = "partial"))
+    if (unwrapped.status === "loading") update((draft) => (draft.status = "partial"))
     const failed = (await all).find((outcome) => outcome.status === "rejected")
     if (failed) tellFailure(failed.reason)
     othersSucceeded = !failed

@@ -13,7 +13,7 @@ export function createNotices(t: Translator["t"], server: ServerScope, isStreamL
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
-  function tell(what: string, failure: unknown, toast: ToastOptions) {
+  function report(what: string, failure: unknown, toast: ToastOptions) {
     if (isDisposed) return
     console.error(`Failed to load ${what}`, failure)
     // The window already says that the connection is lost, and everything is loaded again when it is restored.
@@ -22,15 +22,15 @@ export function createNotices(t: Translator["t"], server: ServerScope, isStreamL
   }
 
   return {
-    serverFailed: (failure: unknown) => tell("the server's data", failure, { title: t("common.requestFailed") }),
+    serverFailed: (failure: unknown) => report("the server's data", failure, { title: t("common.requestFailed") }),
     directoryFailed: (directory: string, failure: unknown) =>
-      tell(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) }),
+      report(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) }),
     sessionsFailed: (directory: string, failure: unknown) =>
-      tell("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) }),
+      report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) }),
     providersFailed(failure: unknown, again: () => Promise<void>) {
       // `directoryFailed` reports a missing directory.
       if (missingFolder(failure)) return
-      tell("provider catalog", failure, {
+      report("provider catalog", failure, {
         subjectID: server,
         title: t("toast.models.loadFailed.title"),
         description: t(`toast.models.loadFailed.${isCancelled(failure) ? "interrupted" : "description"}`),

@@ -13,15 +13,15 @@ import { isRecordEvent, type RecordEvent } from "#renderer/sync/session/events.t
 
 export function createSessionList(key: string, [store, update]: State<DirectoryData>, services: DirectoryServices) {
   const { session: sessions, reader, queryClient, queryOptions } = services
-  const held = unwrap(store)
+  const unwrapped = unwrap(store)
   /** The highest limit so far. */
   let loadedLimit = 0
   let state: "unread" | "fresh" | "stale" = "unread"
   let queue: Promise<unknown> = Promise.resolve()
 
   /** Also compares the real path, if the directory was opened through a symbolic link. */
-  const isHere = (directory: string) => [key, pathKey(held.path.directory)].includes(pathKey(directory))
-  const retainedLimit = (asked = 0) => Math.max(held.limit, loadedLimit, asked)
+  const isHere = (directory: string) => [key, pathKey(unwrapped.path.directory)].includes(pathKey(directory))
+  const retainedLimit = (asked = 0) => Math.max(unwrapped.limit, loadedLimit, asked)
   const trimmed = (list: readonly Session[]) =>
     trimSessions(list, { limit: retainedLimit(), needed: sessions.needed() })
 
@@ -51,15 +51,15 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
       }
       const needed = sessions.needed()
       // Keeps what the response leaves out: child sessions, and needed roots beyond the limit.
-      const unread = held.session.filter(
+      const unread = unwrapped.session.filter(
         ({ id, parentID }) => !current.has(id) && (parentID || (answer.hasMore && needed.has(id)))
       )
       loadedLimit = limit
-      const kept = trimmed([...current.values(), ...unread])
+      const trimmedList = trimmed([...current.values(), ...unread])
       batch(() => {
-        for (const session of kept) if (current.has(session.id)) sessions.remember(session)
+        for (const session of trimmedList) if (current.has(session.id)) sessions.remember(session)
         update((draft) => {
-          overwrite(draft.session, snapshot(kept))
+          overwrite(draft.session, snapshot(trimmedList))
           draft.sessionTotal = countRoots([...current.values()]) + Number(answer.hasMore)
         })
       })
@@ -80,19 +80,19 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
 
   function apply(event: RecordEvent) {
     const { info } = event.properties
-    const isKnown = findById(held.session, info.id) !== undefined
+    const isKnown = findById(unwrapped.session, info.id) !== undefined
     if (!isKnown && !isListed(event)) return
     update((draft) => {
       if (!isListed(event)) {
         removeById(draft.session, info.id)
-        if (!info.parentID) draft.sessionTotal = Math.max(0, held.sessionTotal - 1)
+        if (!info.parentID) draft.sessionTotal = Math.max(0, unwrapped.sessionTotal - 1)
         return
       }
       upsert(draft.session, info)
       if (isKnown) return
-      overwrite(draft.session, trimmed(held.session))
+      overwrite(draft.session, trimmed(unwrapped.session))
       const added = Number(event.type === "session.created" && !info.parentID)
-      draft.sessionTotal = Math.max(held.sessionTotal + added, countRoots(held.session))
+      draft.sessionTotal = Math.max(unwrapped.sessionTotal + added, countRoots(unwrapped.session))
     })
   }
 

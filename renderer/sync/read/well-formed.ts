@@ -11,15 +11,15 @@ export function message(info: Message): Message {
   const summary: unknown = info.summary
   if (!isRecord(summary)) return bare
 
-  const given: unknown[] = Array.isArray(summary["diffs"]) ? summary["diffs"] : []
-  const diffs = given.filter(diff)
+  const storedDiffs: unknown[] = Array.isArray(summary["diffs"]) ? summary["diffs"] : []
+  const diffs = storedDiffs.filter(diff)
   const texts = Object.entries({ title: summary["title"], body: summary["body"] })
-  const kept = texts.filter(([, text]) => typeof text === "string")
+  const validTexts = texts.filter(([, text]) => typeof text === "string")
   const isSound =
-    given === summary["diffs"] &&
-    diffs.length === given.length &&
-    kept.length === texts.filter(([, text]) => text !== undefined).length
-  return isSound ? info : { ...bare, summary: { ...Object.fromEntries(kept), diffs } }
+    storedDiffs === summary["diffs"] &&
+    diffs.length === storedDiffs.length &&
+    validTexts.length === texts.filter(([, text]) => text !== undefined).length
+  return isSound ? info : { ...bare, summary: { ...Object.fromEntries(validTexts), diffs } }
 }
 
 export const diff = (value: unknown): value is FileDiff & { readonly patch: string } =>

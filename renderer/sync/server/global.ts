@@ -38,9 +38,9 @@ function createGlobal() {
   function ensureServerCtx(given: ServerConnection) {
     const key = ServerConnection.key(given)
     // Takes the connection from the list, because the given one can still have an old password.
-    const kept = untrack(() => ensure(key, server.find(key) ?? given))
-    kept.isReplaced()
-    return kept.bundle
+    const entry = untrack(() => ensure(key, server.find(key) ?? given))
+    entry.isReplaced()
+    return entry.bundle
   }
 
   function ensure(key: ServerKey, connection: ServerConnection) {
@@ -49,13 +49,13 @@ function createGlobal() {
     if (old?.access === access) return old
     old?.dispose()
     const [isReplaced, setReplaced] = createSignal(false)
-    const kept = createRoot((dispose): Kept => {
+    const entry = createRoot((dispose): Kept => {
       const bundle = createServerCtx(connection, server.scope(key), server.projects.forServer(key))
       return { bundle, access, dispose, isReplaced, markReplaced: () => setReplaced(true) }
     }, owner)
-    bundles.set(key, kept)
+    bundles.set(key, entry)
     old?.markReplaced()
-    return kept
+    return entry
   }
 
   createComputed(() => {

@@ -13,7 +13,7 @@ import type { SessionServices } from "#renderer/sync/session/services.ts"
 type Activity = Pick<SessionData, "session_status" | "permission" | "question">
 
 export function createActivity({ data, update, journal, reader }: SessionServices) {
-  const held = unwrap(data)
+  const unwrapped = unwrap(data)
   /** The directories of all running or waiting sessions, which are reloaded after missed events. */
   const directories = new Map<string, string>()
   /** The sessions to which a prompt is being sent. They count as running, although the server doesn't list them yet. */
@@ -22,9 +22,10 @@ export function createActivity({ data, update, journal, reader }: SessionService
   const newestReads = new Map<string, symbol>()
 
   const isActive = (sessionID: string) =>
-    isWorking(held, sessionID) || Boolean(held.permission[sessionID]?.length || held.question[sessionID]?.length)
+    isWorking(unwrapped, sessionID) ||
+    Boolean(unwrapped.permission[sessionID]?.length || unwrapped.question[sessionID]?.length)
 
-  function locate(sessionID: string, directory = directories.get(sessionID) ?? held.info[sessionID]?.directory) {
+  function locate(sessionID: string, directory = directories.get(sessionID) ?? unwrapped.info[sessionID]?.directory) {
     if (directory !== undefined && isActive(sessionID)) directories.set(sessionID, directory)
     else directories.delete(sessionID)
   }
@@ -51,12 +52,12 @@ export function createActivity({ data, update, journal, reader }: SessionService
         for (const event of events) changeOf(event)?.reduce(now)
         for (const id of expected) now.session_status[id] ??= { type: "busy" }
 
-        const ids = new Set([...listed, ...Object.keys(held[name]).filter((id) => livesIn(id, directory))])
+        const ids = new Set([...listed, ...Object.keys(unwrapped[name]).filter((id) => livesIn(id, directory))])
         // In one batch, because listeners for new requests need their directories.
         batch(() => {
           update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
           // Some servers return the running sessions of all directories, but requests always belong to the given one.
-          const home = (id: string) => held.info[id]?.directory ?? directories.get(id)
+          const home = (id: string) => unwrapped.info[id]?.directory ?? directories.get(id)
           for (const id of ids) locate(id, (name === "session_status" && home(id)) || directory)
         })
       }
@@ -68,7 +69,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
    * undefined if the session is busy already.
    */
   function expectRun(sessionID: string) {
-    if (isWorking(held, sessionID)) return undefined
+    if (isWorking(unwrapped, sessionID)) return undefined
     const show = (type: "busy" | "idle") => {
       update((draft) => setStatus(draft, sessionID, { type }))
       locate(sessionID)
@@ -81,7 +82,7 @@ export function createActivity({ data, update, journal, reader }: SessionService
   }
 
   function livesIn(sessionID: string, directory: string) {
-    const home = directories.get(sessionID) ?? held.info[sessionID]?.directory
+    const home = directories.get(sessionID) ?? unwrapped.info[sessionID]?.directory
     return home !== undefined && pathKey(home) === pathKey(directory)
   }
 

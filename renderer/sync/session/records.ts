@@ -21,7 +21,7 @@ export function createRecords(
   owner: { inUse: () => Iterable<string>; onMissing: (sessionID: string) => void }
 ) {
   // The plain object, so that effects which call these functions don't track what they read.
-  const held = unwrap(data.info)
+  const unwrapped = unwrap(data.info)
   /** The ids of the cached sessions, least recently used first. */
   const seen = new Set<string>()
   const requests = new Map<string, Promise<Session>>()
@@ -51,7 +51,7 @@ export function createRecords(
   function withAncestors(ids: Iterable<string>) {
     const family = new Set(ids)
     for (const id of family) {
-      const parentID = held[id]?.parentID
+      const parentID = unwrapped[id]?.parentID
       if (parentID) family.add(parentID)
     }
     return family
@@ -66,7 +66,7 @@ export function createRecords(
   }
 
   function resolve(sessionID: string, options?: { force?: boolean | undefined }): Promise<Session> {
-    const known = held[sessionID]
+    const known = unwrapped[sessionID]
     if (known && !options?.force) return Promise.resolve(snapshot(known))
     const pending = requests.get(sessionID)
     if (pending) return pending

@@ -6,7 +6,7 @@ import type { SessionServices } from "#renderer/sync/session/services.ts"
 
 /** The task lists of the agent. They are loaded once, and then updated by events. */
 export function createTodos({ data, update, journal, reader }: SessionServices) {
-  const held = unwrap(data.todo)
+  const unwrapped = unwrap(data.todo)
   const requests = new Map<string, Promise<void>>()
   const stale = new Set<string>()
 
@@ -16,7 +16,7 @@ export function createTodos({ data, update, journal, reader }: SessionServices) 
   }
 
   function load(sessionID: string, options?: { force?: boolean }) {
-    if (held[sessionID] && !stale.has(sessionID) && !options?.force) return Promise.resolve()
+    if (unwrapped[sessionID] && !stale.has(sessionID) && !options?.force) return Promise.resolve()
     const pending = requests.get(sessionID)
     if (pending) return pending
 
@@ -36,7 +36,7 @@ export function createTodos({ data, update, journal, reader }: SessionServices) 
   }
 
   function expire() {
-    for (const sessionID of Object.keys(held)) stale.add(sessionID)
+    for (const sessionID of Object.keys(unwrapped)) stale.add(sessionID)
     requests.clear()
   }
 

@@ -182,7 +182,7 @@ export function connect({ remote, write, onReplay, onStatus, onTextLost, ...opti
 }
 
 function positionIn(frame: Uint8Array) {
-  const said = frame[0] === FRAME.position && parseJson(new TextDecoder().decode(frame.subarray(1)))
-  const cursor = isRecord(said) && said["cursor"]
+  const message = frame[0] === FRAME.position && parseJson(new TextDecoder().decode(frame.subarray(1)))
+  const cursor = isRecord(message) && message["cursor"]
   return typeof cursor === "number" && Number.isSafeInteger(cursor) && cursor >= 0 ? cursor : undefined
 }

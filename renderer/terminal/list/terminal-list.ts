@@ -53,7 +53,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     const started = await start(defaultTitle(titleNumber), "Failed to create terminal")
     startingNumbers.delete(titleNumber)
     // An empty panel shows the error itself.
-    if (!started && state.all.length > 0) tell("terminal.startFailed", startFailure())
+    if (!started && state.all.length > 0) showError("terminal.startFailed", startFailure())
     batch(() => {
       setStarting((count) => count - 1)
       settleFocus?.(started?.id)
@@ -101,22 +101,22 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
       await sdk.api.pty.update({ location, ptyID: id, title })
     } catch (error) {
       console.error("Failed to update terminal", error)
-      tell("terminal.renameFailed", error)
+      showError("terminal.renameFailed", error)
       if (find(id)?.title === title) change(id, (entry) => (entry.title = before))
     }
   }
 
-  const tell = (text: "terminal.startFailed" | "terminal.renameFailed", error: unknown) =>
+  const showError = (text: "terminal.startFailed" | "terminal.renameFailed", error: unknown) =>
     showToast({ variant: "error", description: t(text, { reason: formatServerError(error, t) }) })
 
   /** `heir` returns the index of the next active tab, given that of the removed one. */
-  function remove(id: string, heir: (index: number) => number) {
+  function remove(id: string, nextActive: (index: number) => number) {
     screens.forget(id)
     update((draft) => {
       const index = draft.all.findIndex((entry) => entry.id === id)
       if (index < 0) return
       draft.all.splice(index, 1)
-      if (draft.active === id) draft.active = draft.all[heir(index)]?.id
+      if (draft.active === id) draft.active = draft.all[nextActive(index)]?.id
     })
     return removeOnServer(id)
   }

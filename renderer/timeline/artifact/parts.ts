@@ -13,20 +13,20 @@ export interface PartItem {
  * one.
  */
 export function artifactParts<Item extends PartItem>(items: readonly Item[], directory = "") {
-  const kept: (Item & { key: string })[] = []
+  const result: (Item & { key: string })[] = []
   const slots = new Map<string, { index: number; key: string }>()
   for (const item of items) {
     const key = `part:${item.messageID}:${item.part.id}`
     const identity = artifactIdentity(item.part, directory)
     const slot = identity && slots.get(identity)
     if (!slot) {
-      if (identity) slots.set(identity, { index: kept.length, key })
-      kept.push({ ...item, key })
-    } else if (replaces(item.part, kept[slot.index]?.part)) {
-      kept[slot.index] = { ...item, key: slot.key }
+      if (identity) slots.set(identity, { index: result.length, key })
+      result.push({ ...item, key })
+    } else if (replaces(item.part, result[slot.index]?.part)) {
+      result[slot.index] = { ...item, key: slot.key }
     }
   }
-  return kept
+  return result
 }
 
 /**

@@ -62,8 +62,8 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
   const isLong = () => letters().length > longestRetryMessage
   // The server retries outages, so an unknown cause counts as one.
   const cause = () => {
-    const said = causeOfWords(message())
-    return said === "unknown" ? "down" : said
+    const found = causeOfWords(message())
+    return found === "unknown" ? "down" : found
   }
   const [seconds, setSeconds] = createSignal(0)
 

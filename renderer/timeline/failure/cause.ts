@@ -78,9 +78,9 @@ export function unwrapErrorMessage(message: string) {
   const text = message.replace(/^Error:\s*/, "").trim()
   const body = parseBody(text) ?? parseBody(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1))
   if (!isRecord(body)) return message
-  const { type, message: said, code } = isRecord(body["error"]) ? body["error"] : {}
-  if (typeof type === "string" && typeof said === "string") return `${type}: ${said}`
-  return [said, type, code, body["message"], body["error"]].find((words) => typeof words === "string") ?? message
+  const { type, message: detail, code } = isRecord(body["error"]) ? body["error"] : {}
+  if (typeof type === "string" && typeof detail === "string") return `${type}: ${detail}`
+  return [detail, type, code, body["message"], body["error"]].find((words) => typeof words === "string") ?? message
 }
 
 /** Some gateways encode the body twice. */

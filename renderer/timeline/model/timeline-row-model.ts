@@ -60,7 +60,7 @@ export function reuseTimelineRows(previous: readonly TimelineRow[] | undefined, 
  */
 function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly TimelineRow[]) {
   const groups = previous.flatMap((row) => contextGroup(row) ?? [])
-  const placeOfPart = new Map(groups.flatMap(({ refs }, place) => refs.map(({ partID }) => [partID, place] as const)))
+  const groupIndexes = new Map(groups.flatMap(({ refs }, place) => refs.map(({ partID }) => [partID, place] as const)))
   const reserved = new Set(rows.map((row) => contextGroup(row)?.key))
   const claimed = new Set<string>()
 
@@ -68,7 +68,7 @@ function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly T
     const group = contextGroup(row)
     if (!group || row.kind !== "AssistantPart") return row
     const key = group.refs
-      .flatMap(({ partID }) => placeOfPart.get(partID) ?? [])
+      .flatMap(({ partID }) => groupIndexes.get(partID) ?? [])
       .sort((a, b) => a - b)
       .map((place) => groups[place]!.key)
       .find((key) => !claimed.has(key) && (key === group.key || !reserved.has(key)))

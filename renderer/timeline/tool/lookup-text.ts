@@ -29,7 +29,7 @@ export function lookupTitle(i18n: Translator, tool: string, input: JsonRecord, d
 
 function contextToolDetail(part: ToolPart, i18n: Translator) {
   const { state } = part
-  const said = state.status === "error" ? state.error : state.status === "pending" ? undefined : state.title
+  const outcome = state.status === "error" ? state.error : state.status === "pending" ? undefined : state.title
   const { subtitle } = describeCall(i18n, part.tool, state.input, metadataOf(part))
-  return subtitle || said || textOf(state.input["description"])
+  return subtitle || outcome || textOf(state.input["description"])
 }

@@ -30,7 +30,7 @@ export interface FilesPanelProps {
 }
 
 /** State that is reset when another conversation is shown. */
-interface Place {
+interface ConversationState {
   searching: boolean
   query: string
   /** The folders that the user has toggled, outside of a search and during the current one. */
@@ -39,13 +39,13 @@ interface Place {
   notice: "saved" | "saveFailed" | "revealFailed" | null
 }
 
-const freshPlace = (): Place => ({ searching: false, query: "", open: {}, searchOpen: {}, notice: null })
+const freshPlace = (): ConversationState => ({ searching: false, query: "", open: {}, searchOpen: {}, notice: null })
 
 export type FilesController = ReturnType<typeof createFilesController>
 
 export function createFilesController(props: FilesPanelProps) {
   const { t } = useI18n()
-  const [state, update] = createState<Place & { saving: boolean }>({ ...freshPlace(), saving: false })
+  const [state, update] = createState<ConversationState & { saving: boolean }>({ ...freshPlace(), saving: false })
   const scope = createMemo(() => props.scope)
   const freshness = createFreshness({ scope })
   const active = createMemo(() => props.active)
@@ -81,7 +81,7 @@ export function createFilesController(props: FilesPanelProps) {
   }
 
   /** Shows the result only if the same conversation is still visible. */
-  async function report(failure: Place["notice"], work: () => Promise<Place["notice"]>) {
+  async function report(failure: ConversationState["notice"], work: () => Promise<ConversationState["notice"]>) {
     const isCurrent = freshness.hold()
     update((draft) => (draft.notice = null))
     const notice = await work().catch((error: unknown) => {

@@ -29,6 +29,6 @@ const UNITS_A_CHARACTER = 16
 export function shorten(text: string, length = 80) {
   const line = text.trim().replace(/\s+/g, " ")
   if (line.length <= length) return line
-  const kept = characters(line.slice(0, (length + 1) * UNITS_A_CHARACTER))
-  return kept.length <= length ? line : `${kept.slice(0, length - 1).join("")}…`
+  const start = characters(line.slice(0, (length + 1) * UNITS_A_CHARACTER))
+  return start.length <= length ? line : `${start.slice(0, length - 1).join("")}…`
 }

@@ -33,7 +33,7 @@ export interface WritingTask {
 }
 
 type Events = ReturnType<typeof taskEvents>
-type Own = CallOptions & { userID: string }
+type AccountOptions = CallOptions & { userID: string }
 
 const SUBMIT_TIMEOUT_MS = 60_000
 const TASK_TIMEOUT_MS = 30 * 60_000
@@ -43,12 +43,12 @@ const TASK_TIMEOUT_MS = 30 * 60_000
  * "submitted".
  */
 export async function writingAgent(cloud: Cloud, task: WritingTask, report: Progress, options: CallOptions = {}) {
-  const { conversationID: given, taskType, documentID, persistDeckActions = false } = task
-  if (given !== undefined && !isUUID(given)) throw new Error("Lambrek会话编号无效")
+  const { conversationID: earlierID, taskType, documentID, persistDeckActions = false } = task
+  if (earlierID !== undefined && !isUUID(earlierID)) throw new Error("Lambrek会话编号无效")
   const userID = await signedInUser(cloud, options.userID, "账号已切换，写作任务未提交")
   const own = { signal: options.signal, userID }
   const { uploads, projectImagePaths } = await prepareWritingFiles(cloud, task.images ?? [], { ...task, ...own })
-  const conversationID = given ?? (await newConversation(cloud, task.prompt, own))
+  const conversationID = earlierID ?? (await newConversation(cloud, task.prompt, own))
   const payload = withoutAbsent({
     prompt: task.prompt,
     task_type: taskType,
@@ -71,7 +71,7 @@ export async function writingAgent(cloud: Cloud, task: WritingTask, report: Prog
   return { ...resultOf(scope, events), ...(slides && { slides_generation: slides }) }
 }
 
-async function newConversation(cloud: Cloud, prompt: string, { signal, userID }: Own) {
+async function newConversation(cloud: Cloud, prompt: string, { signal, userID }: AccountOptions) {
   const session = await snapshot(cloud, signal)
   if (session.userID !== userID) throw new QuorvelError("account-changed", "账号已切换，写作任务未提交")
   return createConversation(cloud, session, prompt, { source: "writing", signal })
@@ -79,7 +79,7 @@ async function newConversation(cloud: Cloud, prompt: string, { signal, userID }:
 
 const routeOf = (conversationID: string) => `/writing/conversations/${conversationID}/tasks`
 
-async function submit(cloud: Cloud, conversationID: string, payload: object, own: Own) {
+async function submit(cloud: Cloud, conversationID: string, payload: object, own: AccountOptions) {
   const call = { ...own, payload, timeoutMs: SUBMIT_TIMEOUT_MS }
   const answer = await request(cloud, "POST", routeOf(conversationID), call).catch((cause: unknown) => {
     own.signal?.throwIfAborted()
@@ -91,7 +91,7 @@ async function submit(cloud: Cloud, conversationID: string, payload: object, own
   throw new Error(`写作任务是否已提交未获确认；请先用 writing.tasks 查询会话 ${conversationID}，不要重复提交`)
 }
 
-async function follow(cloud: Cloud, scope: TaskScope, { state, consume }: Events, own: Own) {
+async function follow(cloud: Cloud, scope: TaskScope, { state, consume }: Events, own: AccountOptions) {
   const route = `${routeOf(scope.conversationID)}/${scope.taskID}/events`
   try {
     const { body } = await download(cloud, "GET", route, { ...own, timeoutMs: TASK_TIMEOUT_MS })
@@ -110,7 +110,12 @@ async function follow(cloud: Cloud, scope: TaskScope, { state, consume }: Events
 }
 
 /** Inserts the images that the agent has sent to the editor, because no editor is open. */
-async function insertFigures(cloud: Cloud, { documentID, conversationID }: TaskScope, { state }: Events, own: Own) {
+async function insertFigures(
+  cloud: Cloud,
+  { documentID, conversationID }: TaskScope,
+  { state }: Events,
+  own: AccountOptions
+) {
   if (!documentID) return
   for (const figure of state.figures) {
     try {

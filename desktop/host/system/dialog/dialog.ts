@@ -59,8 +59,8 @@ async function draw<Options, Answer>(
   args: Arguments<Options>,
   show: (frame: Frame, options: Options) => Promise<Answer>
 ) {
-  const [given, options] = args.length === 1 ? [undefined, args[0]] : args
-  const window = given ?? BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
+  const [parent, options] = args.length === 1 ? [undefined, args[0]] : args
+  const window = parent ?? BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
   try {
     return await (window ? show(await window.framePage(), options) : Frame.borrow((frame) => show(frame, options)))
   } catch (error) {

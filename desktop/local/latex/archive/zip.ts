@@ -29,15 +29,15 @@ const COMPRESSED = /\.(png|jpe?g|gif|webp|pdf|zip)$/i
 export async function unpack(archive: Uint8Array) {
   try {
     const entries = await namedEntries(archive)
-    const kept = entries.filter(({ entry }) => !entry.symlink)
-    const fileEntries = kept.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
+    const withoutLinks = entries.filter(({ entry }) => !entry.symlink)
+    const fileEntries = withoutLinks.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
     if (fileEntries.length > MAX_FILES) throw tooManyFiles()
     if (fileEntries.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0) > MAX_INFLATED_BYTES)
       throw new HttpError("too_large", `ZIP 解压后超过 ${MAX_INFLATED_BYTES / MEBIBYTE} MB`)
 
     const top = sharedFolder(fileEntries.map(({ path }) => path))
     const files: NewFile[] = []
-    for (const { entry, path } of kept) {
+    for (const { entry, path } of withoutLinks) {
       if (!path.startsWith(top)) continue
       files.push({ path: path.slice(top.length), ...(!entry.directory && { content: await inflate(entry) }) })
     }

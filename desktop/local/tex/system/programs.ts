@@ -8,7 +8,7 @@ import { INSIDE, wallArguments } from "#desktop/local/tex/system/wall.ts"
 
 export type Programs = ReturnType<typeof programsIn>
 
-interface Place {
+interface Folders {
   root: string
   /** Used as the home folder. Generated fonts and font caches are kept there. */
   home: string
@@ -28,7 +28,7 @@ const SETTINGS = {
 /** Keeps XeTeX from running METAFONT for each size of a missing system font, which can take minutes. */
 const XETEX_SETTINGS = { MKTEXTFM: "0" }
 
-export function programsIn({ folders, environment, wall }: Installation, place: Place, signal: AbortSignal) {
+export function programsIn({ folders, environment, wall }: Installation, place: Folders, signal: AbortSignal) {
   const seen = wall ? INSIDE : place
   const cwd = join(place.root, place.directory)
   const shared = { ...environment, ...SETTINGS, HOME: seen.home, ...readingRules(place.directory, wall !== undefined) }

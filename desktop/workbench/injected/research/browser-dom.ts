@@ -46,10 +46,10 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
   if (from && !start) return undefined
 
   // Refs of earlier parts of the page stay valid.
-  const kept = rest || isAgain ? [...(earlier?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
-  const nodes = new Map(kept)
+  const stillValid = rest || isAgain ? [...(earlier?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
+  const nodes = new Map(stillValid)
   const names = known?.names ?? new WeakMap<Element, string>()
-  const way = new Set(start && withAncestors(start))
+  const startPath = new Set(start && withAncestors(start))
   const text = createText(MAX_LENGTH)
   let isBefore = start !== undefined
   let isCutAbove = false
@@ -61,7 +61,7 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
   function visit(node: Node, isPointed: boolean) {
     if (end) return
     if (isBefore && node !== start) {
-      if (way.has(node) && isElement(node)) visitChildren(node, isPointed)
+      if (startPath.has(node) && isElement(node)) visitChildren(node, isPointed)
       return
     }
     const offset = isBefore && rest ? rest.offset : 0

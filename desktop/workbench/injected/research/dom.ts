@@ -39,8 +39,8 @@ export function childrenOf(element: Element): Iterable<Node> {
   if (inner) return [rootOf(inner)]
   const shadow = member(Element, element, "shadowRoot")
   if (shadow) return shadow.childNodes
-  const given = tagOf(element) === "slot" ? (element as HTMLSlotElement).assignedNodes() : []
-  return given.length > 0 ? given : member(Node, element, "childNodes")
+  const assigned = tagOf(element) === "slot" ? (element as HTMLSlotElement).assignedNodes() : []
+  return assigned.length > 0 ? assigned : member(Node, element, "childNodes")
 }
 
 /** Returns the parent as it is rendered. It can be a slot, the host of a shadow root, or a frame. */

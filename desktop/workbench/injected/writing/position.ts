@@ -15,8 +15,8 @@ const GAP = 8
 
 /** Returns a position above the button if there is space, otherwise below it, and towards the middle of the window. */
 export function besideButton(button: Point, panel: Size, window: Size): Point {
-  const x = hold(button.x, window.width - BUTTON_SIZE)
-  const y = hold(button.y, window.height - BUTTON_SIZE)
+  const x = clampToWindow(button.x, window.width - BUTTON_SIZE)
+  const y = clampToWindow(button.y, window.height - BUTTON_SIZE)
   const above = y - panel.height - GAP
   return {
     x: x < window.width / 2 ? x : x + BUTTON_SIZE - panel.width,
@@ -25,9 +25,9 @@ export function besideButton(button: Point, panel: Size, window: Size): Point {
 }
 
 export const withinWindow = (place: Point, panel: Size, window: Size): Point => ({
-  x: hold(place.x, window.width - panel.width),
-  y: hold(place.y, window.height - panel.height)
+  x: clampToWindow(place.x, window.width - panel.width),
+  y: clampToWindow(place.y, window.height - panel.height)
 })
 
 /** Limits a coordinate to the window. If the window is too small, the left and upper edges stay visible. */
-const hold = (value: number, end: number) => Math.max(Math.min(value, end - GAP), GAP)
+const clampToWindow = (value: number, end: number) => Math.max(Math.min(value, end - GAP), GAP)

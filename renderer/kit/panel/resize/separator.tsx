@@ -34,8 +34,8 @@ export function ResizeHandleV2(props: ResizeHandleV2Props) {
 
   // Memos, because a prop may be recomputed to the same value during a drag.
   const subject = createMemo(() => props.dragKey)
-  const manner = createMemo(() => `${props.disabled} ${direction()} ${sign()}`)
-  createEffect(on([subject, manner], drag.end, { defer: true }))
+  const settings = createMemo(() => `${props.disabled} ${direction()} ${sign()}`)
+  createEffect(on([subject, settings], drag.end, { defer: true }))
 
   function press(event: Press) {
     if (props.disabled) return

@@ -31,8 +31,8 @@ export const setLatexErrors = StateEffect.define<Errors>()
 const latexErrorsField = StateField.define<Markers>({
   create: () => NONE,
   update(markers, { docChanged, effects, newDoc }) {
-    const given = effects.findLast((effect) => effect.is(setLatexErrors))
-    return given ? markErrors(newDoc, given.value) : docChanged ? NONE : markers
+    const newErrors = effects.findLast((effect) => effect.is(setLatexErrors))
+    return newErrors ? markErrors(newDoc, newErrors.value) : docChanged ? NONE : markers
   },
   provide: (field) => EditorView.decorations.from(field, ({ marks }) => marks)
 })

@@ -40,11 +40,11 @@ export const latexReviewField = StateField.define<Review>({
   create: () => ({ entries: [], decorations: Decoration.none }),
   update(review, transaction) {
     const { docChanged, effects, newDoc } = transaction
-    const given = effects.findLast((effect) => effect.is(setLatexReview))?.value
-    const options = given ?? review.options
-    if (!options || !(given || (docChanged && review.entries.length > 0))) return review
+    const newOptions = effects.findLast((effect) => effect.is(setLatexReview))?.value
+    const options = newOptions ?? review.options
+    if (!options || !(newOptions || (docChanged && review.entries.length > 0))) return review
     const moved = docChanged ? moveAll(review.entries, transaction, options.busy) : review.entries
-    const entries = given ? locate(given, moved, newDoc) : moved
+    const entries = newOptions ? locate(newOptions, moved, newDoc) : moved
     return { entries, options, decorations: decorate(entries, options, newDoc) }
   },
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations)

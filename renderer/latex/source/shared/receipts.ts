@@ -16,19 +16,19 @@ export function createReceipts() {
   const [isSaved, setSaved] = createSignal(true)
   const [storedHash, setStoredHash] = createSignal<string>()
   /** All texts since the user's last edit. Each contains that edit, so it is saved once any of them is stored. */
-  let held: HeldText[] = []
+  let unconfirmed: HeldText[] = []
 
   function doubt(text: string) {
-    held = [{ text }]
+    unconfirmed = [{ text }]
     setSaved(false)
   }
 
   async function compare() {
-    const [texts, hash] = [held, storedHash()]
+    const [texts, hash] = [unconfirmed, storedHash()]
     if (isSaved() || hash === undefined) return
     const hashes = await Promise.all(texts.map((entry) => (entry.hash ??= contentHash(entry.text))))
-    if (texts !== held || storedHash() === undefined || !hashes.includes(hash)) return
-    held = []
+    if (texts !== unconfirmed || storedHash() === undefined || !hashes.includes(hash)) return
+    unconfirmed = []
     setSaved(true)
   }
 
@@ -42,7 +42,7 @@ export function createReceipts() {
     /** Compares again, because an acknowledgement can arrive before its change. */
     received(text: string) {
       if (isSaved()) return
-      if (held.push({ text }) > MAX_HELD_TEXTS) held.shift()
+      if (unconfirmed.push({ text }) > MAX_HELD_TEXTS) unconfirmed.shift()
       void compare()
     },
 

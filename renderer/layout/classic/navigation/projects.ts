@@ -66,8 +66,8 @@ export function createProjectNavigation(
       update((draft) => delete draft.lastProjectSession[root])
     }
     const latest = () => latestRootSession(directories.flatMap((path) => bundle.sync.peek(path, unloaded)[0].session))
-    const held = latest()
-    if (held) return held
+    const loaded = latest()
+    if (loaded) return loaded
     await Promise.all(directories.map((path) => bundle.sync.project.loadSessions(path)))
     return latest()
   }

@@ -141,9 +141,9 @@ function createChanges(directory: () => string) {
 
   /** Checks again first, as the agent may have changed files since the dialog was opened. */
   async function confirm(proceed: () => void) {
-    const told = warning()
+    const shownWarning = warning()
     await refetch()
-    if (isOpen && warning() === told) proceed()
+    if (isOpen && warning() === shownWarning) proceed()
   }
 
   return { loading: () => dirty.loading, warning, confirm }

@@ -43,11 +43,11 @@ function restrict(element: Element, idPrefix: string) {
 
 function restrictStyle(element: HTMLElement | SVGElement) {
   if (!element.hasAttribute("style")) return
-  const kept = [...element.style]
+  const allowed = [...element.style]
     .map((name) => [name, element.style.getPropertyValue(name)] as const)
     .filter(([name, value]) => allowedStyle.test(name) && value && !mayLoad(value))
-  if (kept.length === 0) return element.removeAttribute("style")
-  element.setAttribute("style", kept.map((declaration) => declaration.join(":")).join(";"))
+  if (allowed.length === 0) return element.removeAttribute("style")
+  element.setAttribute("style", allowed.map((declaration) => declaration.join(":")).join(";"))
 }
 
 /** Markers and gradients need ids. The prefix keeps them from shadowing globals or clashing with other drawings. */

@@ -39,8 +39,9 @@ function markPair(removed: ChangeLine, added: ChangeLine) {
   const [old, next] = [Array.from(removed.text), Array.from(added.text)]
   const head = sharedStart(old, next)
   const tail = sharedStart(old.slice(head.length).reverse(), next.slice(head.length).reverse())
-  const [start, kept] = [head.join("").length, tail.join("").length]
-  if (start + kept > 0) for (const line of [removed, added]) line.differs = { start, end: line.text.length - kept }
+  const [startLength, endLength] = [head.join("").length, tail.join("").length]
+  if (startLength + endLength > 0)
+    for (const line of [removed, added]) line.differs = { start: startLength, end: line.text.length - endLength }
 }
 
 function sharedStart(a: readonly string[], b: readonly string[]) {

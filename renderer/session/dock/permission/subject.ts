@@ -86,9 +86,9 @@ const DETAILS = [
 function productAsk({ permission, patterns, metadata }: PermissionRequest, title?: string) {
   const purpose = PURPOSES.find(([form]) => form.test(`${permission} ${patterns.join()}`))?.[1]
   if (!purpose) return undefined
-  const given = { ...metadata, ...(isRecord(metadata["parameters"]) && metadata["parameters"]) }
+  const parameters = { ...metadata, ...(isRecord(metadata["parameters"]) && metadata["parameters"]) }
   const details = (purpose === "productBrowser" ? BROWSER_DETAILS : DETAILS)
-    .flatMap((name) => given[name])
+    .flatMap((name) => parameters[name])
     .filter((value) => typeof value === "string")
     // The pattern of the browser is the site, so the address of its home page would repeat it.
     .filter((value) => value !== `${patterns[0]}/`)

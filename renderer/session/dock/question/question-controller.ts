@@ -14,7 +14,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 export type QuestionController = ReturnType<typeof createQuestionController>
 
-interface Working {
+interface QuestionState {
   tab: number
   choices: Choice[]
   /** Whether the text field for a custom answer is open. */
@@ -33,7 +33,7 @@ export function createQuestionController(props: { request: QuestionRequest; onSu
   // The state is stored, so that it survives a reload or a visit to another session, and is the same in all windows.
   const target = Persist.shared(Persist.serverSession(scope, directory, sessionID, `question:${id}`))
   const choices = questions.map(emptyChoice)
-  const unanswered: Working = { tab: 0, choices, editing: false, minimized: false, answered: false }
+  const unanswered: QuestionState = { tab: 0, choices, editing: false, minimized: false, answered: false }
   const [state, update] = persisted(target, unanswered, platform)
   const setAnswered = (answered: boolean) => update((draft) => (draft.answered = answered))
 

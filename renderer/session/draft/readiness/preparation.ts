@@ -35,14 +35,15 @@ interface Operation {
 export function createSessionPreparation(options: PreparationOptions) {
   const { timeoutMs = TIMEOUT_MS, connectionTTLMs = CONNECTION_TTL_MS } = options
   let current: { controller: AbortController; ended: Promise<void> } | undefined
-  let kept: Operation | undefined
+  let operation: Operation | undefined
   let connection: { scope: string; time: number } | undefined
 
   /** Concurrent callers share one run. Never rejects: errors are reported through `update`. */
   function run(selected?: string) {
     if (current) return current.ended
     const scope = options.scope()
-    if (kept?.scope !== scope || kept.selected !== selected) kept = { scope, id: crypto.randomUUID(), selected }
+    if (operation?.scope !== scope || operation.selected !== selected)
+      operation = { scope, id: crypto.randomUUID(), selected }
 
     const controller = new AbortController()
     const { promise: ended, resolve } = Promise.withResolvers<void>()
@@ -55,12 +56,12 @@ export function createSessionPreparation(options: PreparationOptions) {
       if (current?.controller !== controller) return
       current = undefined
       if (failure) connection = undefined
-      else kept = undefined
+      else operation = undefined
       const code = failure && failureCode(failure.cause)
       if (code) console.warn("Could not prepare the conversation", failure.cause)
       options.update("idle", code, failure?.cause)
     }
-    perform(kept, controller.signal).then(
+    perform(operation, controller.signal).then(
       () => end(),
       (cause: unknown) => end({ cause })
     )
@@ -95,11 +96,11 @@ export function createSessionPreparation(options: PreparationOptions) {
   function cancel(reset = false) {
     current?.controller.abort(new DOMException("准备已取消", "AbortError"))
     current = undefined
-    if (reset) kept = connection = undefined
+    if (reset) operation = connection = undefined
     options.update("idle")
   }
 
-  return { run, retry: () => run(kept?.selected), cancel }
+  return { run, retry: () => run(operation?.selected), cancel }
 }
 
 /** Returns undefined if the run was cancelled, which isn't a failure. */

@@ -9,13 +9,13 @@ export interface Change extends Required<VcsFileDiff> {
   readonly repositoryPath: string
 }
 
-interface Place {
+interface Directories {
   directory: string
   worktree: string
 }
 
 /** Reuses the records of unchanged files from `known`, so that their diffs aren't rendered again. */
-export function listChanges(diffs: readonly VcsFileDiff[], place: Place, known: readonly Change[]) {
+export function listChanges(diffs: readonly VcsFileDiff[], place: Directories, known: readonly Change[]) {
   const before = new Map(known.map((change) => [change.file, change]))
   const changes = diffs.map(({ file, additions, deletions, patch = "", status = "modified" }): Change => {
     const change = {
@@ -41,7 +41,7 @@ export const lacksLines = ({ patch, additions, deletions }: VcsFileDiff) =>
 export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m.test(patch)
 
 /** Converts a path from the repository's root to one from the session's directory, which the rest of the page uses. */
-function fromDirectory({ directory, worktree }: Place, file: string) {
+function fromDirectory({ directory, worktree }: Directories, file: string) {
   const [here, root] = [normalizePath(directory), normalizePath(worktree)]
   if (!root || !here.startsWith(`${root}/`)) return file
   const [from, to] = [here.slice(root.length + 1).split("/"), file.split("/")]

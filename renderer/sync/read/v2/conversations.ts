@@ -22,7 +22,7 @@ export function createConversations(
   store: () => ServerSession
 ) {
   /** The messages of each session, from the oldest loaded one to the newest. */
-  const held = new Map<string, Messages>()
+  const loaded = new Map<string, Messages>()
   const journal = createJournal<ConversationEvent>()
   const hydrating = new Set<string>()
 
@@ -31,9 +31,9 @@ export function createConversations(
       ({ data }) => data.sessionID === sessionID,
       async (events) => {
         const { items, cursor } = await readTurns(sessionID, limit, before)
-        const known = held.get(sessionID) ?? []
+        const known = loaded.get(sessionID) ?? []
         const list = before === undefined ? renew(known, items, events) : [...without(items, known), ...known]
-        held.set(sessionID, list)
+        loaded.set(sessionID, list)
         const from = list.findIndex(({ id }) => id === items[0]?.id)
         const asked = before === undefined && from >= 0 ? list.slice(from) : items
         const page = project(sessionID, list, asked)
@@ -56,7 +56,7 @@ export function createConversations(
   }
 
   async function message(sessionID: string, messageID: string) {
-    const list = put(held.get(sessionID) ?? [], (await api.message({ sessionID, messageID })).data.data)
+    const list = put(loaded.get(sessionID) ?? [], (await api.message({ sessionID, messageID })).data.data)
     const found = normalizeSessionMessages(sessionID, list, new Set([messageID])).find(
       ({ info }) => info.id === messageID
     )
@@ -67,7 +67,7 @@ export function createConversations(
   function follow(event: CurrentEvent) {
     if (!isOfConversation(event)) return
     journal.record(event)
-    const list = held.get(event.data.sessionID)
+    const list = loaded.get(event.data.sessionID)
     const reduction = list && reduce(list, event)
     if (!reduction) return
     projectV2(reduction)
@@ -75,16 +75,17 @@ export function createConversations(
   }
 
   function projectV2({ sessionID, messages: list, touched }: Reduction) {
-    held.set(sessionID, list)
+    loaded.set(sessionID, list)
     if (touched.length === 0) return
-    const kept = new Set(list.map(({ id }) => id))
+    const currentIDs = new Set(list.map(({ id }) => id))
     const projected = normalizeSessionMessages(sessionID, list, new Set(touched))
     batch(() => {
-      for (const id of touched.filter((one) => !kept.has(one))) {
-        for (const messageID of [id, `${id}:assistant`]) tell("message.removed", { sessionID, messageID })
+      for (const id of touched.filter((one) => !currentIDs.has(one))) {
+        for (const messageID of [id, `${id}:assistant`]) applyToStore("message.removed", { sessionID, messageID })
       }
-      for (const { info } of projected) tell("message.updated", { sessionID, info })
-      for (const part of projected.flatMap(({ parts }) => parts)) tell("message.part.updated", { sessionID, part })
+      for (const { info } of projected) applyToStore("message.updated", { sessionID, info })
+      for (const part of projected.flatMap(({ parts }) => parts))
+        applyToStore("message.part.updated", { sessionID, part })
       dropStaleParts(projected)
     })
   }
@@ -95,11 +96,11 @@ export function createConversations(
       const { id: messageID, sessionID } = info
       const current = new Set(parts.map(({ id }) => id))
       const stale = (store().data.part[messageID] ?? []).filter(({ id }) => !current.has(id))
-      for (const { id: partID } of stale) tell("message.part.removed", { sessionID, messageID, partID })
+      for (const { id: partID } of stale) applyToStore("message.part.removed", { sessionID, messageID, partID })
     }
   }
 
-  const tell = <Type extends MessageEvent["type"]>(
+  const applyToStore = <Type extends MessageEvent["type"]>(
     type: Type,
     properties: Extract<MessageEvent, { type: Type }>["properties"]
   ) => store().apply({ id: "", type, properties } as MessageEvent)
@@ -112,7 +113,7 @@ export function createConversations(
         ({ data }) => data.sessionID === sessionID,
         async (events) => {
           const found = (await api.message({ sessionID, messageID })).data.data
-          const list = held.get(sessionID)
+          const list = loaded.get(sessionID)
           if (list)
             projectV2({ sessionID, messages: put(list, catchUp([found], events)[0] ?? found), touched: [messageID] })
         }
@@ -124,7 +125,7 @@ export function createConversations(
     }
   }
 
-  return { messages, message, follow, forget: (sessionID: string) => void held.delete(sessionID) }
+  return { messages, message, follow, forget: (sessionID: string) => void loaded.delete(sessionID) }
 }
 
 const isOfConversation = (event: CurrentEvent): event is Extract<CurrentEvent, ConversationEvent> =>

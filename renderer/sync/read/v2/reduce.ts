@@ -42,8 +42,8 @@ export function reduce(messages: readonly WireMessage[], event: ConversationEven
       return unchanged(messages, sessionID, data.assistantMessageID)
     case "session.revert.committed": {
       const last = messages.findIndex(({ id }) => id === data.messageID)
-      const kept = last < 0 ? messages : messages.slice(0, last + 1)
-      return { sessionID, messages: kept, touched: messages.slice(kept.length).map(({ id }) => id) }
+      const remaining = last < 0 ? messages : messages.slice(0, last + 1)
+      return { sessionID, messages: remaining, touched: messages.slice(remaining.length).map(({ id }) => id) }
     }
     case "session.shell.ended":
       return updateMessage(

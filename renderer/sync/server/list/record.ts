@@ -58,8 +58,8 @@ export function migrateCanonicalLocalServerState(value: unknown, canonicalKey: S
     migrated = { ...migrated, projects: { ...projects, [local]: joinProjects(projects[local], moved) } }
   }
   if (typeof last === "string") {
-    const kept = typeof lastProject[local] === "string" ? lastProject[local] : last
-    migrated = { ...migrated, lastProject: { ...lastProject, [local]: kept } }
+    const current = typeof lastProject[local] === "string" ? lastProject[local] : last
+    migrated = { ...migrated, lastProject: { ...lastProject, [local]: current } }
   }
   return migrated
 }

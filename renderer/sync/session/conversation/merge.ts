@@ -51,7 +51,7 @@ export interface Page {
 export function mergePage(held: Conversation, events: readonly MessageEvent[], page: Page): Conversation {
   const fetched = new Map([...page.items, ...(page.roots ?? [])].map((item) => [item.info.id, toEntry(item)]))
   const current = replay(fetched, events)
-  const { range, replacesFrom, keepsOlder } = place(held.range, page)
+  const { range, replacesFrom, keepsOlder } = extendRange(held.range, page)
   const isReplaced = (info: Message) => replacesFrom !== undefined && messageKey(info) >= replacesFrom
 
   const entries = new Map<string, Entry>()
@@ -90,7 +90,7 @@ export function changedMessageID({ type, properties }: MessageEvent) {
 }
 
 /** Returns the new range, and the key from which on the page replaces all messages. */
-function place(range: Range | undefined, { kind, items, cursor }: Page) {
+function extendRange(range: Range | undefined, { kind, items, cursor }: Page) {
   const keys = items.map((item) => messageKey(item.info)).sort()
   const from = cursor === undefined ? "" : keys[0]
   if (kind === "single" || from === undefined) return { range, keepsOlder: true }

@@ -27,7 +27,7 @@ export function createTranscript(
   services: Pick<SessionServices, "data" | "update">,
   onHole: (messageID: string) => void
 ) {
-  const held = unwrap(services.data)
+  const unwrapped = unwrap(services.data)
   /** The ids of all messages that have parts in the store, even if the message itself has not arrived yet. */
   const withParts = new Set<string>()
   let optimistic = new Map<string, Optimistic>()
@@ -38,15 +38,15 @@ export function createTranscript(
   const update = (change: (draft: SessionData) => void) =>
     services.update((draft) => {
       change(draft)
-      draft.revision[sessionID] = (held.revision[sessionID] ?? 0) + 1
+      draft.revision[sessionID] = (unwrapped.revision[sessionID] ?? 0) + 1
     })
 
-  const placeOf = (info: Message) => search(held.message[sessionID] ?? [], messageKey(info), messageKey)
+  const placeOf = (info: Message) => search(unwrapped.message[sessionID] ?? [], messageKey(info), messageKey)
 
   function apply(event: MessageEvent) {
     const { type, properties } = event
     // Before the first page is loaded, events are ignored here, because the page is merged with those in the journal.
-    if (!held.message[sessionID]) return
+    if (!unwrapped.message[sessionID]) return
     if (type === "message.part.delta") return grow(properties)
     update((draft) => {
       if (type === "message.updated") {
@@ -66,9 +66,9 @@ export function createTranscript(
   }
 
   function grow(delta: ServerEventOf<"message.part.delta">["properties"]) {
-    const part = findById(held.part[delta.messageID], delta.partID)
+    const part = findById(unwrapped.part[delta.messageID], delta.partID)
     if (delta.field !== "text" || (part && !isOpenText(part))) return
-    const text = part && appendDelta(readPartText(held.part_text_accum_delta, part), delta)
+    const text = part && appendDelta(readPartText(unwrapped.part_text_accum_delta, part), delta)
     if (text === undefined) onHole(delta.messageID)
     else services.update((draft) => (draft.part_text_accum_delta[delta.partID] = text))
   }
@@ -106,7 +106,7 @@ export function createTranscript(
   function dropPart(draft: SessionData, messageID: string, partID: string) {
     removeById(draft.part[messageID], partID)
     delete draft.part_text_accum_delta[partID]
-    if (held.part[messageID]?.length === 0) setParts(draft, messageID, [])
+    if (unwrapped.part[messageID]?.length === 0) setParts(draft, messageID, [])
   }
 
   /** Leaves out parts whose content is missing, and reloads their message. */
@@ -117,7 +117,7 @@ export function createTranscript(
   }
 
   function setParts(draft: SessionData, messageID: string, given: readonly Part[]) {
-    for (const { id } of held.part[messageID] ?? []) delete draft.part_text_accum_delta[id]
+    for (const { id } of unwrapped.part[messageID] ?? []) delete draft.part_text_accum_delta[id]
     const parts = wholeParts(messageID, given)
     if (parts.length > 0) {
       setList(draft.part, messageID, snapshot(parts))
@@ -141,7 +141,7 @@ export function createTranscript(
 
   function addOptimistic(given: Message, parts: readonly Part[]) {
     // Otherwise, if this computer's clock is slow, the prompt would be shown above the last answer.
-    const last = held.message[sessionID]?.findLast(({ id }) => id !== given.id)
+    const last = unwrapped.message[sessionID]?.findLast(({ id }) => id !== given.id)
     const created = Math.max(given.time.created, (last?.time.created ?? 0) + 1)
     const message = snapshot({ ...given, time: { ...given.time, created } })
     const pending = snapshot(parts.filter((part) => part.id && !SKIP_PARTS.has(part.type)).sort(byId))
@@ -160,7 +160,7 @@ export function createTranscript(
     const sent = optimistic.get(messageID)
     if (!sent) return
     optimistic.delete(messageID)
-    const hasEchoedParts = (held.part[messageID]?.length ?? 0) > sent.pending.length
+    const hasEchoedParts = (unwrapped.part[messageID]?.length ?? 0) > sent.pending.length
     update((draft) => {
       if (sent.isConfirmed || hasEchoedParts) for (const { id } of sent.pending) dropPart(draft, messageID, id)
       else dropMessage(draft, messageID)
@@ -180,16 +180,18 @@ export function createTranscript(
       for (const id of before.keys()) if (!merged.entries.has(id)) setParts(draft, id, [])
       for (const [id, entry] of merged.entries) if (entry !== before.get(id)) setParts(draft, id, entry.parts)
       setList(draft.message, sessionID, messages.sort(compareMessages))
-      listed = new Map(held.message[sessionID]?.map((info) => [info.id, info]))
+      listed = new Map(unwrapped.message[sessionID]?.map((info) => [info.id, info]))
     })
   }
 
   function entries() {
-    const streams = held.part_text_accum_delta
+    const streams = unwrapped.part_text_accum_delta
     const partsOf = (id: string) =>
-      (held.part[id] ?? []).map((part) => (part.id in streams ? { ...part, text: readPartText(streams, part) } : part))
+      (unwrapped.part[id] ?? []).map((part) =>
+        part.id in streams ? { ...part, text: readPartText(streams, part) } : part
+      )
     const all = new Map<string, Entry>()
-    for (const info of held.message[sessionID] ?? []) all.set(info.id, { info, parts: partsOf(info.id) })
+    for (const info of unwrapped.message[sessionID] ?? []) all.set(info.id, { info, parts: partsOf(info.id) })
     for (const id of withParts) if (!all.has(id)) all.set(id, { parts: partsOf(id) })
     return all
   }
@@ -197,7 +199,7 @@ export function createTranscript(
   const clear = () =>
     update((draft) => {
       for (const id of withParts) {
-        releaseShortUrls(held.part[id] ?? [])
+        releaseShortUrls(unwrapped.part[id] ?? [])
         setParts(draft, id, [])
       }
       delete draft.message[sessionID]
@@ -211,7 +213,7 @@ export function createTranscript(
     removeOptimistic,
     clear,
     range: () => range,
-    size: () => held.message[sessionID]?.length ?? 0,
+    size: () => unwrapped.message[sessionID]?.length ?? 0,
     hasOptimistic: () => optimistic.size > 0
   }
 }

@@ -136,31 +136,31 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
 
 /** Stores the panel state of the conversations that are not visible. */
 function createSessionPanels({ state, setState }: ShellStore) {
-  const kept = new Map<string, Partial<ShellState>>()
+  const panelStates = new Map<string, Partial<ShellState>>()
   let current = ""
 
   /** False for a conversation that this page has not shown yet. */
-  const isKnown = (scope: string) => scope === current || kept.has(scope)
+  const isKnown = (scope: string) => scope === current || panelStates.has(scope)
 
   /** `first` is the initial state of an unknown conversation. */
   function switchTo(scope: string, first: Partial<ShellState> = {}) {
     if (scope === current) return
     const own = Object.entries(snapshot(state)).filter(([field]) => field in NEW_CONVERSATION)
-    kept.set(current, Object.fromEntries(own))
+    panelStates.set(current, Object.fromEntries(own))
     current = scope
-    setState({ ...NEW_CONVERSATION, ...(kept.get(scope) ?? first) })
+    setState({ ...NEW_CONVERSATION, ...(panelStates.get(scope) ?? first) })
   }
 
   /** Gives a draft's panels to its session. If the draft is visible, they stay as they are. */
   function adopt(from: string, to: string) {
-    const panels = kept.get(from)
-    kept.delete(from)
+    const panels = panelStates.get(from)
+    panelStates.delete(from)
     if (from === current) current = to
-    else if (panels) kept.set(to, panels)
+    else if (panels) panelStates.set(to, panels)
   }
 
   function clear() {
-    kept.clear()
+    panelStates.clear()
     current = ""
     setState({ ...NEW_CONVERSATION, keepsKnowledge: false })
   }

@@ -14,8 +14,8 @@ export const isScholarTool = (tool: string) => tool === "quorvel_scholar_chat" |
 /** Returns undefined before the conversation has started. */
 export function scholarEvent(part: ToolPart): ScholarOpenEvent | undefined {
   const { id, sessionID, tool, state } = part
-  const told = recordOf(metadataOf(part)["quorvel_scholar"])
-  const preview = { ...told, status: statusOf(told, state.status === "completed" || state.status === "error") }
+  const reported = recordOf(metadataOf(part)["quorvel_scholar"])
+  const preview = { ...reported, status: statusOf(reported, state.status === "completed" || state.status === "error") }
   const location = scholarLocation(tool, state.input, preview)
   return location && { location, sessionID, operationID: id, topic: textOf(state.input["topic"]), preview }
 }

@@ -61,8 +61,8 @@ test.each([
 })
 
 test("the number of results is left out if the title already contains it", () => {
-  const told = [2, 1].map((total) => sentence("upload_progress", { task_ids: ["a", "b"] }, { total }))
-  expect(told).toEqual(["查询解析进度：2 个任务", "查询解析进度：2 个任务，1 项"])
+  const titles = [2, 1].map((total) => sentence("upload_progress", { task_ids: ["a", "b"] }, { total }))
+  expect(titles).toEqual(["查询解析进度：2 个任务", "查询解析进度：2 个任务，1 项"])
   const paths = ["1 绿地.pdf", "2 热岛.pdf", "3 湿地.pdf"]
   const uploaded = [3, 1].map((total) => sentence("upload", { paths }, { total, locale: "en" })?.split(": ")[1])
   expect(uploaded).toEqual(["1 绿地.pdf +2", "1 绿地.pdf +2, 1 item"])

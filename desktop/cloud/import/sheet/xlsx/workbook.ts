@@ -29,10 +29,10 @@ interface CellScope {
   /** Whether dates count from 1904, as in old versions of Excel for Mac. */
   isFrom1904: boolean
   /** Formulas that were filled into several cells. The file contains the text only in the first one. */
-  sharedFormulas: Map<string | undefined, Place & { text: string }>
+  sharedFormulas: Map<string | undefined, CellPosition & { text: string }>
 }
 
-interface Place {
+interface CellPosition {
   row: number
   column: number
 }
@@ -136,7 +136,7 @@ function createStyles(styleSheet: XmlElement | undefined) {
   return { use, used }
 }
 
-function readCell(cell: XmlElement, place: Place, pattern: string | undefined, scope: CellScope): Cell {
+function readCell(cell: XmlElement, place: CellPosition, pattern: string | undefined, scope: CellScope): Cell {
   const formula = formulaOf(child(cell, "f"), place, scope)
   let value = storedValue(cell, scope)
   if (typeof value === "number" && pattern && isDateFormat(pattern)) {
@@ -151,7 +151,7 @@ function readCell(cell: XmlElement, place: Place, pattern: string | undefined, s
 const richText = (text: XmlElement | undefined) =>
   unescaped([text, ...children(text, "r")].map((run) => child(run, "t")?.text ?? "").join(""))
 
-function formulaOf(formula: XmlElement | undefined, place: Place, { sharedFormulas }: CellScope) {
+function formulaOf(formula: XmlElement | undefined, place: CellPosition, { sharedFormulas }: CellScope) {
   if (formula?.attributes["t"] !== "shared") return formula?.text || undefined
   const index = formula.attributes["si"]
   if (formula.text) sharedFormulas.set(index, { ...place, text: formula.text })

@@ -332,17 +332,14 @@ test("the side panel and the terminal are beside the conversation, and replace i
   await expect.element(editor).toHaveFocus()
 })
 
-test.for(["by the shortcut", "by the button"])(
-  "whoever asks for the changes %s is told that there are none",
-  async (how) => {
-    const server = await startServer()
-    await openApp(server, sessionHref(ServerConnection.key(server.connection), await createSession(server)))
-    await expect.element(editor).toBeVisible()
-    if (how === "by the button") await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
-    else await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
-    await expect.element(page.getByText(/还没有更改|上一轮没有更改文件/)).toBeVisible()
-  }
-)
+test.for(["by the shortcut", "by the button"])("the review opened %s says that there are no changes", async (how) => {
+  const server = await startServer()
+  await openApp(server, sessionHref(ServerConnection.key(server.connection), await createSession(server)))
+  await expect.element(editor).toBeVisible()
+  if (how === "by the button") await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
+  else await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
+  await expect.element(page.getByText(/还没有更改|上一轮没有更改文件/)).toBeVisible()
+})
 
 test("without snapshots, the page doesn't say that the last turn has changed nothing", async () => {
   const server = await startServer({ config: { snapshot: false } })

@@ -1,10 +1,10 @@
-// Tells whether the result of an `await` is still wanted.
+// Checks after an `await` whether its result is still needed.
 
 import { getOwner, onCleanup, untrack } from "solid-js"
 
 /**
- * Call `hold` before an `await`, and the function it returns afterwards. That returns false once the scope or account
- * has changed, `invalidate` was called, or the reactive owner was disposed.
+ * Call `capture` before an `await`, and the function that it returns afterwards. That function returns false once the
+ * scope or account has changed, `invalidate` was called, or the reactive owner was disposed.
  */
 export function createFreshness(watched: { scope?: () => string; account?: () => string } = {}) {
   let generation = 0
@@ -12,7 +12,7 @@ export function createFreshness(watched: { scope?: () => string; account?: () =>
   if (getOwner()) onCleanup(() => (hasEnded = true))
   const read = () => untrack(() => JSON.stringify([generation, watched.scope?.(), watched.account?.()]))
 
-  function hold() {
+  function capture() {
     const before = read()
     return () => !hasEnded && read() === before
   }
@@ -24,8 +24,8 @@ export function createFreshness(watched: { scope?: () => string; account?: () =>
   /** For work of which only the latest run counts. */
   function supersede() {
     invalidate()
-    return hold()
+    return capture()
   }
 
-  return { hold, invalidate, supersede }
+  return { capture, invalidate, supersede }
 }

@@ -4,7 +4,7 @@ import type { BrowserWindow, WebContents } from "electron"
 import { type Act, click, drag, fill, move, scroll, select } from "#desktop/browser/automation/act.ts"
 import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
 import { type DownloadAccess, openBrowserPage, settle } from "#desktop/browser/automation/load.ts"
-import { type Asked, isSameHost, readPage, STALE_REF } from "#desktop/browser/automation/reading.ts"
+import { isSameHost, readPage, type ReadOptions, STALE_REF } from "#desktop/browser/automation/reading.ts"
 import { withRequests } from "#desktop/browser/automation/requests.ts"
 import { waitVerification } from "#desktop/browser/automation/verification.ts"
 import { browserOperation, sleep, waitForBrowser } from "#desktop/browser/automation/wait.ts"
@@ -126,7 +126,7 @@ function acting(act: Act): Run {
 
       const samePage = leadsOn()
         ? undefined
-        : await follow(page, signal, { site: command.url, isAgain: true, isWaiting })
+        : await follow(page, signal, { site: command.url, onlyChanges: true, isWaiting })
       if (samePage && !leadsOn()) return { output: `${done}\n${samePage.output}` }
       const names = loaded().map(({ filename }) => filename)
       if (names.length > 0) return { output: `${done}文件开始下载：${names.join("、")}。请用 downloads 核对是否完成。` }
@@ -139,7 +139,7 @@ function acting(act: Act): Run {
     })
 }
 
-async function follow(page: WebContents, signal: AbortSignal, reading: Asked): Promise<BrowserResult> {
+async function follow(page: WebContents, signal: AbortSignal, reading: ReadOptions): Promise<BrowserResult> {
   await settle(page, signal)
   return { output: await readPage(page, signal, reading) }
 }

@@ -42,7 +42,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     if (this.#phase !== "running") return
     closeRegistration()
     await browser.start(() => this.quit())
-    await Promise.all([readDisplays(), watchDownloads(webContents.holdingFrame)])
+    await Promise.all([readDisplays(), watchDownloads(webContents.findByFrame)])
     // If the browser has crashed or was ended from outside, the program quits in the usual order.
     void browser.ended.then(() => this.quit())
     if (this.#phase !== "running") return

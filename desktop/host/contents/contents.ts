@@ -1,5 +1,5 @@
 // A page of the program: a window's own page, an embedded view or a popup. The browser creates it when it is first
-// placed in a window. Earlier calls wait for that.
+// placed in a window. Calls before that are delayed.
 
 import { randomUUID } from "node:crypto"
 import { EventEmitter, once } from "node:events"
@@ -36,8 +36,11 @@ export const webContents = {
   getAllWebContents: () => [...all.values()],
   getFocusedWebContents: () => (focused && !focused.isDestroyed() ? focused : null),
   fromId: (id: number) => all.get(id),
-  /** Waits for pages that are opening, because a popup may start a download before it is attached to. */
-  async holdingFrame(frameId: string) {
+  /**
+   * Returns the page that contains the frame. Waits for pages that are still opening, because a popup may start a
+   * download before this layer is connected to it.
+   */
+  async findByFrame(frameId: string) {
     const find = () => [...all.values()].find((contents) => contents.holds(frameId))
     const known = find()
     if (known) return known
@@ -104,7 +107,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   isFocused = () => focused === this
   holds = (frameId: string) => this.#opened?.page.holds(frameId) ?? false
   /** Returns the redirects that have led to a document or file, as far as they are known. */
-  wayTo = (url: string) => this.#opened?.requests.wayTo(url)
+  redirectsTo = (url: string) => this.#opened?.requests.redirectsTo(url)
   /** Never rejects. Returns false for a page that has no place in a window yet, because it isn't opening. */
   whenOpened = () =>
     this.#frame

@@ -46,7 +46,7 @@ export class Navigation {
    * Events wait here until the history has been read, so that their listeners find it up to date and events stay in
    * order.
    */
-  #told: Promise<unknown> = Promise.resolve()
+  #eventQueue: Promise<unknown> = Promise.resolve()
 
   constructor(page: Page) {
     this.#page = page
@@ -64,13 +64,14 @@ export class Navigation {
         isSameDocument: /sameDocument/i.test(navigationType),
         isMainFrame: isMain(frameId)
       }
-      this.#tell("did-start-navigation", createEvent(details), ...Object.values(details))
+      this.#emitInOrder("did-start-navigation", createEvent(details), ...Object.values(details))
     })
     channel.on("Network.requestWillBeSent", ({ type, frameId, requestId, request, redirectResponse }) => {
       if (type !== "Document" || !isMain(frameId)) return
       this.#request = { id: requestId, url: fromBrowser(request.url) }
       const details = { url: this.#request.url, isSameDocument: false, isMainFrame: true }
-      if (redirectResponse) this.#tell("did-redirect-navigation", createEvent(details), ...Object.values(details))
+      if (redirectResponse)
+        this.#emitInOrder("did-redirect-navigation", createEvent(details), ...Object.values(details))
     })
     channel.on("Network.responseReceived", ({ requestId, response }) => {
       if (this.#request?.id === requestId) this.#request.status = response
@@ -79,7 +80,7 @@ export class Navigation {
       // An error status without a body is shown as an error page, but the server has answered.
       if (this.#request?.id !== requestId || errorText.endsWith("RESPONSE_CODE_FAILURE")) return
       const { description, code } = loadError(errorText, this.#request.url)
-      this.#tell("did-fail-load", createEvent(), code, description, this.#request.url, true)
+      this.#emitInOrder("did-fail-load", createEvent(), code, description, this.#request.url, true)
       // An embedded page doesn't report when its error page is loaded. After an abort, another load may already be
       // running.
       if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
@@ -88,9 +89,9 @@ export class Navigation {
     channel.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (!isMain(frameId)) return
       this.#arrive(url)
-      this.#tell("did-navigate-in-page", createEvent(), this.url, true)
+      this.#emitInOrder("did-navigate-in-page", createEvent(), this.url, true)
     })
-    channel.on("Page.domContentEventFired", () => this.url && this.#tell("dom-ready"))
+    channel.on("Page.domContentEventFired", () => this.url && this.#emitInOrder("dom-ready"))
     channel.on("Page.loadEventFired", () => this.url && !this.#failed && this.#loaded())
 
     const changed = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
@@ -111,7 +112,7 @@ export class Navigation {
     const load = (this.#load = Promise.withResolvers())
     this.byPage = false
     this.#page.channel.send("Page.navigate", { url: toBrowser(url) }).then(({ errorText, loaderId }) => {
-      if (errorText) void this.#told.then(() => load.reject(loadError(errorText, url).error))
+      if (errorText) void this.#eventQueue.then(() => load.reject(loadError(errorText, url).error))
       // No document is loaded for a navigation within the page.
       else if (!loaderId) load.resolve()
     }, load.reject)
@@ -126,7 +127,7 @@ export class Navigation {
     this.#committed(frameTree.frame)
     if ((await this.#page.channel.evaluate("document.readyState")) !== "complete") return
     this.#loaded()
-    this.#tell("did-stop-loading")
+    this.#emitInOrder("did-stop-loading")
   }
 
   go(offset: number) {
@@ -144,12 +145,12 @@ export class Navigation {
     this.#failed = frame.unreachableUrl !== undefined && !status
     this.#arrive(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""))
     if (!this.#failed)
-      this.#tell("did-navigate", createEvent(), this.url, status?.status ?? -1, status?.statusText ?? "")
+      this.#emitInOrder("did-navigate", createEvent(), this.url, status?.status ?? -1, status?.statusText ?? "")
   }
 
   #arrive(url: string) {
     this.url = url.startsWith(birthplace) ? "" : fromBrowser(url)
-    this.#told = this.#told.then(() => this.#readHistory(url)).catch(report("read a page's history"))
+    this.#eventQueue = this.#eventQueue.then(() => this.#readHistory(url)).catch(report("read a page's history"))
   }
 
   async #readHistory(url: string, patience = 20): Promise<void> {
@@ -172,7 +173,7 @@ export class Navigation {
   #loaded() {
     const load = this.#load
     const icons = `Array.from(document.querySelectorAll("link[rel~=icon]"), (link) => link.href)`
-    this.#told = this.#told
+    this.#eventQueue = this.#eventQueue
       .then(async () => {
         const [title, named] = await this.#page.channel.evaluate<[string, string[]]>(`[document.title, ${icons}]`)
         if (title) this.#setTitle(title)
@@ -180,14 +181,14 @@ export class Navigation {
         this.#page.owner.emit("page-favicon-updated", createEvent(), named.length > 0 ? named.map(fromBrowser) : usual)
       })
       .catch(report("read a page's title"))
-    this.#tell("did-finish-load")
-    void this.#told.then(() => load?.resolve())
+    this.#emitInOrder("did-finish-load")
+    void this.#eventQueue.then(() => load?.resolve())
   }
 
   #setLoading(loading: boolean) {
     if (loading === this.loading) return
     this.loading = loading
-    this.#tell(loading ? "did-start-loading" : "did-stop-loading")
+    this.#emitInOrder(loading ? "did-start-loading" : "did-stop-loading")
   }
 
   #setTitle(title: string) {
@@ -196,8 +197,8 @@ export class Navigation {
     this.#page.owner.emit("page-title-updated", createEvent(), title, true)
   }
 
-  #tell(name: string, ...args: unknown[]) {
-    this.#told = this.#told.then(() => this.#page.owner.emit(name, ...args)).catch(report(`tell "${name}"`))
+  #emitInOrder(name: string, ...args: unknown[]) {
+    this.#eventQueue = this.#eventQueue.then(() => this.#page.owner.emit(name, ...args)).catch(report(`emit "${name}"`))
   }
 }
 

@@ -26,7 +26,7 @@ const resourceTypes: Partial<Record<ResourceType, RequestDetails["resourceType"]
   Ping: "ping"
 }
 
-const MAX_WAYS = 20
+const MAX_REDIRECT_CHAINS = 20
 let count = 0
 
 export class Requests {
@@ -36,7 +36,7 @@ export class Requests {
   readonly #inLanes: boolean
   readonly #open = new Map<string, RequestDetails & { statusCode?: number }>()
   /** For each recent document, its address and the redirects that have led to it. The newest is the last. */
-  #ways: string[][] = []
+  #redirectChains: string[][] = []
 
   constructor(page: Page, navigation: Navigation, rules: WebRequest, inLanes: boolean) {
     this.#page = page
@@ -69,11 +69,14 @@ export class Requests {
     })
   }
 
-  wayTo = (url: string) => this.#ways.findLast((way) => way.at(-1) === url)
+  redirectsTo = (url: string) => this.#redirectChains.findLast((chain) => chain.at(-1) === url)
 
   #follow(address: string, from: string | undefined) {
-    const way = (from && this.wayTo(fromBrowser(from))) || []
-    this.#ways = [...this.#ways.filter((other) => other !== way), [...way, fromBrowser(address)]].slice(-MAX_WAYS)
+    const redirects = (from && this.redirectsTo(fromBrowser(from))) || []
+    this.#redirectChains = [
+      ...this.#redirectChains.filter((other) => other !== redirects),
+      [...redirects, fromBrowser(address)]
+    ].slice(-MAX_REDIRECT_CHAINS)
   }
 
   /** Each call replaces the previous patterns and headers. */

@@ -19,7 +19,7 @@ import { Frame } from "#desktop/host/window/frame.ts"
 type State = ReturnType<Electron.DownloadItem["getState"]>
 type Source = { urls: string[]; name: string; mimeType: string; file: string; stop: () => void }
 type Fetching = { fetch(url: string, init: RequestInit): Promise<Response> }
-type Owner = { session: EventEmitter; wayTo(url: string): string[] | undefined }
+type Owner = { session: EventEmitter; redirectsTo(url: string): string[] | undefined }
 
 const MAX_REDIRECTS = 20
 const scratch = () => join(getPath("userData"), "Downloading")
@@ -35,7 +35,7 @@ export async function watchDownloads(ownerOf: (frameId: string) => Promise<Owner
     const item = new DownloadItem(source)
     running.set(guid, item)
     item.placed = ownerOf(frameId).then((contents) => {
-      source.urls = contents?.wayTo(address) ?? source.urls
+      source.urls = contents?.redirectsTo(address) ?? source.urls
       return item.announce(contents?.session, contents)
     })
   })

@@ -26,7 +26,7 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
   /** The size of the title bar and the borders. */
   #border: Electron.Size = { width: 0, height: 0 }
   #state: State = "normal"
-  #toldState: State = "normal"
+  #reportedState: State = "normal"
   #changes: Promise<unknown> = Promise.resolve()
   #pendingChanges = 0
 
@@ -103,10 +103,10 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     if (windowState === "normal") this.#normalBounds = this.#bounds
     if (content) this.#border = { width: width - content.width, height: height - content.height }
 
-    const reportedState = this.#toldState
-    this.#toldState = windowState
+    const previousState = this.#reportedState
+    this.#reportedState = windowState
     const events =
-      reportedState === windowState ? [] : [stateEvents[reportedState]?.leave, stateEvents[windowState]?.enter]
+      previousState === windowState ? [] : [stateEvents[previousState]?.leave, stateEvents[windowState]?.enter]
     if (x !== before.x || y !== before.y) events.push("move", "moved")
     for (const name of events) if (name) this.emit(name)
   }

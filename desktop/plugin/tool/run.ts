@@ -12,14 +12,14 @@ export function serverTools(client: QuorvelClient, table: Record<string, Tool>) 
   const definitionOf = (tool: Tool) => ({
     description: tool.description,
     args: tool.args,
-    changesFiles: (given: Record<string, unknown>) => tool.savesFile?.(given) ?? false,
-    execute: (given: unknown, context: ToolContext) => run(client, tool, given, context)
+    changesFiles: (input: Record<string, unknown>) => tool.savesFile?.(input) ?? false,
+    execute: (input: unknown, context: ToolContext) => run(client, tool, input, context)
   })
   return Object.fromEntries(Object.entries(table).map(([name, tool]) => [`quorvel_${name}`, definitionOf(tool)]))
 }
 
-async function run(client: QuorvelClient, tool: Tool, given: unknown, context: ToolContext) {
-  const args = checked(z.strictObject(tool.args), given, "工具参数不符合要求，未执行任何操作")
+async function run(client: QuorvelClient, tool: Tool, input: unknown, context: ToolContext) {
+  const args = checked(z.strictObject(tool.args), input, "工具参数不符合要求，未执行任何操作")
   const { userID } = await client.status()
   let published: JsonRecord = {}
   const scope: ToolScope = {

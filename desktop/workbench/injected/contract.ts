@@ -11,7 +11,7 @@ import type {
   Fault,
   Filled,
   PageReading,
-  ReadingAsked
+  ReadingOptions
 } from "#desktop/workbench/injected/research/contract.ts"
 
 export interface InjectedScripts {
@@ -31,7 +31,7 @@ export interface InjectedScripts {
   "writing-theme": (mode: ColorMode) => void
 
   /** Reads a page of the research browser. Returns undefined if the element to begin with no longer exists. */
-  "research-read": (asked: ReadingAsked) => (PageReading & { hints: AcademicHints }) | undefined
+  "research-read": (asked: ReadingOptions) => (PageReading & { hints: AcademicHints }) | undefined
   /** Waits until the page has stopped changing, up to a time limit. */
   "research-quiet": () => Promise<void>
   "research-detail": (ref: string) => object | undefined

@@ -17,21 +17,21 @@ type Composed = "capabilities" | "projects" | "adoptSessionProject"
 const EVIDENCE_TIERS = ["session", "internal", "external", "kb"]
 
 export const writingRoutes: {
-  [Op in Exclude<WritingOperation, Composed>]: (given: WritingInput<Op>) => WritingRequest
+  [Op in Exclude<WritingOperation, Composed>]: (input: WritingInput<Op>) => WritingRequest
 } = {
   createProject: ({ name }) => post("/writing/projects", { name }),
-  renameProject: (given) => patch(project(given), { name: given.name }),
-  deleteProject: (given) => remove(project(given)),
+  renameProject: (input) => patch(project(input), { name: input.name }),
+  deleteProject: (input) => remove(project(input)),
   trashedProjects: () => get("/writing/projects?trash=true&limit=200"),
-  restoreProject: (given) => post(project(given, "restore")),
-  purgeProject: (given) => remove(project(given, "permanent")),
+  restoreProject: (input) => post(project(input, "restore")),
+  purgeProject: (input) => remove(project(input, "permanent")),
 
-  collaborators: (given) => get(project(given, "collaborators")),
-  setRole: (given) => patch(project(given, "collaborators", given.userID), { role: given.role }),
-  removeCollaborator: (given) => remove(project(given, "collaborators", given.userID)),
-  shares: (given) => get(project(given, "share")),
-  share: (given) => post(project(given, "share"), { role: given.role }),
-  revokeShare: (given) => remove(project(given, "share", given.token)),
+  collaborators: (input) => get(project(input, "collaborators")),
+  setRole: (input) => patch(project(input, "collaborators", input.userID), { role: input.role }),
+  removeCollaborator: (input) => remove(project(input, "collaborators", input.userID)),
+  shares: (input) => get(project(input, "share")),
+  share: (input) => post(project(input, "share"), { role: input.role }),
+  revokeShare: (input) => remove(project(input, "share", input.token)),
   join: ({ token }) => post(writingPath("projects", "join", token)),
 
   documents: ({ projectID, includeArchived }) =>
@@ -39,41 +39,41 @@ export const writingRoutes: {
       `/writing/documents?limit=1000${projectID ? `&project_id=${encodeURIComponent(projectID)}` : ""}` +
         (includeArchived === true ? "&include_archived=true" : "")
     ),
-  document: (given) => ({ ...get(document(given)), timeoutMs: 15_000 }),
+  document: (input) => ({ ...get(document(input)), timeoutMs: 15_000 }),
   createDocument: ({ title, projectID, docType = "prose", content }) =>
     post("/writing/documents", { title, project_id: projectID, doc_type: docType, content_json: content }),
-  patch: (given) => patch(document(given), given.patch),
-  deleteDocument: (given) => remove(document(given)),
-  restoreDocument: (given) => post(document(given, "restore")),
+  patch: (input) => patch(document(input), input.patch),
+  deleteDocument: (input) => remove(document(input)),
+  restoreDocument: (input) => post(document(input, "restore")),
 
-  pending: (given) => get(document(given, "pending-batches")),
-  review: (given) =>
-    post(document(given, "pending-batches", "review"), {
-      action: given.action,
-      batch_id: given.batchID,
-      block_ids: given.blockIDs
+  pending: (input) => get(document(input, "pending-batches")),
+  review: (input) =>
+    post(document(input, "pending-batches", "review"), {
+      action: input.action,
+      batch_id: input.batchID,
+      block_ids: input.blockIDs
     }),
-  versions: (given) => get(`${document(given, "versions")}?limit=100`),
-  version: (given) => get(document(given, "versions", given.versionID)),
-  restoreVersion: (given) => post(document(given, "versions", given.versionID, "restore")),
-  createVersion: (given) => post(document(given, "versions"), { source: "manual", label: given.label }),
-  identity: (given) => get(document(given, "collab-identity")),
-  snapshots: (given) => get(document(given, "yjs-snapshots")),
-  seen: (given) => post(document(given, "seen")),
-  changes: (given) => get(document(given, "changes-since-seen")),
+  versions: (input) => get(`${document(input, "versions")}?limit=100`),
+  version: (input) => get(document(input, "versions", input.versionID)),
+  restoreVersion: (input) => post(document(input, "versions", input.versionID, "restore")),
+  createVersion: (input) => post(document(input, "versions"), { source: "manual", label: input.label }),
+  identity: (input) => get(document(input, "collab-identity")),
+  snapshots: (input) => get(document(input, "yjs-snapshots")),
+  seen: (input) => post(document(input, "seen")),
+  changes: (input) => get(document(input, "changes-since-seen")),
 
   profiles: () => get("/writing/me/style-profiles"),
   createProfile: ({ name, profile }) => post("/writing/me/style-profiles", { name, profile }),
   patchProfile: ({ profileID, name, profile }) =>
     patch(writingPath("me", "style-profiles", profileID), { name, profile }),
 
-  evidence: (given) => {
-    const tier = EVIDENCE_TIERS.find((known) => known === given.tier) ?? "session"
-    return get(`${document(given, "evidence", "search")}?q=${encodeURIComponent(given.query)}&limit=30&tier=${tier}`)
+  evidence: (input) => {
+    const tier = EVIDENCE_TIERS.find((known) => known === input.tier) ?? "session"
+    return get(`${document(input, "evidence", "search")}?q=${encodeURIComponent(input.query)}&limit=30&tier=${tier}`)
   },
-  adoptEvidence: (given) => post(document(given, "evidence", "adopt"), given.candidate),
-  extractReferences: (given) => post(document(given, "imports", "extract-references"), { region_text: given.text }),
-  adoptReferences: (given) => post(document(given, "imports", "adopt-references"), { references: given.references })
+  adoptEvidence: (input) => post(document(input, "evidence", "adopt"), input.candidate),
+  extractReferences: (input) => post(document(input, "imports", "extract-references"), { region_text: input.text }),
+  adoptReferences: (input) => post(document(input, "imports", "adopt-references"), { references: input.references })
 }
 
 /** Builds a path, and encodes each part as one segment. Rejects "..", which would lead to another route. */

@@ -17,7 +17,7 @@ export interface AddWslServerProps {
 /** Never changes WSL itself: every action goes to the main process, which sends its new state to all windows. */
 export function useWslAddServerController(props: AddWslServerProps) {
   const [{ wslServers: api }, wslServers, dialog, { t }] = [usePlatform(), useWslServers(), useDialog(), useLanguage()]
-  const [report, isOpen] = [useRequestFailure(), createFreshness().hold()]
+  const [report, isOpen] = [useRequestFailure(), createFreshness().capture()]
   const [choices, update] = createState(noChoices)
   const choose = (change: Partial<typeof choices>) => update((draft) => Object.assign(draft, change))
 

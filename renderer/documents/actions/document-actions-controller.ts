@@ -35,7 +35,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
   })
   const set = (change: Partial<ActionsState>) => update((draft) => Object.assign(draft, change))
   const fail = () => set({ error: t("quorvel.documents.actionFailed") })
-  const isMounted = createFreshness().hold()
+  const isMounted = createFreshness().capture()
 
   /** Runs one operation. `isStillHere` tells `work` whether the user still looks at the home where it was started. */
   async function run(work: (isStillHere: () => boolean) => Promise<void>) {

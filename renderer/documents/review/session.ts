@@ -45,7 +45,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     dimension: ""
   })
   const setState = (change: Partial<ReviewState>) => update((draft) => Object.assign(draft, change))
-  const isAlive = createFreshness().hold()
+  const isAlive = createFreshness().capture()
   /** Kept until a new review is requested. A retry reuses its id, so it can't start and charge for a second review. */
   let request: { id: string; goal: string; version: string } | undefined
   let reading: Promise<void> | undefined

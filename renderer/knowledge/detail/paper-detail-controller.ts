@@ -56,7 +56,7 @@ export function createKnowledgeDetail(
   async function read() {
     if (item.kind !== "doc" || state.reading) return
     const { kb, folder, page } = item.target
-    const isWanted = freshness.hold()
+    const isWanted = freshness.capture()
     set({ reading: true, unavailable: false })
     const answer = await bridge.read(kb, item.doc.id, folder, page).catch(failed("read a document's text"))
     if (!isWanted()) return
@@ -67,7 +67,7 @@ export function createKnowledgeDetail(
     if (state.opening) return
     set({ page })
     if (pdf()) return set({ viewing: true, notice: undefined })
-    const isWanted = freshness.hold()
+    const isWanted = freshness.capture()
     set({ opening: true, notice: undefined })
     const answer = await bridge.original(original).catch(failed("fetch a document's source"))
     const bytes = answer?.ok ? answer.value.pdf : undefined

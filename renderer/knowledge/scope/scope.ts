@@ -49,7 +49,7 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
 
   function save(change: Partial<KnowledgeSelection>) {
     if (!bridge || !account()) return undefined
-    const [isFresh, selection] = [saves.hold(), { ...snapshot(state.selection), ...change }]
+    const [isFresh, selection] = [saves.capture(), { ...snapshot(state.selection), ...change }]
     writes.started++
     writes.pending++
     set({ selection, ...((state.error === "save" || state.error === "lost") && { error: false }) })

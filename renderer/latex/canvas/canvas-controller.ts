@@ -102,7 +102,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   /** Returns true if the agent was asked to fix the failed compile. */
   async function requestFix() {
     const { lastID: jobID, message, log, errors } = compilation.job()
-    const isFresh = fixRequests.hold()
+    const isFresh = fixRequests.capture()
     const isSameFailure = () => compilation.job().lastID === jobID && compilation.job().failure === "compile"
     const isSent = await sendRequest("quorvel:latex-compile-fix", {
       sessionID: props.sessionID,

@@ -34,7 +34,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
   /** `job` is the compile job that created the visible PDF. */
   async function toSource(point: PdfPoint, job: string | undefined) {
     const isWanted = requests.supersede()
-    status.hold(t("quorvel.latex.syncLocating"))
+    status.show(t("quorvel.latex.syncLocating"))
     const answer = await latex
       .synctex(state.projectID, point, job)
       .catch(failed("find a point of the PDF in the source"))
@@ -51,7 +51,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
   async function toLine({ file, line }: SourcePoint) {
     if (file !== state.path && !hasFile(file)) return
     const isWanted = requests.supersede()
-    status.hold("")
+    status.show("")
     splitFrom("preview")
     if (file !== state.path) await tab.openFile(file)
     // If the file was not opened, a stored jump would move the cursor when it is opened later.
@@ -63,15 +63,15 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     if (!url) return status.flash(t("quorvel.latex.syncPdfNeedCompile"))
     splitFrom("source")
     const isWanted = requests.supersede()
-    status.hold(t("quorvel.latex.syncPdfLocating"))
+    status.show(t("quorvel.latex.syncPdfLocating"))
     const answer = await latex
       .synctexView(projectID, { file, line }, pdfJob || undefined)
       .catch(failed("find a line of the source in the PDF"))
     if (!isWanted()) return
-    if (state.pdf !== url) return status.hold("")
+    if (state.pdf !== url) return status.show("")
     if (!answer?.ok) return status.flash(t("quorvel.latex.syncPdfFailed"))
     if (!answer.value) return status.flash(t("quorvel.latex.syncPdfNotFound"))
-    status.hold("")
+    status.show("")
     setBox({ ...answer.value, at: ++boxCount, url })
   }
 
@@ -93,5 +93,5 @@ function createStatusLine() {
     timer = setTimeout(() => setText(""), LINGER_MS)
   }
 
-  return { text, hold: show, flash }
+  return { text, show, flash }
 }

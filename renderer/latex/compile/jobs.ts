@@ -53,8 +53,8 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     patch({ ...emptyLatexCompileJob(), revision: job.revision, generation: ++lastGeneration, ...change })
   const list = async () => parseLatexJobs(await valueOf("list the compile jobs", bridge.status(projectID)))
 
-  /** Returns a test of whether this state is still about the same job. A change of account clears it. */
-  function hold() {
+  /** Returns a function that checks whether the state still belongs to the same job. A change of account clears it. */
+  function capture() {
     const { generation } = job
     return () => {
       if (job.generation !== generation) return false
@@ -68,7 +68,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
   async function start(prepare: () => Promise<boolean>, mainFile?: string) {
     if (job.id) return false
     begin({ id: STARTING })
-    const isCurrent = hold()
+    const isCurrent = capture()
     const isPrepared = await prepare().catch(failed("prepare a compile"))
     if (!isCurrent()) return false
     if (isPrepared === false) {
@@ -98,7 +98,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
 
   async function follow(id: string, isAdopted = false): Promise<void> {
     patch({ id, lastID: id, status: "compiling" })
-    const isCurrent = hold()
+    const isCurrent = capture()
     const isFollowed = () => isCurrent() && job.id === id
     let [waitedMs, lookedAt] = [0, Date.now()]
     while (isFollowed()) {
@@ -131,7 +131,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
 
   /** Follows the project's running job, or shows the result of the latest one. */
   async function load() {
-    const isCurrent = hold()
+    const isCurrent = capture()
     const rows = await list()
     if (!isCurrent() || job.id || !rows) return
     const running = rows.find(({ status }) => status === "queued" || status === "compiling")
@@ -146,7 +146,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
 
   async function loadLog() {
     if (!job.lastID || job.logState === "loading") return
-    const isCurrent = hold()
+    const isCurrent = capture()
     patch({ logState: "loading" })
     const log = parseLatexCompileLog(await valueOf("read a compile log", bridge.log(projectID, job.lastID)))
     if (!isCurrent()) return
@@ -157,7 +157,7 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
   async function cancel() {
     const { id } = job
     if (!id || id === STARTING || job.cancelling) return
-    const isCurrent = hold()
+    const isCurrent = capture()
     patch({ cancelling: true, error: "" })
     const answer = await valueOf("cancel a compile", bridge.cancelCompile(projectID, id))
     if (!isCurrent() || job.id !== id) return

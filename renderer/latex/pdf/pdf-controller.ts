@@ -2,7 +2,7 @@ import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "
 import type { PdfBox, PdfPoint } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createPdfColumn } from "#renderer/review/pdf/column.ts"
-import type { HeldWorker, OpenPdf } from "#renderer/review/pdf/document.ts"
+import type { OpenPdf, SharedPdfWorker } from "#renderer/review/pdf/document.ts"
 
 /** In percent of the width at which a page fits the view. */
 export const ZOOM = { least: 50, most: 400 }
@@ -120,19 +120,19 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isRest
   const [hasFailed, setFailed] = createSignal(false)
   const freshness = createFreshness()
   /** Started before the first PDF, because starting a worker takes longer than opening a PDF. */
-  let held: HeldWorker | undefined
+  let pdfWorker: SharedPdfWorker | undefined
 
   async function open(url: string, job: string | undefined) {
     const isCurrent = freshness.supersede()
     setFailed(false)
     const starting = import("#renderer/review/pdf/document.ts").then((reader) => {
-      if (isCurrent()) held ??= reader.holdPdfWorker()
+      if (isCurrent()) pdfWorker ??= reader.holdPdfWorker()
       return reader
     })
     try {
       const [reader, bytes] = await Promise.all([starting, url ? readBytes(url) : undefined])
       if (!isCurrent() || !bytes) return
-      const opened = await reader.openPdf(bytes, held?.worker)
+      const opened = await reader.openPdf(bytes, pdfWorker?.worker)
       if (!isCurrent()) return opened[Symbol.dispose]()
       const previous = shown()
       setShown({ ...opened, url, job })
@@ -145,8 +145,8 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isRest
   }
 
   function close() {
-    const [opened, worker] = [shown(), held]
-    held = undefined
+    const [opened, worker] = [shown(), pdfWorker]
+    pdfWorker = undefined
     // The worker removes a document's fonts from the page, so it must run until the document is closed.
     void Promise.resolve(opened?.close()).then(() => worker?.release())
   }

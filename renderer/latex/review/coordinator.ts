@@ -54,7 +54,7 @@ export function createLatexReviewCoordinator(props: CoordinatorProps) {
     work: () => Promise<DesktopResult<unknown>>
   ): Promise<DesktopResult<LatexReviewOutcome>> {
     if (locked(projectID)) return refusal("locked")
-    const isFresh = freshness.hold()
+    const isFresh = freshness.capture()
     setProjects((ids) => [...ids, projectID])
     try {
       const isReady = decision === "reject" || (await readyTabs(projectID, isFresh))

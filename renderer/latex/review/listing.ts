@@ -75,7 +75,7 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
 
   /** With a shared text, the edit arrives by itself. */
   async function showAppliedEdit() {
-    const isFresh = lifetime.hold()
+    const isFresh = lifetime.capture()
     const files = await tab.refreshFiles()
     const { path, version, loading, composing, conflict } = tab.state
     if (!isFresh() || tab.dirty() || tab.collaboration() || loading || composing || conflict) return

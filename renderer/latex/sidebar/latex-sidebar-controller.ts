@@ -33,7 +33,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
 
   /** Opens the file first, because renaming and setting the main file apply to the open file. */
   async function openForChange(path: string) {
-    const isWanted = freshness.hold()
+    const isWanted = freshness.capture()
     if (state.path !== path) await controller.openFile(path)
     return isWanted() && state.path === path && state.version > 0 && canChange()
   }
@@ -53,7 +53,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
 
   function pick(kind: EntryKind, folder: string) {
     if (!canChange()) return
-    const isWanted = freshness.hold()
+    const isWanted = freshness.capture()
     const picker = document.createElement("input")
     Object.assign(picker, { type: "file", multiple: true, webkitdirectory: kind === "folder" })
     picker.addEventListener("change", () => {
@@ -67,7 +67,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     event.preventDefault()
     event.stopPropagation()
     if (!takesDrops()) return
-    const isWanted = freshness.hold()
+    const isWanted = freshness.capture()
     try {
       const entries = await latexDroppedEntries(event.dataTransfer, folder)
       if (isWanted()) enqueue(entries)

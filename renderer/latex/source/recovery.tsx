@@ -58,7 +58,7 @@ export function LatexRecovery(props: ParentProps<RecoveryProps>) {
 /** Wraps operations so that their errors appear in the enclosing `LatexRecovery`, unless they are obsolete by then. */
 export function useLatexRecovery() {
   const showFailure = useContext(ShowFailure)
-  const isAlive = createFreshness().hold()
+  const isAlive = createFreshness().capture()
   return <Values extends unknown[], Result>(
     stage: string,
     operation: (...values: Values) => Promise<Result>,

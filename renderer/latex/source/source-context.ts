@@ -11,6 +11,6 @@ export function createTabContext(props: LatexTabProps) {
   const { t } = useLanguage()
   const account = () => JSON.stringify([props.accountID, props.backend])
   /** False once the tab has closed or the account has changed. Late answers are then ignored. */
-  const isCurrent = createFreshness({ account }).hold()
+  const isCurrent = createFreshness({ account }).capture()
   return { ...createLatexStore(untrack(() => props.place?.mode)), t, props, isCurrent }
 }

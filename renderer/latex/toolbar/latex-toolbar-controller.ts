@@ -30,7 +30,7 @@ export function createLatexToolbar(controller: LatexController, bridge: LatexBri
 
   async function download(format: LatexExportFormat) {
     if (exporting()) return
-    const isWanted = freshness.hold()
+    const isWanted = freshness.capture()
     setExporting(true)
     setExportFailure()
     try {

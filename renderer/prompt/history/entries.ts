@@ -23,7 +23,7 @@ export interface PromptHistoryComment {
   id: string
   path: string
   selection: SelectedLineRange
-  /** The lines that the agent is told instead: a comment on removed lines refers to those that replaced them. */
+  /** The lines that the agent gets instead of `selection`. Set for removed lines, which it can no longer read. */
   told?: { selection?: FileSelection | undefined } | undefined
   anchor?: LineAnchor | undefined
   comment: string

@@ -9,7 +9,7 @@ import "./picture.css"
 /** More than most cameras' pictures. Browsers decode some 60 million pixels a second and block the page meanwhile. */
 export const MAX_PAINTED_PIXELS = 24_000_000
 
-/** A very large picture is painted as a copy in the window's size. Saving or copying it still yields all of it. */
+/** A very large picture is painted as a copy in the window's size. Saving or copying it still uses the original. */
 export function Picture(props: {
   src: string
   alt: string

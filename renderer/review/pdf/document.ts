@@ -13,7 +13,7 @@ GlobalWorkerOptions.workerSrc = workerAddress
 
 export type OpenPdf = Awaited<ReturnType<typeof openPdf>>
 
-export type HeldWorker = ReturnType<typeof holdPdfWorker>
+export type SharedPdfWorker = ReturnType<typeof holdPdfWorker>
 
 let shared: { worker: PDFWorker; holders: number } | undefined
 

@@ -4,7 +4,7 @@ const MAX_FILE_CONTENT_ENTRIES = 60
 const MAX_FILE_CONTENT_BYTES = 32 * 1024 * 1024
 
 /** The cached content of one file. Identified by the object, because two open projects may both have a README.md. */
-export interface HeldContent {
+export interface CachedContent {
   readonly bytes: number
   readonly evict: () => void
 }
@@ -13,11 +13,11 @@ export type ContentBudget = ReturnType<typeof createContentBudget>
 
 /** Limits the file contents in memory. Evicts the least recently used first. */
 export function createContentBudget(maxEntries = MAX_FILE_CONTENT_ENTRIES, maxBytes = MAX_FILE_CONTENT_BYTES) {
-  const cached = new Set<HeldContent>()
+  const cached = new Set<CachedContent>()
   let bytes = 0
 
   /** Never evicts the added content itself, even if it exceeds the limit alone. */
-  function add(content: HeldContent) {
+  function add(content: CachedContent) {
     cached.add(content)
     bytes += content.bytes
     for (const oldest of cached) {
@@ -27,11 +27,11 @@ export function createContentBudget(maxEntries = MAX_FILE_CONTENT_ENTRIES, maxBy
     }
   }
 
-  function touch(content: HeldContent) {
+  function touch(content: CachedContent) {
     if (cached.delete(content)) cached.add(content)
   }
 
-  function remove(content: HeldContent) {
+  function remove(content: CachedContent) {
     if (cached.delete(content)) bytes -= content.bytes
   }
 

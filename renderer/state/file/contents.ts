@@ -1,7 +1,7 @@
 import { batch, getListener, onCleanup, untrack } from "solid-js"
 import type { FileContent } from "#common/file.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { approxBytes, type ContentBudget, type HeldContent } from "#renderer/state/file/budget.ts"
+import { approxBytes, type CachedContent, type ContentBudget } from "#renderer/state/file/budget.ts"
 import { createReads } from "#renderer/state/file/reads.ts"
 
 interface FileState {
@@ -21,7 +21,7 @@ export function createFileContents(options: {
   onError: (message: string) => void
 }) {
   const [files, update] = createState<Record<string, FileState>>({})
-  const cached = new Map<string, HeldContent>()
+  const cached = new Map<string, CachedContent>()
   /** How many components and computations use a file. */
   const followers = new Map<string, number>()
   const request = createReads(read)

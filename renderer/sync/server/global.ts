@@ -19,7 +19,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export const { provider: GlobalProvider, use: useGlobal } = createSimpleContext({ name: "Global", init: createGlobal })
 
-interface Kept {
+interface ServerEntry {
   readonly bundle: ServerBundle
   readonly access: string
   readonly dispose: () => void
@@ -32,7 +32,7 @@ function createGlobal() {
   const server = useServer()
   const owner = getOwner()
   const health = useServerHealth(server.list, () => true)
-  const bundles = new Map<ServerKey, Kept>()
+  const bundles = new Map<ServerKey, ServerEntry>()
 
   /** Returns the server's bundle, and tracks it: it is replaced when the server's address or credentials change. */
   function ensureServerCtx(given: ServerConnection) {
@@ -49,7 +49,7 @@ function createGlobal() {
     if (old?.access === access) return old
     old?.dispose()
     const [isReplaced, setReplaced] = createSignal(false)
-    const entry = createRoot((dispose): Kept => {
+    const entry = createRoot((dispose): ServerEntry => {
       const bundle = createServerCtx(connection, server.scope(key), server.projects.forServer(key))
       return { bundle, access, dispose, isReplaced, markReplaced: () => setReplaced(true) }
     }, owner)
@@ -78,7 +78,7 @@ function createGlobal() {
     }
   })
 
-  onCleanup(() => bundles.forEach((kept) => kept.dispose()))
+  onCleanup(() => bundles.forEach((entry) => entry.dispose()))
 
   return { servers: { list: server.list, health }, settings: { server: createSettingsServer(server) }, ensureServerCtx }
 }

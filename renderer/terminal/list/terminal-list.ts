@@ -31,12 +31,12 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   const [{ reserveFocus, ...focus }, screens] = [createFocusRequests(), createScreens()]
   const [starting, setStarting] = createSignal(0)
   const [startFailure, setStartFailure] = createSignal<unknown>()
-  /** Started here and never connected, so the queries of their programs are still unanswered. */
+  /** Terminals that were started here and never connected. The queries of their programs are still unanswered. */
   const unseen = new Set<string>()
-  /** Started to replace a missing terminal, and never connected. Replacing these again could go on forever. */
+  /** Terminals that replaced a missing one and never connected. They aren't replaced again, which could loop forever. */
   const replacements = new Set<string>()
   const startingNumbers = new Set<number>()
-  /** Closed while the server was unreachable, so their programs still run. */
+  /** Terminals that were closed while the server was unreachable. Their programs still run. */
   const unremoved = new Set<string>()
   const location = { directory: sdk.directory }
   const find = (id: string) => state.all.find((entry) => entry.id === id)
@@ -109,7 +109,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   const showError = (text: "terminal.startFailed" | "terminal.renameFailed", error: unknown) =>
     showToast({ variant: "error", description: t(text, { reason: formatServerError(error, t) }) })
 
-  /** `heir` returns the index of the next active tab, given that of the removed one. */
+  /** `nextActive` returns the index of the tab to activate, from the index of the removed one. */
   function remove(id: string, nextActive: (index: number) => number) {
     screens.forget(id)
     update((draft) => {

@@ -15,7 +15,7 @@ import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
 import { TERMINAL_KEYBINDS } from "#renderer/terminal/terminal.ts"
 import type { Widget } from "#renderer/terminal/view/widget.ts"
 
-/** Reached after two seconds. When the app quits or restarts, the server may close its sockets before the page. */
+/** Reached after two seconds. Earlier attempts aren't logged, as the server may just be closing with the app. */
 const TRIES_BEFORE_WARNING = 4
 
 /** "broken": the widget could not be created. The terminal's program may still run. */
@@ -60,7 +60,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     if (next.kind === "waiting" && next.tries === TRIES_BEFORE_WARNING)
       console.warn("The terminal is not connected", next.cause)
     if (next.kind === "open") connected()
-    // Both usually end this view, which then needs no message.
+    // In both cases the terminal is usually replaced or removed, and this view with it, so the status isn't shown.
     if (next.kind === "missing") await recover()
     if (next.kind === "exited") await list.sweep()
     setStatus(next)

@@ -60,7 +60,7 @@ export function reuseTimelineRows(previous: readonly TimelineRow[] | undefined, 
  */
 function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly TimelineRow[]) {
   const groups = previous.flatMap((row) => contextGroup(row) ?? [])
-  const groupIndexes = new Map(groups.flatMap(({ refs }, place) => refs.map(({ partID }) => [partID, place] as const)))
+  const groupIndexes = new Map(groups.flatMap(({ refs }, index) => refs.map(({ partID }) => [partID, index] as const)))
   const reserved = new Set(rows.map((row) => contextGroup(row)?.key))
   const claimed = new Set<string>()
 
@@ -70,7 +70,7 @@ function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly T
     const key = group.refs
       .flatMap(({ partID }) => groupIndexes.get(partID) ?? [])
       .sort((a, b) => a - b)
-      .map((place) => groups[place]!.key)
+      .map((index) => groups[index]!.key)
       .find((key) => !claimed.has(key) && (key === group.key || !reserved.has(key)))
     if (key === undefined) return row
     claimed.add(key)

@@ -47,7 +47,7 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
 
   async function refresh() {
     if (isDraft) return
-    const isFresh = changes.hold()
+    const isFresh = changes.capture()
     const approval = await bridge.state(place.sessionID, place.directory).catch(failed("read the approval mode"))
     if (approval && isFresh()) update((draft) => (draft.approval = approval))
   }

@@ -39,13 +39,22 @@ interface ConversationState {
   notice: "saved" | "saveFailed" | "revealFailed" | null
 }
 
-const freshPlace = (): ConversationState => ({ searching: false, query: "", open: {}, searchOpen: {}, notice: null })
+const newConversationState = (): ConversationState => ({
+  searching: false,
+  query: "",
+  open: {},
+  searchOpen: {},
+  notice: null
+})
 
 export type FilesController = ReturnType<typeof createFilesController>
 
 export function createFilesController(props: FilesPanelProps) {
   const { t } = useI18n()
-  const [state, update] = createState<ConversationState & { saving: boolean }>({ ...freshPlace(), saving: false })
+  const [state, update] = createState<ConversationState & { saving: boolean }>({
+    ...newConversationState(),
+    saving: false
+  })
   const scope = createMemo(() => props.scope)
   const freshness = createFreshness({ scope })
   const active = createMemo(() => props.active)
@@ -67,7 +76,9 @@ export function createFilesController(props: FilesPanelProps) {
   createEffect(on([folder, active, () => props.activity], refresh))
   listenTo("quorvel:terminal-rest", refresh)
   onWindowReturn(refresh)
-  createComputed(on([scope, directory], () => update((draft) => Object.assign(draft, freshPlace())), { defer: true }))
+  createComputed(
+    on([scope, directory], () => update((draft) => Object.assign(draft, newConversationState())), { defer: true })
+  )
 
   /** During a search all folders start expanded, so that matches are visible. */
   function expanded(path: string, count: number) {
@@ -82,7 +93,7 @@ export function createFilesController(props: FilesPanelProps) {
 
   /** Shows the result only if the same conversation is still visible. */
   async function report(failure: ConversationState["notice"], work: () => Promise<ConversationState["notice"]>) {
-    const isCurrent = freshness.hold()
+    const isCurrent = freshness.capture()
     update((draft) => (draft.notice = null))
     const notice = await work().catch((error: unknown) => {
       console.warn(`An action of the files panel ended with ${failure}`, error)

@@ -33,7 +33,7 @@ export function createLatexProjectDeletion(options: {
     if (locked(projectID)) return refusal("locked")
     if (accountID !== options.accountID()) return refusal("account-changed")
 
-    const isFresh = freshness.hold()
+    const isFresh = freshness.capture()
     setDeleting((ids) => [...ids, projectID])
     const answer = await readyTabs(projectID, isFresh)
       .then((isReady) => (isReady && isFresh() ? deleteProject(projectID, accountID) : refusal("locked")))

@@ -78,7 +78,7 @@ export function registerLatexSessionSync(options: { state: AccountState; native:
   createComputed(on(account, () => forgetLatexSelections(native), { defer: true }))
 
   listenTo("quorvel:session-prepare", ({ register, ...conversation }) => {
-    const isFresh = freshness.hold()
+    const isFresh = freshness.capture()
     const carryOver = captureLatexSelection(native, conversationScope(state, conversation))
     register(async (id) => {
       if (!isFresh()) throw new Error("Account changed")

@@ -15,18 +15,18 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
   const holder = document.body.appendChild(document.createElement("div"))
   holder.tabIndex = -1
   holder.dataset["preventAutofocus"] = ""
-  const hold = () => holder.focus({ preventScroll: true })
+  const focusHolder = () => holder.focus({ preventScroll: true })
 
   function returnFocus() {
     mustReturnFocus = false
-    hold()
+    focusHolder()
     void bridge.focusView().catch(failed("give the keyboard back to an embedded page"))
   }
 
   const stop = bridge.subscribeKeyboard(() => {
     mustReturnFocus = true
     // Dialogs and menus take the focus themselves.
-    if (!document.activeElement?.closest(OVERLAYS)) hold()
+    if (!document.activeElement?.closest(OVERLAYS)) focusHolder()
   })
 
   function notePress(event: MouseEvent) {
@@ -35,7 +35,7 @@ export function keepKeyboardApart(bridge: Pick<QuorvelApi, "focusView" | "subscr
     mustReturnFocus = event.target.matches("[data-native-viewport]")
     if (!mustReturnFocus) return
     event.preventDefault()
-    if (isCovered) hold()
+    if (isCovered) focusHolder()
     else returnFocus()
   }
   document.addEventListener("mousedown", notePress, true)

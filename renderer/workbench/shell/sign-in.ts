@@ -18,7 +18,7 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
   }
 
   async function readInfo(native: ShellBridge) {
-    const isFresh = reports.hold()
+    const isFresh = reports.capture()
     const info = await native.info().catch(failed("read the account"))
     // An account event that arrived during the request is newer than its answer.
     const account = info && isFresh() ? info.account : state.account

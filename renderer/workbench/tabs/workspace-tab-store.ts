@@ -125,7 +125,7 @@ export function createWorkspaceTabs(
     if (state.closingID) return false
     const tab = byID(id)
     if (!tab) return true
-    const isFresh = freshness.hold()
+    const isFresh = freshness.capture()
     set({ closingID: id, errorID: "" })
     const isClosed = await closeContent(tab, discard, isFresh).catch(failed("close a tab"))
     batch(() => {

@@ -36,7 +36,7 @@ export const PROPOSING: Operations<ProposingName, Draft[]> = {
 
   replace_latex_match: {
     description: "Propose to replace one match of find_latex_text.",
-    run: (workspace, given) => [replaceMatch(workspace, given)]
+    run: (workspace, input) => [replaceMatch(workspace, input)]
   },
 
   replace_latex_matches: {
@@ -46,27 +46,27 @@ export const PROPOSING: Operations<ProposingName, Draft[]> = {
 
   insert_latex_text: {
     description: "Propose to insert whole lines after `after_line`; 0 is the beginning of the file.",
-    run(workspace, given) {
-      const file = currentTextFile(workspace, given)
+    run(workspace, input) {
+      const file = currentTextFile(workspace, input)
       const lines = linesOf(file.text)
-      if (given.after_line > lines.count) throw new HttpError("invalid", `${file.path} 只有 ${lines.count} 行`)
-      if (given.text === "") throw new HttpError("invalid", "插入的内容为空")
-      const point = lines.startOf(given.after_line + 1)
+      if (input.after_line > lines.count) throw new HttpError("invalid", `${file.path} 只有 ${lines.count} 行`)
+      if (input.text === "") throw new HttpError("invalid", "插入的内容为空")
+      const point = lines.startOf(input.after_line + 1)
       const isAfterOpenLine = point > 0 && file.text[point - 1] !== "\n"
-      const inserted = isAfterOpenLine ? `\n${given.text}` : given.text + (given.text.endsWith("\n") ? "" : "\n")
-      return [draftOf(file, { from: point, to: point }, inserted, given.rationale)]
+      const inserted = isAfterOpenLine ? `\n${input.text}` : input.text + (input.text.endsWith("\n") ? "" : "\n")
+      return [draftOf(file, { from: point, to: point }, inserted, input.rationale)]
     }
   },
 
   delete_latex_range: {
     description: "Propose to delete `old_text`. It is found as for replace_latex_range.",
-    run: (workspace, given) => replaceRange(workspace, { ...given, new_text: "" })
+    run: (workspace, input) => replaceRange(workspace, { ...input, new_text: "" })
   },
 
   create_latex_file: {
     description: "Propose a new text file at a path that is free.",
-    run({ files, project }, { content, rationale = "", ...given }) {
-      const path = checkedPath(plainPath(given.path))
+    run({ files, project }, { content, rationale = "", ...input }) {
+      const path = checkedPath(plainPath(input.path))
       if (kindOf(path, Buffer.from(content)) !== "text") throw new HttpError("invalid", `只能新建文本文件：${path}`)
       pathClaims(files.list(project.id))({ path, kind: "text" })
       const place = placeOf("", { from: 0, to: 0 })
@@ -75,19 +75,19 @@ export const PROPOSING: Operations<ProposingName, Draft[]> = {
   }
 }
 
-function replaceRange(workspace: Workspace, given: NativeArguments<"replace_latex_range">) {
-  const file = textFile(workspace, given.path)
-  const oldText = file.text.includes(given.old_text) ? given.old_text : withLineEndsOf(file.text, given.old_text)
-  const range = findOldText(workspace, file, { ...given, old_text: oldText })
-  if (range && oldText.isWellFormed()) return [draftOf(file, range, given.new_text, given.rationale)]
+function replaceRange(workspace: Workspace, input: NativeArguments<"replace_latex_range">) {
+  const file = textFile(workspace, input.path)
+  const oldText = file.text.includes(input.old_text) ? input.old_text : withLineEndsOf(file.text, input.old_text)
+  const range = findOldText(workspace, file, { ...input, old_text: oldText })
+  if (range && oldText.isWellFormed()) return [draftOf(file, range, input.new_text, input.rationale)]
   const fault = file.text.includes(oldText)
     ? "出现多次或已有改动，且 start、end 或版本不准确；请重新读取，多带一些上下文，或用 find_latex_text 取得 match_id"
     : "不存在，请重新读取后逐字复制"
   throw new HttpError("conflict", `old_text 在 ${file.path}（当前版本 ${file.version}）中${fault}`)
 }
 
-function findOldText({ files }: Workspace, file: TextFile, given: NativeArguments<"replace_latex_range">) {
-  const { expected_version, start, end, old_text: oldText } = given
+function findOldText({ files }: Workspace, file: TextFile, input: NativeArguments<"replace_latex_range">) {
+  const { expected_version, start, end, old_text: oldText } = input
   const place = { oldText, anchorBefore: "", anchorAfter: "" }
   if (expected_version === file.version) return locateLatexReview(file.text, { ...place, start, end })
   // The file may have contained this text twice, and the user may have deleted the one that is meant. So it is located
@@ -102,16 +102,16 @@ function findOldText({ files }: Workspace, file: TextFile, given: NativeArgument
   return locateLatexReview(file.text, { ...place, start: -1, end: -1 })
 }
 
-function replaceMatch({ matches, files, project }: Workspace, given: NativeArguments<"replace_latex_match">) {
-  const match = matches.recall(given.match_id)
+function replaceMatch({ matches, files, project }: Workspace, input: NativeArguments<"replace_latex_match">) {
+  const match = matches.recall(input.match_id)
   const file = files.list(project.id).find(({ id }) => id === match?.fileID)
-  if (!match || !file) throw new HttpError("not_found", `${given.match_id} 已失效，请重新搜索`)
+  if (!match || !file) throw new HttpError("not_found", `${input.match_id} 已失效，请重新搜索`)
   const text = files.text(file)
   const [range] = findPlaces(text, [match.place])
   // Fails instead of guessing between equal texts, because the agent can simply search again.
   if (!range || text.slice(range.from, range.to) !== match.place.oldText)
-    throw new HttpError("conflict", `${given.match_id} 处的原文已变化，请重新搜索`)
-  return draftOf({ ...file, text }, range, given.new_text, given.rationale)
+    throw new HttpError("conflict", `${input.match_id} 处的原文已变化，请重新搜索`)
+  return draftOf({ ...file, text }, range, input.new_text, input.rationale)
 }
 
 function draftOf({ id, path, version, text }: TextFile, range: TextRange, written: string, rationale = ""): Draft {

@@ -85,10 +85,10 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
 
   locate_latex_pdf: {
     description: "Show the user the PDF page of a line, or of a text that occurs once, in a successful compilation.",
-    async run(workspace, { job_id, ...given }) {
-      const { path, text } = currentTextFile(workspace, given)
-      const offset = onlyOccurrence(text, withLineEndsOf(text, given.text ?? ""))
-      const line = offset === undefined ? given.line : linesOf(text).lineAt(offset)
+    async run(workspace, { job_id, ...input }) {
+      const { path, text } = currentTextFile(workspace, input)
+      const offset = onlyOccurrence(text, withLineEndsOf(text, input.text ?? ""))
+      const line = offset === undefined ? input.line : linesOf(text).lineAt(offset)
       if (line === undefined) throw new HttpError("not_found", `这段原文在 ${path} 中不存在或不唯一，请改用行号`)
       const box = await workspace.compiles.position(workspace.project.id, job_id, { file: path, line })
       if (!box) throw new HttpError("not_found", `PDF 中没有与 ${path} 第 ${line} 行对应的位置`)
@@ -97,11 +97,11 @@ export const READING: Operations<ReadingName, object | Promise<object>> = {
   }
 }
 
-function read(workspace: Workspace, given: NativeArguments<"read_latex_file">) {
-  const { path, version, text } = textFile(workspace, given.path ?? workspace.activePath ?? workspace.project.mainFile)
+function read(workspace: Workspace, input: NativeArguments<"read_latex_file">) {
+  const { path, version, text } = textFile(workspace, input.path ?? workspace.activePath ?? workspace.project.mainFile)
   const lines = linesOf(text)
-  const { from, to } = askedRange(text, lines, given)
-  let end = Math.min(to, stepped(text, from, given.max_chars ?? DEFAULT_CHARACTERS))
+  const { from, to } = askedRange(text, lines, input)
+  let end = Math.min(to, stepped(text, from, input.max_chars ?? DEFAULT_CHARACTERS))
   while (jsonBytes(text.slice(from, end)) > workspace.budgetBytes)
     end = stepped(text, from, Math.floor(codePointCount(text.slice(from, end)) * 0.9))
   return {

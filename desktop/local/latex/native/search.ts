@@ -18,13 +18,13 @@ const TIME_LIMIT_MS = 1000
 /** Code points on each side of a match. A line can be much longer, because a paragraph is often a single line. */
 const MAX_CONTEXT = 400
 
-export function search(workspace: Workspace, given: Search) {
-  const { max_results: wanted = DEFAULT_RESULTS } = given
-  const pattern = patternOf(given)
-  const candidates = filesOf(workspace, given)
+export function search(workspace: Workspace, input: Search) {
+  const { max_results: wanted = DEFAULT_RESULTS } = input
+  const pattern = patternOf(input)
+  const candidates = filesOf(workspace, input)
   const found = withinTimeLimit(() => {
     const hits: (TextRange & { file: TextFile })[] = []
-    for (const file of candidates.filter(({ path }) => isWanted(path, given)))
+    for (const file of candidates.filter(({ path }) => isWanted(path, input)))
       for (const range of rangesIn(file.text, pattern)) if (hits.push({ file, ...range }) > wanted) return hits
     return hits
   })
@@ -34,7 +34,7 @@ export function search(workspace: Workspace, given: Search) {
     const place = placeOf(text, { from, to })
     const shownEnd = Math.min(to, stepped(text, from, MAX_CONTEXT))
     const lines = linesOf(text)
-    const context = contextOf(text, lines, { from, to: shownEnd }, given)
+    const context = contextOf(text, lines, { from, to: shownEnd }, input)
     return {
       match_id: workspace.matches.remember({ fileID: file.id, place }),
       path,
@@ -95,8 +95,8 @@ function* rangesIn(text: string, pattern: RegExp): Generator<TextRange> {
   }
 }
 
-function contextOf(text: string, lines: ReturnType<typeof linesOf>, { from, to }: TextRange, given: Search) {
-  const { context_lines: around = 0, context_mode: mode } = given
+function contextOf(text: string, lines: ReturnType<typeof linesOf>, { from, to }: TextRange, input: Search) {
+  const { context_lines: around = 0, context_mode: mode } = input
   const isFilled = (line: number) => text.slice(lines.startOf(line), lines.startOf(line + 1)).trim() !== ""
   let [first, last] = [lines.lineAt(from), lines.lineAt(to - 1)]
   while (mode === "paragraph" && first > 1 && isFilled(first - 1)) first--

@@ -22,7 +22,7 @@ export interface Workspace extends Latex {
 
 /** A table of operations. The model reads the descriptions. */
 export type Operations<Name extends NativeOperationName, Result> = {
-  [Each in Name]: { description: string; run(workspace: Workspace, given: NativeArguments<Each>): Result }
+  [Each in Name]: { description: string; run(workspace: Workspace, input: NativeArguments<Each>): Result }
 }
 
 export interface TextFile extends ProjectFile {
@@ -36,9 +36,9 @@ export function textFile({ files, project }: Workspace, path: string): TextFile 
 }
 
 /** Returns the file if it has the expected version. Needed for arguments that depend on it, such as line numbers. */
-export function currentTextFile(workspace: Workspace, given: { path: string; expected_version: number }) {
-  const file = textFile(workspace, given.path)
-  if (file.version === given.expected_version) return file
+export function currentTextFile(workspace: Workspace, input: { path: string; expected_version: number }) {
+  const file = textFile(workspace, input.path)
+  if (file.version === input.expected_version) return file
   throw new HttpError("conflict", `${file.path} 已变化（当前版本 ${file.version}），请重新读取后再试`)
 }
 

@@ -1,7 +1,7 @@
 // Converts a page to text for the agent. Elements that can be clicked or filled in appear in square brackets, with the
 // ref by which the agent can use them.
 
-import type { PageReading, ReadingAsked } from "#desktop/workbench/injected/research/contract.ts"
+import type { PageReading, ReadingOptions } from "#desktop/workbench/injected/research/contract.ts"
 import {
   hintOf,
   isField,
@@ -38,15 +38,15 @@ const LEAST_FRAME = 50
 const SILENT = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
 
 /** Returns undefined if the element to begin with no longer exists. */
-export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading | undefined {
+export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageReading | undefined {
   const known = knownRefs()
   const earlier = known?.url === location.href ? known : undefined
   const rest = from !== undefined && earlier?.rest?.ref === from ? earlier.rest : undefined
-  const start = rest?.node.deref() ?? (from ? findRef(from)?.node : isAgain ? earlier?.start?.deref() : undefined)
+  const start = rest?.node.deref() ?? (from ? findRef(from)?.node : onlyChanges ? earlier?.start?.deref() : undefined)
   if (from && !start) return undefined
 
   // Refs of earlier parts of the page stay valid.
-  const stillValid = rest || isAgain ? [...(earlier?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
+  const stillValid = rest || onlyChanges ? [...(earlier?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
   const nodes = new Map(stillValid)
   const names = known?.names ?? new WeakMap<Element, string>()
   const startPath = new Set(start && withAncestors(start))
@@ -152,14 +152,14 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
     start: start && new WeakRef(start),
     rest: end && { ref: restRef!, node: new WeakRef(end.node), offset: end.offset }
   }
-  const isNews = isAgain === true && earlier !== undefined
+  const hasOnlyChanges = onlyChanges === true && earlier !== undefined
   return {
     url: location.href,
     title: member(Document, document, "title"),
     type: member(Document, document, "contentType"),
-    lines: isNews ? lines.filter((line) => !earlier.lines.has(line)) : lines,
-    isNews,
-    goneCount: isNews ? [...earlier.lines].filter((line) => !lines.includes(line)).length : 0,
+    lines: hasOnlyChanges ? lines.filter((line) => !earlier.lines.has(line)) : lines,
+    hasOnlyChanges,
+    removedCount: hasOnlyChanges ? [...earlier.lines].filter((line) => !lines.includes(line)).length : 0,
     isCutAbove,
     rest: restRef,
     count

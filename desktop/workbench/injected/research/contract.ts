@@ -4,13 +4,13 @@ import type { VerificationReading } from "#common/bridge/browser.ts"
 
 export type Direction = "up" | "down" | "left" | "right"
 
-export interface ReadingAsked {
+export interface ReadingOptions {
   /** The ref of the element to begin with, or the one with which the last reading ended. */
   from?: string | undefined
   /** The highest ref number in use, so that new refs are unique. */
   count: number
   /** Reads the same part of the page as before, and returns only new lines. */
-  isAgain?: boolean
+  onlyChanges?: boolean
 }
 
 export interface PageReading {
@@ -19,10 +19,10 @@ export interface PageReading {
   /** The media type, such as "application/pdf". */
   type: string
   lines: string[]
-  /** Whether `lines` contains only new lines. */
-  isNews: boolean
-  /** The number of earlier lines that no longer exist. */
-  goneCount: number
+  /** Whether `lines` contains only the lines that are new since the last reading. */
+  hasOnlyChanges: boolean
+  /** The number of lines of the last reading that no longer exist. */
+  removedCount: number
   /** Whether content far above the viewport was left out. */
   isCutAbove: boolean
   /** The ref with which to continue reading. Undefined at the end of the page. */

@@ -24,9 +24,9 @@ export function besideButton(button: Point, panel: Size, window: Size): Point {
   }
 }
 
-export const withinWindow = (place: Point, panel: Size, window: Size): Point => ({
-  x: clampToWindow(place.x, window.width - panel.width),
-  y: clampToWindow(place.y, window.height - panel.height)
+export const withinWindow = (position: Point, panel: Size, window: Size): Point => ({
+  x: clampToWindow(position.x, window.width - panel.width),
+  y: clampToWindow(position.y, window.height - panel.height)
 })
 
 /** Limits a coordinate to the window. If the window is too small, the left and upper edges stay visible. */

@@ -97,7 +97,7 @@ export function createSoundPreviewController(player: (id: string) => Promise<Sto
   function play(id: string | undefined) {
     stop()
     if (!id) return
-    const isWanted = requests.hold()
+    const isWanted = requests.capture()
     timer = setTimeout(async () => {
       const started = await player(id)
       if (isWanted()) stopSound = started

@@ -23,9 +23,9 @@ export function createOpenFile(tab: TabContext, project: Project) {
   /** The id of an open text file. Empty for an asset, because its URL contains its path. */
   let fileID = ""
 
-  /** Returns a test that fails once this file has been closed or reopened. */
-  function hold() {
-    const isSameFile = opening.hold()
+  /** Returns a function that returns false once this file has been closed or reopened. */
+  function capture() {
+    const isSameFile = opening.capture()
     return () => isSameFile() && tab.isCurrent()
   }
 
@@ -47,7 +47,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
       close()
       setState({ path, content, saved: content, loading: true, error: "", deletePath: "" })
     })
-    const isOpen = hold()
+    const isOpen = capture()
     try {
       await load(path, isOpen)
     } finally {
@@ -123,7 +123,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
 
   return {
     ...sharing,
-    hold,
+    capture,
     open,
     close,
     readStored,

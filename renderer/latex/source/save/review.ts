@@ -32,7 +32,7 @@ export function createLatexReviewing(
   }
 
   async function take({ content, version, collab }: ChangedFile) {
-    const [session, isOpen] = [file.session(), file.hold()]
+    const [session, isOpen] = [file.session(), file.capture()]
     if (session && !((await session.waitForSync()) && isOpen())) return false
     const arrivesByItself = session && (collab === "applied" || collab === "skipped")
     if (arrivesByItself) {

@@ -40,7 +40,7 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
 
   /** Only the server writes a shared text, so saving means waiting for its acknowledgement. */
   async function awaitStored(session: LatexCollaborationSession) {
-    const isOpen = file.hold()
+    const isOpen = file.capture()
     // Shows a known problem during the wait as well.
     setState({ error: file.problem() })
     if (file.dirty() && (await session.waitForSync())) await session.waitForPersistence()
@@ -58,7 +58,7 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
     if (!tab.writable() || !state.path) return
     // The session's text is newer than any stored version, and never included the local text.
     if (file.session()) return setState(RESOLVED)
-    const isOpen = file.hold()
+    const isOpen = file.capture()
     const stored = await file.readStored()
     if (!isOpen()) return
     setState(stored ? { ...RESOLVED, ...stored, saved: stored.content } : { error: t("quorvel.workspace.failed") })
@@ -96,7 +96,7 @@ function createLatexSaveQueue(tab: TabContext, file: OpenFile, blocked: () => bo
   const unanswered = new Set<string>()
 
   async function save() {
-    const isOpen = file.hold()
+    const isOpen = file.capture()
     while (file.dirty()) {
       if (blocked()) return false
       const { content, saved, version } = state

@@ -4,19 +4,19 @@ import { createSignal } from "solid-js"
 import { isRecord, parseJson } from "#common/json.ts"
 import { type Acknowledgement, ACKNOWLEDGEMENT_TYPE } from "#common/latex/collaboration.ts"
 
-interface HeldText {
+interface UnconfirmedText {
   text: string
   hash?: Promise<string>
 }
 
 /** An acknowledgement is only a few changes late. */
-const MAX_HELD_TEXTS = 50
+const MAX_UNCONFIRMED_TEXTS = 50
 
 export function createReceipts() {
   const [isSaved, setSaved] = createSignal(true)
   const [storedHash, setStoredHash] = createSignal<string>()
   /** All texts since the user's last edit. Each contains that edit, so it is saved once any of them is stored. */
-  let unconfirmed: HeldText[] = []
+  let unconfirmed: UnconfirmedText[] = []
 
   function doubt(text: string) {
     unconfirmed = [{ text }]
@@ -42,7 +42,7 @@ export function createReceipts() {
     /** Compares again, because an acknowledgement can arrive before its change. */
     received(text: string) {
       if (isSaved()) return
-      if (unconfirmed.push({ text }) > MAX_HELD_TEXTS) unconfirmed.shift()
+      if (unconfirmed.push({ text }) > MAX_UNCONFIRMED_TEXTS) unconfirmed.shift()
       void compare()
     },
 

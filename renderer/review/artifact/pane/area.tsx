@@ -12,7 +12,7 @@ const PAGE_MARGINS = 32
 const SCROLL_BAR_WIDTH = 18
 
 interface AreaProps {
-  /** Replaced in place only if `canTakeOver` allows it; any other preview gets a new area. */
+  /** Replaced in place only if `canReuseView` allows it; any other preview gets a new area. */
   preview: Preview
   /** Whether an earlier preview of the same file was shown before. */
   renewed: boolean
@@ -22,8 +22,8 @@ interface AreaProps {
   onError: () => void
 }
 
-/** Whether the preview of a changed file can go on in the same view, and so keep the current sheet or page. */
-export const canTakeOver = (shown: Preview, next: Preview | undefined) =>
+/** Whether the same view can show the changed file, which keeps the current sheet or page. */
+export const canReuseView = (shown: Preview, next: Preview | undefined) =>
   (shown.type === "sheets" || shown.type === "pdf") && shown.type === next?.type
 
 export function PreviewArea(props: AreaProps) {

@@ -8,7 +8,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
-import { canTakeOver, PreviewArea } from "#renderer/review/artifact/pane/area.tsx"
+import { canReuseView, PreviewArea } from "#renderer/review/artifact/pane/area.tsx"
 import {
   type ArtifactPaneController,
   type ArtifactViewProps,
@@ -32,7 +32,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
   const shown = createMemo(
     on(pane.preview, (preview, earlier) => preview && { preview, renewed: Boolean(earlier) }),
     undefined,
-    { equals: (last, next) => last !== undefined && canTakeOver(last.preview, next?.preview) }
+    { equals: (last, next) => last !== undefined && canReuseView(last.preview, next?.preview) }
   )
   // A frame with many large pictures needs seconds to load after its markup is ready.
   const [loadedFrame, setLoadedFrame] = createSignal<Preview>()

@@ -40,7 +40,7 @@ function createSessionBilling(props: Props) {
   async function refresh(): Promise<void> {
     const { sessionID } = props
     if (isDisposed || isAsking || !sessionID || !billing || document.hidden) return
-    const isFresh = freshness.hold()
+    const isFresh = freshness.capture()
     isAsking = true
     const answer = await billing
       .sessionBilling(sessionID, billingTurns(props.messages, props.parts))

@@ -15,11 +15,11 @@ interface Directories {
 }
 
 /** Reuses the records of unchanged files from `known`, so that their diffs aren't rendered again. */
-export function listChanges(diffs: readonly VcsFileDiff[], place: Directories, known: readonly Change[]) {
+export function listChanges(diffs: readonly VcsFileDiff[], directories: Directories, known: readonly Change[]) {
   const before = new Map(known.map((change) => [change.file, change]))
   const changes = diffs.map(({ file, additions, deletions, patch = "", status = "modified" }): Change => {
     const change = {
-      file: fromDirectory(place, file),
+      file: fromDirectory(directories, file),
       repositoryPath: file,
       additions,
       deletions,

@@ -1,5 +1,5 @@
-// The API of the pages on a second-generation server, and its records in the form that the stores hold. Loaded only for
-// such a server.
+// Implements the pages' server API for a second-generation server, and converts its records to those of the stores.
+// Loaded only for such a server.
 
 import { withoutAbsent } from "#common/json.ts"
 import type { FileRequest, RequestPart } from "#common/message.ts"
@@ -103,7 +103,7 @@ export function sessionOf(session: SessionInfoV2): Session {
   }
 }
 
-/** Leaves out the synthetic texts, which this generation can't keep apart from the user's. */
+/** Leaves out synthetic texts, because a second-generation server can't mark them as synthetic. */
 function promptOf(parts: readonly RequestPart[]) {
   const texts = parts.filter((part) => part.type === "text").filter(({ synthetic }) => !synthetic)
   const agents = parts.filter((part) => part.type === "agent")

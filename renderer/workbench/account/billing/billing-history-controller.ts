@@ -23,7 +23,7 @@ export function createBillingHistory() {
   const reads = createFreshness()
 
   async function refresh() {
-    const [asked, isFresh] = [scope(), reads.hold()]
+    const [asked, isFresh] = [scope(), reads.capture()]
     if (loading[asked]) return
     updateLoading((draft) => (draft[asked] = true))
     await (asked === "session" ? session?.refresh() : readAccount(isFresh))

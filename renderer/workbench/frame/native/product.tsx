@@ -30,10 +30,10 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   let timer: ReturnType<typeof setTimeout> | undefined
   const requests = createFreshness()
 
-  const stop = native?.subscribe?.((told) => {
-    if (told.id !== id()) return
-    if (told.closeRequested) onClose()
-    else mark(told.loading, told.failed)
+  const stop = native?.subscribe?.((event) => {
+    if (event.id !== id()) return
+    if (event.closeRequested) onClose()
+    else mark(event.loading, event.failed)
   })
   onCleanup(() => {
     begin()
@@ -41,7 +41,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
     native?.hide().catch(warnOfView)
   })
 
-  /** Cancels earlier requests. Returns a test of whether this is still the latest one. */
+  /** Cancels earlier requests. Returns a function that checks whether this is still the latest request. */
   function begin() {
     cancelAnimationFrame(frame)
     clearTimeout(timer)

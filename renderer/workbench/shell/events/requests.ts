@@ -18,7 +18,7 @@ export function claimBrowserRequests(state: ShellState, native: ShellBridge | un
   let wasRefused = false
   listenTo("quorvel:browser-request", async (request) => {
     if (!isForShown(state, request)) return
-    const isFresh = freshness.hold()
+    const isFresh = freshness.capture()
     if (wasRefused) await new Promise((resolve) => setTimeout(resolve, HEAD_START_MS))
     if (!isFresh()) return
     const isOurs = await native?.browser?.claim(request.id).catch(failed("claim the agent's browser command"))

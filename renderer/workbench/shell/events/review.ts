@@ -40,7 +40,7 @@ export function monitorShellReview(
   createEffect(
     on(watched, (task) => {
       if (!task) return
-      const isFresh = createFreshness().hold()
+      const isFresh = createFreshness().capture()
       let timer: ReturnType<typeof setTimeout> | undefined
       onCleanup(() => clearTimeout(timer))
 

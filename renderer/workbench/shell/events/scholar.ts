@@ -64,7 +64,7 @@ export function takeInterjections(
 
   const interject = async (text: string, record: ConversationRecord) => {
     if (state.scholarSending) throw new Error(t("quorvel.interjection.busy"))
-    const [conversationID, isFresh] = [state.scholarConversationID, freshness.hold()]
+    const [conversationID, isFresh] = [state.scholarConversationID, freshness.capture()]
     setState({ scholarSending: true, scholarInterjectionStatus: "" })
     await sendScholarInterjection({
       t,

@@ -136,8 +136,8 @@ function createStyles(styleSheet: XmlElement | undefined) {
   return { use, used }
 }
 
-function readCell(cell: XmlElement, place: CellPosition, pattern: string | undefined, scope: CellScope): Cell {
-  const formula = formulaOf(child(cell, "f"), place, scope)
+function readCell(cell: XmlElement, position: CellPosition, pattern: string | undefined, scope: CellScope): Cell {
+  const formula = formulaOf(child(cell, "f"), position, scope)
   let value = storedValue(cell, scope)
   if (typeof value === "number" && pattern && isDateFormat(pattern)) {
     // Values below 1 are times of day, and formats with "[h]" are durations. Neither has a date to correct.
@@ -151,12 +151,12 @@ function readCell(cell: XmlElement, place: CellPosition, pattern: string | undef
 const richText = (text: XmlElement | undefined) =>
   unescaped([text, ...children(text, "r")].map((run) => child(run, "t")?.text ?? "").join(""))
 
-function formulaOf(formula: XmlElement | undefined, place: CellPosition, { sharedFormulas }: CellScope) {
+function formulaOf(formula: XmlElement | undefined, position: CellPosition, { sharedFormulas }: CellScope) {
   if (formula?.attributes["t"] !== "shared") return formula?.text || undefined
   const index = formula.attributes["si"]
-  if (formula.text) sharedFormulas.set(index, { ...place, text: formula.text })
+  if (formula.text) sharedFormulas.set(index, { ...position, text: formula.text })
   const first = sharedFormulas.get(index)
-  return first && movedFormula(first.text, place.row - first.row, place.column - first.column)
+  return first && movedFormula(first.text, position.row - first.row, position.column - first.column)
 }
 
 function storedValue(cell: XmlElement, { sharedStrings }: CellScope) {

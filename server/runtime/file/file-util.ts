@@ -1,13 +1,13 @@
 // The file system service of the server.
 
-import { realpath, stat } from "node:fs/promises"
+import { stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
 import { Glob, type GlobOptions } from "#server/runtime/file/glob.ts"
 import { whenReleased } from "#server/runtime/file/held.ts"
 import { isSamePath } from "#server/runtime/file/path.ts"
-import { spelledByDisk } from "#server/runtime/file/real-path.ts"
+import { realPath } from "#server/runtime/file/real-path.ts"
 import { replaceFile } from "#server/runtime/file/replace.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -83,10 +83,10 @@ function* make() {
   const system = yield* FileSystem.FileSystem
   const fs: FileSystem.FileSystem = {
     ...system,
-    // A single system call. The platform's implementation checks each folder of the path in turn.
+    // The platform's implementation is slow on Linux, and replaces a network drive by its share on Windows.
     realPath: (path) =>
       Effect.tryPromise({
-        try: () => realpath(path),
+        try: () => realPath(path),
         catch: (cause) => failure(isMissing(cause) ? "NotFound" : "Unknown", "realPath", path)(cause)
       }),
     rename: (from, to) => whenReleased(system.rename(from, to)),
@@ -107,7 +107,7 @@ function* make() {
       })),
     isDir: (path) => Effect.promise(() => isDirectory(path)),
     existsSafe,
-    realPath: (path) => Effect.flatMap(fs.realPath(path), (real) => Effect.promise(() => spelledByDisk(real))),
+    realPath: fs.realPath,
     readFile: fs.readFile,
     readFileString,
     readFileStringSafe: (path) =>

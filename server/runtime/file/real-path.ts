@@ -13,7 +13,7 @@ export async function realPath(path: string) {
 }
 
 /** Corrects upper and lower case in a path without links. */
-export const spelledByDisk = async (followed: string) =>
+const spelledByDisk = async (followed: string) =>
   process.platform === "linux" ? followed : spelledAs(followed, await askSystem(followed).catch(() => followed))
 
 /**

@@ -23,7 +23,7 @@ export interface DocumentsHomeProps {
   }
 }
 
-/** What a tab shows: a writing document or a LaTeX project. */
+/** The document of a tab: a writing document or a LaTeX project. */
 export interface DocumentTarget {
   kind: DocumentKind
   id: string

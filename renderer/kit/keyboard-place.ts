@@ -1,5 +1,5 @@
-// Keeps the place of keyboard users. A control that is disabled or removed by its own action loses the focus. Unless
-// other code moves the focus, it returns to the control, or to the one that took its place.
+// Restores the keyboard focus. A control that is disabled or removed by its own action loses the focus. Unless other
+// code moves the focus, it returns to the control or to its replacement.
 
 const CONTROL =
   ":is(a[href], button, input, textarea, select, [tabindex], [contenteditable]:not([contenteditable=false]))" +

@@ -1,4 +1,5 @@
-// What the application adds to the pages of drafts and conversations. Nothing is drawn for a slot that is empty.
+// The slots in which the application adds components to the pages of drafts and conversations. An empty slot renders
+// nothing.
 
 import { type Component, mergeProps, type ParentComponent } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"

@@ -2,7 +2,7 @@ import type { WebContents } from "electron"
 import { sleep } from "#desktop/browser/automation/wait.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
 
-/** The agent has to be able to leave a page that hangs, which would never answer. */
+/** The time limit for an answer of the page. Without it, the agent couldn't leave a page that hangs. */
 const ANSWER_MS = 2000
 
 /** Passes a function to `work` that returns whether the page is waiting for XHR or fetch requests. */

@@ -1,4 +1,4 @@
-// What an import needs from its caller.
+// The functions and options that an import gets from its caller.
 
 export interface ImportContext {
   abort: AbortSignal

@@ -15,7 +15,7 @@ import { readDisplays } from "#desktop/host/window/screen.ts"
 import { BrowserWindow, windowEvents } from "#desktop/host/window/window.ts"
 
 class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
-  /** A folder of resources stands for an installed app. */
+  /** True if a folder of resources is configured, as in an installed app. */
   readonly isPackaged = process.env["DESKTOP_HOST_RESOURCES"] !== undefined
   readonly commandLine = commandLine
   readonly getPath = getPath

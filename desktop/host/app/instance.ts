@@ -20,7 +20,7 @@ export function lockInstance(userData: string, own: Start, onStart: (later: Star
   const address = socketAddress(realpathSync(userData))
   const lock = listen(address, onStart)
   if (lock || sendTo(address, own)) return lock
-  // Nobody listens, so the socket belongs to a killed process.
+  // No process listens on the socket, so it was left behind by a killed one.
   rmSync(address, { force: true })
   const retried = listen(address, onStart)
   if (retried || sendTo(address, own)) return retried

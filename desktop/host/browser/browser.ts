@@ -66,7 +66,7 @@ class Browser {
     // Auto-attach isn't used, because attaching to a popup while it opens freezes its opener.
     const discovering = root.send("Target.setDiscoverTargets", { discover: true })
     this.installed = this.#installFrame()
-    // A failure is reported to whoever opens a window and awaits this.
+    // Avoids an unhandled rejection. The error is reported when a window is opened, which awaits this promise.
     this.installed.catch(() => undefined)
     // The first use of the type stripper and of `Response` is slow, so it happens while the program waits for the
     // browser.

@@ -37,7 +37,7 @@ export function registerBridge(handlers: Handlers, access: Access) {
     const { channel, scoped, tellsExpiry }: Request = REQUESTS[name]
     ipcMain.handle(channel, async (event, ...values: unknown[]) => {
       const owner = access.owner(event.sender)
-      // The window was closed before the request arrived, so nobody needs the answer.
+      // The window was closed before the request arrived, so no response is needed.
       if (!owner && event.sender.isDestroyed()) return
       if (!owner || !isOwnPage(event, scoped)) throw new Error(REFUSALS[name] ?? "Invalid desktop sender")
       const token = scoped ? values.shift() : undefined

@@ -48,7 +48,7 @@ function entryGroups(page: WebContents, place: ContextMenuParams) {
   ]
 }
 
-/** Saves an image. The page itself has to do it for blob and data URLs, because nobody else can read them. */
+/** Saves an image. Blob and data URLs are saved by the page itself, because only the page can read them. */
 function saveImage(page: WebContents, { srcURL, altText }: ContextMenuParams) {
   if (!/^(blob|data):/.test(srcURL)) return page.downloadURL(srcURL)
   const link = JSON.stringify({ href: srcURL, download: basename(altText) })

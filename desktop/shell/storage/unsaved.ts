@@ -1,5 +1,4 @@
-// Keeps text that a web page could not save before it was closed. It is stored in a plain file, and the user is told at
-// the next start.
+// Saves text that a web page could not save before it was closed, in a plain file. The next start notifies the user.
 
 import { randomBytes } from "node:crypto"
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"

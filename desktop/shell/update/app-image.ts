@@ -51,7 +51,7 @@ async function isProgram(path: string) {
   return buffer.toString("latin1") === "\x7fELF"
 }
 
-/** Checks that nobody else can write into the folder, because its content will be run as the user. */
+/** Checks that no other user can write to the folder, because its files will be executed. */
 async function privateUpdateDirectory(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const found = await lstat(folder)

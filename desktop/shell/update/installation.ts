@@ -23,8 +23,8 @@ export function installationOf({ platform, appImage, environment, isStoreBuild, 
 }
 
 /**
- * Returns the AppImage from which this program runs. The variables alone don't tell: if another AppImage, such as a
- * terminal, has started this program, they belong to that one, which an update must not replace.
+ * Returns the AppImage from which this program runs. Its environment variables may be inherited from another AppImage
+ * that has started this program, such as a terminal. An update must not replace that one.
  */
 export function ownAppImage({ APPIMAGE, APPDIR } = process.env, program = process.execPath) {
   return APPIMAGE && APPDIR && program.startsWith(`${APPDIR}/`) ? APPIMAGE : undefined

@@ -30,7 +30,7 @@ export function sessionAccount(session: SharedSession) {
 export const expiryOf = (session: SharedSession) =>
   Number(session["expires_at"]) || Number(claimsOf(session.access_token)["exp"]) || 0
 
-/** Removes properties that nobody needs, because the full user record is too large for cookies. */
+/** Removes unused properties, because the full user record is too large for cookies. */
 export function slimSession(session: SharedSession) {
   const { access_token, token_type, expires_in, expires_at, refresh_token, user } = session
   return {

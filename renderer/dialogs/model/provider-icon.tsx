@@ -3,7 +3,9 @@ import { splitProps } from "solid-js"
 import { Glyph, type GlyphProps } from "#renderer/kit/icon/icon.tsx"
 import { icons } from "#renderer/kit/icon/icons.ts"
 
-/** The icon tells the kind of provider: one on this computer, or one that routes to many others. */
+/**
+ * The icons by provider id: a laptop for services on this computer, a route for services with models of many providers.
+ */
 const drawings = new Map([
   ["ollama", Laptop],
   ["lmstudio", Laptop],

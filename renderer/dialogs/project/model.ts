@@ -60,7 +60,7 @@ export function createEditProjectModel({ server, project }: EditedProject) {
     set({ saving: true })
     try {
       await drawing
-      // The file was still being read, and turned out to be no picture.
+      // Set if the file that was still being read isn't an image.
       if (form.error) return update((draft) => (draft.saving = false))
       const name = form.name.trim()
       // Empty texts are sent too, as missing fields would keep their old values.

@@ -14,7 +14,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 
 export interface Problem {
   text: string
-  /** What the user can do about it. */
+  /** The remedy that is offered to the user. */
   hint?: string | undefined
 }
 

@@ -1,4 +1,4 @@
-// What a review needs to know about its document. An open tab provides it.
+// The document that a review examines, as provided by its open tab.
 
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"

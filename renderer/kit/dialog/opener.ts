@@ -1,4 +1,4 @@
-// Where the focus goes back to when a dialog closes.
+// Finds the element that gets the focus back when a dialog closes.
 
 const focusable = "a[href], button, [tabindex]"
 

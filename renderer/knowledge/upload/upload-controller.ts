@@ -44,7 +44,7 @@ export function createUploadProgress(bridge: Pick<KnowledgeBridge, "progress">, 
     onCleanup(() => clearTimeout(timer))
   })
 
-  /** Whether another check may bring news. "unknown" counts, because a new file may not be registered yet. */
+  /** Whether the status can still change. "unknown" counts, because a new file may not be registered yet. */
   const canCheck = () => isOpen() || state.files.some((file) => uploadState(file) === "unknown")
   return { state, canCheck, check: () => void look() }
 }

@@ -34,7 +34,7 @@ interface JobScope {
 
 const projects = new WeakMap<CompileBridge, Map<string, ProjectJobs>>()
 let lastGeneration = 0
-/** Announces jobs to other windows, so that one that only shows the PDF updates by itself. */
+/** Sends jobs to other windows, so that a window with only the PDF is updated too. */
 const otherWindows = new BroadcastChannel("quorvel:latex-compile")
 
 export function latexCompileJobs(bridge: CompileBridge, scope: JobScope) {

@@ -1,5 +1,6 @@
-// Decides whether a compile follows the user's decisions. Edits of a native batch depend on each other, and part of
-// them may not compile. So the compile waits for the last decision, even if that one is a rejection.
+// Decides whether to compile after the user has accepted or rejected proposals. Edits of a native batch depend on each
+// other, and some of them alone may not compile. So the compile waits for the last decision of the batch, even if that
+// is a rejection.
 
 import type { LatexPendingEdit, LatexReviewOutcome } from "#renderer/latex/review/records.ts"
 

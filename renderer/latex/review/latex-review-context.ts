@@ -1,4 +1,4 @@
-// What the parts of a tab's review share.
+// The context that the parts of a tab's review share.
 
 import { createMemo } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"

@@ -1,4 +1,4 @@
-// What the panels beside a conversation can insert into its message box.
+// The content that the panels beside a conversation can insert into its message box.
 
 import type { WritingSelectionRequest } from "#common/bridge/tabs.ts"
 

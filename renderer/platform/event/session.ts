@@ -1,4 +1,4 @@
-// What the conversation's page tells the workbench about the conversation that is shown.
+// The data that a conversation's page sends to the workbench.
 
 export interface ShownConversation {
   /** Undefined for a draft. */

@@ -1,4 +1,4 @@
-// What the cards of the application's own tools tell the workbench.
+// The data that the cards of the application's own tools send to the workbench.
 
 import type { WorkspaceModule } from "#common/bridge/tabs.ts"
 import type { JsonRecord } from "#common/json.ts"

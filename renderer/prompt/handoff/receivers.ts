@@ -1,4 +1,4 @@
-// How a message box receives material from the panels: quotes are inserted into its prompt, requests are sent directly.
+// Passes material from the panels to a message box: quotes are inserted into its prompt, requests are sent directly.
 
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { answerRequests } from "#renderer/platform/event/window.ts"

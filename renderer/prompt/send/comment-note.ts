@@ -1,4 +1,4 @@
-// How a comment on a file is sent in a message: as text for the model, and as metadata for the interface.
+// Converts a comment on a file to a part of a message: text for the model, and metadata for the interface.
 
 import { COMMENT_OPENING, FORMER_TEXT_OPENING } from "#common/comment-note.ts"
 import { isRecord } from "#common/json.ts"

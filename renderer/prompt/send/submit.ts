@@ -1,4 +1,4 @@
-// What happens when the user sends a prompt or stops the work.
+// Handles the user's commands to send a prompt and to stop the agent.
 
 import { useNavigate, useParams } from "@solidjs/router"
 import { type Accessor, batch, createEffect, createSignal, on, onCleanup, startTransition, untrack } from "solid-js"

@@ -58,7 +58,7 @@ export interface FileOptions<Metadata = unknown> {
 
   /** Called once the lines of new content are drawn. */
   onRendered?(): void
-  /** Receives a way to open this viewer's search, and null when the viewer is gone. */
+  /** Called with a function that opens this viewer's search, and with null when the viewer is removed. */
   search?: { register(find: { focus(): void } | null): void } | undefined
   class?: string | undefined
   classList?: Record<string, boolean | undefined> | undefined

@@ -3,7 +3,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import "./empty.css"
 
-/** Tells that nothing has changed, at all or since the last turn began, or that the last turn's changes are unknown. */
+/** The message for an empty review: there are no changes, or those of the last turn are unknown. */
 export function SessionReviewEmptyChangesV2(props: { reason: "changes" | "turn" | "unrecorded" }) {
   const { t } = useI18n()
   return (

@@ -10,7 +10,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export type Audience = ReturnType<typeof createAudience>
 
-/** What notifications need to know about this window: the open session, and whether the window may notify. */
+/** The state of this window for notifications: the open session, and whether the window may notify. */
 export function createAudience(key: ServerKey, scope: ServerScope) {
   const [server, tabs, active, navigate] = [useServer(), useTabs(), useActiveServer(), useNavigate()]
 

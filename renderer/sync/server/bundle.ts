@@ -1,4 +1,4 @@
-// What the pages keep for one server: its query cache, its clients, its mirrored data and its projects.
+// The state of one server in the pages: its query cache, its clients, its mirrored data and its projects.
 
 import { QueryClient } from "@tanstack/solid-query"
 import { createComputed, createMemo, onCleanup, untrack } from "solid-js"

@@ -40,7 +40,7 @@ function createPainter({ cols, rows, buffer: buffers }: Terminal) {
     return painted.join("")
   }
 
-  /** Paints a row. One that continues is filled to its end, so that the widget wraps it again. */
+  /** Writes a row. A row that continues on the next one is filled to its end, so that the widget wraps it again. */
   function row(line: IBufferLine, isContinuation: boolean, continuation: IBufferLine | undefined) {
     const end = continuation && leavesGap(line, continuation) ? cols - 1 : Math.min(cols, line.length)
     let text = ""

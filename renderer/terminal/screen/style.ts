@@ -45,7 +45,7 @@ export function changeStyle(from: Style, to: Style) {
   if (isSameStyle(from, to)) return ""
   if (isSameStyle(to, PLAIN)) return "\x1b[0m"
   const off = new Set(flagsIn(from.flags & ~to.flags).map((flag) => flag.off))
-  // Bold and dim are switched off by the same number, so the one that stays is set again.
+  // The same code switches off both bold and dim, so the remaining one is set again.
   const kept = flagsIn(from.flags & to.flags).filter((flag) => off.has(flag.off))
   const parameters = [
     ...off,

@@ -1,4 +1,4 @@
-// Holds the state of one terminal's view, and decides what happens when the terminal is gone.
+// The state of one terminal's view. If the terminal no longer exists, starts a replacement or removes its tab.
 
 import { createEffect, createSignal, on, onCleanup, onMount } from "solid-js"
 import { terminalFontFamily } from "#renderer/kit/style/fonts.ts"

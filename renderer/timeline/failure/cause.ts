@@ -5,7 +5,7 @@ import type { StoredError } from "#common/message.ts"
 
 export type FailureCause = keyof typeof remedies
 
-/** What helps against each cause: correcting the provider's key and address, or choosing another model. */
+/** The remedy for each cause: correcting the provider's key and address, or choosing another model. */
 export const remedies = {
   disk: undefined,
   key: "provider",

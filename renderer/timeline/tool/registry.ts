@@ -17,7 +17,7 @@ export interface ToolRendererProps extends FileAccess, OpenStateProps {
   output?: string | undefined
   attachments?: readonly FilePart[] | undefined
   sessionID: string
-  /** Identifies the call. A later call has one that sorts after it. */
+  /** Identifies the call. The values sort by the time of the call. */
   revision: string
   /** Identifies the card, and stays the same when it shows a later call for the same file. */
   cardKey?: string | undefined

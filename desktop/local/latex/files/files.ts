@@ -152,7 +152,7 @@ export function createFiles(database: Database, texts: Texts) {
       if (!file) throw new HttpError("not_found", "回收站中没有这个文件")
       pathClaims(list(projectID))(file)
       change(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
-      // Editors of the deleted file were told that their changes can't be saved. This tells them that they are.
+      // Editors of the deleted file show that changes can't be saved. Storing the text clears that error.
       texts.store(fileID)
       return get(projectID, file.path)
     }

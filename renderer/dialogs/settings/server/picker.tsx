@@ -9,7 +9,10 @@ import { ServerConnection, serverName } from "#renderer/sync/server/connection.t
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import "./picker.css"
 
-/** Selects the server that the settings apply to; the window keeps its own. Hidden if there is only one server. */
+/**
+ * Selects the server whose settings are shown, without changing the server of the window. Hidden if there is only one
+ * server.
+ */
 export function SettingsServerPicker() {
   const [{ servers, settings }, { general }, { t }] = [useGlobal(), useSettings(), useLanguage()]
   const health = (server: ServerConnection) => servers.health[ServerConnection.key(server)]

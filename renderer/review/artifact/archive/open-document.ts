@@ -31,7 +31,7 @@ function render(node: Node): string {
   if (!(node instanceof Element) || UNPRINTED.includes(node.localName)) return ""
   if (node.localName === "line-break") return "<br>"
   if (node.localName === "s" || node.localName === "tab") return " "
-  // A paragraph of the note's own would end the one that cites it.
+  // Notes have no paragraph of their own, because it would end the surrounding paragraph.
   if (node.localName === "note-body") return `<small> (${escapeHTML(node.textContent)})</small>`
   const inner = Array.from(node.childNodes, render).join("")
   const tag = tags.get(node.localName)

@@ -12,7 +12,10 @@ export interface ArtifactViewProps extends ParentProps {
   content: ArtifactContent | undefined
   /** Leaves out the file's name, for callers that show it themselves. */
   nameless?: boolean
-  /** Leaves out the switch to the source, for callers with their own. The children stand in if there is no preview. */
+  /**
+   * Hides the switch to the source, for callers with a switch of their own. If there is no preview, the children are
+   * shown.
+   */
   previewOnly?: boolean
   /** Switches to the source, for callers that have something to point at there. */
   wantsSource?: boolean

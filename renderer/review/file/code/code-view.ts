@@ -48,7 +48,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     ? new Windowed(options, lease.virtualizer, metrics, getWorkerPool())
     : new Whole(options, getWorkerPool())
   let content: Content | undefined
-  /** Our annotation elements, each with the empty one that the library got in its place. */
+  /** Maps our annotation elements to the empty elements that the library got instead. */
   const annotated = new Map<HTMLElement, HTMLElement>()
 
   /**

@@ -1,4 +1,4 @@
-// Sends requests to the markdown worker, and keeps what it has answered for texts that still grow.
+// Sends requests to the markdown worker, and caches its responses for texts that are still streamed.
 
 import { createConnection, type MarkdownWorker } from "#renderer/review/markdown/client/connection.ts"
 import { MarkdownWorkerSupersededError } from "#renderer/review/markdown/client/errors.ts"

@@ -1,4 +1,4 @@
-// What the user reads about a permission request, to decide on it.
+// Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
 import { agentToolPermissions } from "#common/agent-tools.ts"
 import { isRecord } from "#common/json.ts"

@@ -1,5 +1,5 @@
-// The API that pages call, whichever generation the server speaks. Answers have the records of the first generation,
-// which the stores hold too. A failed call rejects.
+// The server API for the pages, which is the same for both generations of servers. Responses contain the records of the
+// first generation, like the stores. Failed calls reject.
 
 import type { Location } from "#common/client/operation.ts"
 import type { EntryType, FileEntry } from "#common/file.ts"

@@ -14,9 +14,9 @@ import {
 import { BROWSER_ACTION_LABELS, LATEX_KIND_LABELS, TOOL_LABELS } from "#renderer/workbench/tool/title/tools.ts"
 
 export interface ToolPresentation {
-  /** What the call does. */
+  /** Names the operation. */
   title: string
-  /** What it is applied to: a file, a query, a host. */
+  /** The object of the operation: a file, a query, a host. */
   subtitle: string | undefined
   /** The number of items in the subtitle, if it mentions one. */
   count?: number | undefined

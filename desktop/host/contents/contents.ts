@@ -21,7 +21,14 @@ type OpenHandler = (details: Partial<Electron.HandlerDetails>) => {
   action: "allow" | "deny"
   createWindow?: (options: { webPreferences: Preferences; webContents: WebContents }) => WebContents
 }
-type Own = "session" | "mainFrame" | "navigationHistory" | "debugger" | "ipc" | "setWindowOpenHandler" | "capturePage"
+type OwnMembers =
+  | "session"
+  | "mainFrame"
+  | "navigationHistory"
+  | "debugger"
+  | "ipc"
+  | "setWindowOpenHandler"
+  | "capturePage"
 
 export const contentsEvents = new EventEmitter<{
   created: [WebContents]
@@ -49,7 +56,7 @@ export const webContents = {
   }
 }
 
-export class WebContents extends EventEmitter implements Like<Electron.WebContents, Own> {
+export class WebContents extends EventEmitter implements Like<Electron.WebContents, OwnMembers> {
   readonly id = ++count
   readonly preferences: Preferences
   readonly session: Session

@@ -26,7 +26,7 @@ type RequestHandler = (
   details: Asking
 ) => void
 type CheckHandler = (contents: object | null, permission: string, origin: string, details: Asking) => boolean
-type Own = "cookies" | "webRequest" | "protocol" | "setPermissionRequestHandler" | "setPermissionCheckHandler"
+type OwnMembers = "cookies" | "webRequest" | "protocol" | "setPermissionRequestHandler" | "setPermissionCheckHandler"
 
 const partitions = new Map<string, Session>()
 let anchorCount = 0
@@ -48,7 +48,7 @@ export const net = {
   request
 }
 
-export class Session extends EventEmitter implements Like<Electron.Session, Own> {
+export class Session extends EventEmitter implements Like<Electron.Session, OwnMembers> {
   readonly partition: string
   readonly cookies = new Cookies(this)
   readonly webRequest = new WebRequest()

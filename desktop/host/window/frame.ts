@@ -11,7 +11,7 @@ import { hasDisplay } from "#desktop/host/machine.ts"
 import type { FrameCalls, FrameNotices, Language, Look } from "#desktop/host/page/contract.ts"
 import { centered, screen } from "#desktop/host/window/screen.ts"
 
-type Place = () => { left: number; top: number; width: number; height: number }
+type GetBounds = () => { left: number; top: number; width: number; height: number }
 
 /**
  * A new window is minimized until it has drawn something. Without a window manager, nothing minimizes it, so it is also
@@ -31,7 +31,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   readonly channel: Channel
   readonly #targetId: string
   readonly #windowId: number
-  readonly #place: Place
+  readonly #getBounds: GetBounds
   readonly #revealed = Promise.withResolvers<void>()
   /** Settles when the window is visible. */
   readonly revealed = this.#revealed.promise
@@ -40,26 +40,26 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   /** The position of the last context menu. */
   pointer = { x: 0, y: 0 }
 
-  /** Opens a window. `place` is called when it is created, and again when it is shown. */
-  static open(place: Place): Promise<Frame> {
-    const frame = Frame.#launch(place).finally(() => opening.delete(frame))
+  /** Opens a window. `getBounds` is called when it is created, and again when it is shown. */
+  static open(getBounds: GetBounds): Promise<Frame> {
+    const frame = Frame.#launch(getBounds).finally(() => opening.delete(frame))
     opening.add(frame)
     return frame
   }
 
-  static async #launch(place: Place = middle): Promise<Frame> {
+  static async #launch(getBounds: GetBounds = middle): Promise<Frame> {
     await browser.installed
     const { targetId } = await browser.root.send("Target.createTarget", {
       url: frameOrigin,
       newWindow: true,
-      ...place(),
+      ...getBounds(),
       ...(canHide && outOfSight)
     })
     const [channel, { windowId }] = await Promise.all([
       browser.attach(targetId),
       browser.root.send("Browser.getWindowForTarget", { targetId })
     ])
-    const frame = new Frame(channel, targetId, windowId, place)
+    const frame = new Frame(channel, targetId, windowId, getBounds)
     await Promise.all([frame.#connect(), frame.drawHidden(channel)])
     frames.add(frame)
     return frame
@@ -76,13 +76,13 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     return work(frame).finally(() => frame.close())
   }
 
-  private constructor(channel: Channel, targetId: string, windowId: number, place: Place) {
+  private constructor(channel: Channel, targetId: string, windowId: number, getBounds: GetBounds) {
     super()
     this.setMaxListeners(0)
     this.channel = channel
     this.#targetId = targetId
     this.#windowId = windowId
-    this.#place = place
+    this.#getBounds = getBounds
     if (!canHide) this.#revealed.resolve()
     channel.on("Runtime.bindingCalled", ({ payload }) => {
       const [name, ...args]: [string, ...unknown[]] = JSON.parse(payload)
@@ -143,7 +143,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   async reveal() {
     if (!this.isHidden) return
     this.isHidden = false
-    const { left, top, width, height } = this.#place()
+    const { left, top, width, height } = this.#getBounds()
     // The protocol can't move a minimized window, but its own page can.
     await this.channel
       .evaluate(`resizeTo(${width}, ${height}); moveTo(${left}, ${top})`)

@@ -76,9 +76,9 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
   }
 
   function announce(next: DesktopAccount | null) {
-    const isNews = JSON.stringify(next) !== JSON.stringify(current)
+    const hasChanged = JSON.stringify(next) !== JSON.stringify(current)
     current = next
-    if (isNews) broadcast(next)
+    if (hasChanged) broadcast(next)
   }
 
   async function readName(userID: string, accessToken: string) {

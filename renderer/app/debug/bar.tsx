@@ -148,16 +148,16 @@ interface Form {
 }
 
 const Cell = (props: Form & { span?: 2 | 3; bad?: boolean; dim?: boolean }) => (
-  <Place {...props} span={props.span}>
+  <GridCell {...props} span={props.span}>
     <div data-slot="cell" data-bad={flag(props.bad)} data-dim={flag(props.dim)}>
       <Figure {...props} />
     </div>
-  </Place>
+  </GridCell>
 )
 
 function ToggleCell(props: Form & { active: boolean; onClick: () => void }) {
   return (
-    <Place {...props}>
+    <GridCell {...props}>
       <button
         type="button"
         data-slot="cell"
@@ -167,11 +167,11 @@ function ToggleCell(props: Form & { active: boolean; onClick: () => void }) {
       >
         <Figure {...props} />
       </button>
-    </Place>
+    </GridCell>
   )
 }
 
-const Place = (props: ParentProps<Pick<Form, "tip" | "inline"> & { span?: number | undefined }>): JSX.Element => (
+const GridCell = (props: ParentProps<Pick<Form, "tip" | "inline"> & { span?: number | undefined }>): JSX.Element => (
   <div style={{ "grid-column": props.span && !props.inline ? `span ${props.span}` : undefined }}>
     <Tooltip placement="top" value={props.tip}>
       {props.children}

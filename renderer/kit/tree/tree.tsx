@@ -42,14 +42,14 @@ export function TreeV2(props: TreeProps) {
   )
 }
 
-interface Place {
+interface LevelProps {
   depth: number
   tree: ReturnType<typeof createTree>
   view: TreeProps
 }
 
 /** Keyed by id, so that a row keeps its focus and its editor when the nodes are created again. */
-function Level(props: Place & { nodes: readonly TreeNode[] }) {
+function Level(props: LevelProps & { nodes: readonly TreeNode[] }) {
   const byId = createMemo(() => new Map(props.nodes.map((node) => [node.id, node])))
   return (
     <For each={[...byId().keys()]}>
@@ -58,7 +58,7 @@ function Level(props: Place & { nodes: readonly TreeNode[] }) {
   )
 }
 
-function Branch(props: Place & { node: TreeNode }) {
+function Branch(props: LevelProps & { node: TreeNode }) {
   const expanded = createMemo(() => Boolean(props.node.children) && props.tree.open().has(props.node.id))
   const editor = () => untrack(() => props.view.editor?.(props.node))
   return (

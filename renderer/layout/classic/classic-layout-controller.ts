@@ -4,8 +4,8 @@ import { createSignal } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createFlyout } from "#renderer/layout/classic/flyout.ts"
+import { createClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import { followOpenSession } from "#renderer/layout/classic/navigation/open-session.ts"
-import { createPlace } from "#renderer/layout/classic/navigation/place.ts"
 import { createProjectNavigation } from "#renderer/layout/classic/navigation/projects.ts"
 import { createSessionNavigation } from "#renderer/layout/classic/navigation/sessions.ts"
 import { createClassicRecord } from "#renderer/layout/classic/record.ts"
@@ -35,11 +35,11 @@ export interface WorkspaceQuestion {
 function createClassicLayout() {
   const [sdk, sync, layout, removal] = [useServerSDK(), useServerSync(), useLayout(), useSessionRemoval()]
   const [record, update, ready] = createClassicRecord(sdk().scope)
-  const place = createPlace(record)
-  const workspaces = createWorkspaceList([record, update], place)
-  const projects = createProjectNavigation([record, update], place, workspaces)
-  const sessions = createSessionNavigation(place, workspaces)
-  const changes = createWorkspaceChanges([record, update], place, workspaces)
+  const route = createClassicRoute(record)
+  const workspaces = createWorkspaceList([record, update], route)
+  const projects = createProjectNavigation([record, update], route, workspaces)
+  const sessions = createSessionNavigation(route, workspaces)
+  const changes = createWorkspaceChanges([record, update], route, workspaces)
   const flyout = createFlyout()
   const [question, ask] = createSignal<WorkspaceQuestion>()
 
@@ -51,8 +51,8 @@ function createClassicLayout() {
     navList: sessions.navList,
     prefetchSession: sessions.prefetchSession,
     archiveSession: ({ id, directory }: Session) => removal.archive(sync().ensureDirSyncContext(directory), id),
-    ...followOpenSession([record, update], place, workspaces, sessions.navList),
-    currentDirectory: place.directory,
+    ...followOpenSession([record, update], route, workspaces, sessions.navList),
+    currentDirectory: route.directory,
     editor: createInlineEditorController(),
     workspaceLabel: workspaces.workspaceLabel,
     renameWorkspace: workspaces.setWorkspaceName,
@@ -65,7 +65,7 @@ function createClassicLayout() {
 
   return {
     ready,
-    place,
+    route,
     workspaces,
     projects,
     sessions,

@@ -23,14 +23,14 @@ const SCHEMES = ["system", "light", "dark"] as const
 export function registerClassicCommands(classic: ClassicLayout) {
   const [command, navigate, sdk, { t }] = [useCommand(), useNavigate(), useServerSDK(), useLanguage()]
   const [{ sidebar, mobileSidebar, view }, isDocked, workbench] = [useLayout(), useSidebarDocked(), useShellSidebar()]
-  const { place, projects, sessions, workspaces } = classic
+  const { route, projects, sessions, workspaces } = classic
   const [cycles, visit] = [createCycles(), useVisit()]
 
   const under = (category: string, options: readonly CommandOption[]) =>
     options.map((option) => ({ ...option, category }))
 
   function startSession() {
-    const directory = place.directory() ?? projects.current()?.worktree
+    const directory = route.directory() ?? projects.current()?.worktree
     workbench?.reveal()
     if (!directory) {
       workbench?.showConversation()
@@ -46,7 +46,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
   const toggleSidebar = () => (isDocked() ? sidebar : mobileSidebar).toggle()
 
   function toggleWorkspaces() {
-    const project = place.project()
+    const project = route.project()
     if (project) sidebar.setWorkspaces(project.worktree, !sidebar.workspaces(project.worktree)())
   }
 
@@ -67,7 +67,7 @@ export function registerClassicCommands(classic: ClassicLayout) {
     ])
   )
   command.register("classic-project", () => {
-    const project = place.project()
+    const project = route.project()
     const isGit = project?.vcs === "git"
     return under(t("command.category.project"), [
       { id: "project.open", title: t("command.project.open"), keybind: "mod+o", onSelect: projects.chooseProject },

@@ -146,14 +146,14 @@ function useRememberedCommands(registered: Accessor<readonly CommandDescription[
   const [stored, update, ready] = persisted<Remembered>(Persist.global("command.catalog.v1"), { version, commands: {} })
   const commands = () => (stored.version === version ? stored.commands : {})
 
-  function isNews({ id, title, keybind = "", hidden }: CommandDescription) {
+  function hasChanged({ id, title, keybind = "", hidden }: CommandDescription) {
     const known = commands()[id]
     return !hidden && (known?.title !== title || known.keybind !== keybind)
   }
 
   createEffect(() => {
     const listed = ready() ? registered() : []
-    const changed = untrack(() => listed.filter(isNews))
+    const changed = untrack(() => listed.filter(hasChanged))
     if (changed.length === 0) return
     update((draft) => {
       if (draft.version !== version) Object.assign(draft, { version, commands: {} })

@@ -3,7 +3,7 @@ import type { State } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
-import { discard, placesOf } from "#renderer/platform/storage/read.ts"
+import { discard, itemsOf } from "#renderer/platform/storage/read.ts"
 import { createStoredState, type StoredState } from "#renderer/platform/storage/stored-state.ts"
 import { Persist, type PersistTarget, resolveTarget } from "#renderer/platform/storage/target.ts"
 
@@ -32,7 +32,7 @@ export function persisted<T extends object>(
 export function removePersisted(target: PersistTarget, platform: Platform = usePlatform()) {
   const resolved = resolveTarget(target, platform)
   statesOf(platform).get(addressOf(resolved))?.forget()
-  for (const place of placesOf(resolved, platform)) void discard(place)
+  for (const item of itemsOf(resolved, platform)) void discard(item)
 }
 
 /** Deletes everything that is stored for a session: its unsent and queued prompts, and its whole store. */

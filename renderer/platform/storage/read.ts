@@ -1,17 +1,17 @@
-// Finds the stored value of a target, including places where earlier versions have stored it.
+// Finds the stored value of a target, also where earlier versions have stored it.
 
 import { isRecord, parseJson } from "#common/json.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import type { ItemStore } from "#renderer/platform/storage/named-store.ts"
 import type { PersistTarget } from "#renderer/platform/storage/target.ts"
 
-interface Place {
+interface StoredItem {
   store: ItemStore
   key: string
 }
 
-/** Returns the place of a resolved target, followed by the stores that may still have its key. */
-export function placesOf(target: PersistTarget, platform: Platform): [current: Place, ...older: Place[]] {
+/** Returns the item of a resolved target, followed by those in stores of earlier versions. */
+export function itemsOf(target: PersistTarget, platform: Platform): [current: StoredItem, ...older: StoredItem[]] {
   const named = (name?: string) => ({ store: platform.storage(name), key: target.key })
   const older = (target.legacyStorageNames ?? []).map(named)
   if (!target.draft) return [named(target.storage), ...older]
@@ -22,26 +22,26 @@ export function placesOf(target: PersistTarget, platform: Platform): [current: P
   ]
 }
 
-/** Returns the stored JSON text, and moves it here if it is in an older place. Rejects if a store can't be read. */
+/** Returns the stored JSON text, and moves it here if it is in an older item. Rejects if a store can't be read. */
 export async function readStored(target: PersistTarget, platform: Platform) {
-  const [current, ...older] = placesOf(target, platform)
+  const [current, ...older] = itemsOf(target, platform)
   const legacy = (target.legacy ?? []).map((key) => ({ store: platform.storage(), key }))
   const text = await current.store.getItem(current.key)
   if (text !== null) return isUsable(text, current) ? text : null
 
-  for (const place of [...older, ...legacy]) {
-    const found = await place.store.getItem(place.key)
-    if (found === null || !isUsable(found, place)) continue
+  for (const item of [...older, ...legacy]) {
+    const found = await item.store.getItem(item.key)
+    if (found === null || !isUsable(found, item)) continue
     await current.store.setItem(current.key, found)
-    await discard(place)
+    await discard(item)
     // Reads it again, because the draft store has moved the images out of it.
     return (await current.store.getItem(current.key)) ?? found
   }
   return null
 }
 
-export const discard = (place: Place) =>
-  place.store.removeItem(place.key).catch((error) => console.warn(`Could not remove the stored "${place.key}"`, error))
+export const discard = (item: StoredItem) =>
+  item.store.removeItem(item.key).catch((error) => console.warn(`Could not remove the stored "${item.key}"`, error))
 
 /** Parses and migrates a stored text, and completes it with the defaults. */
 export function normalize<T extends object>(defaults: T, text: string | null, migrate?: PersistTarget["migrate"]) {
@@ -61,9 +61,9 @@ function withDefaults(defaults: unknown, value: unknown): unknown {
   return { ...defaults, ...value, ...Object.fromEntries(known) }
 }
 
-function isUsable(text: string, place: Place) {
+function isUsable(text: string, item: StoredItem) {
   if (parseJson(text) !== undefined) return true
-  console.warn(`The stored "${place.key}" is not JSON and is dropped`)
-  void discard(place)
+  console.warn(`The stored "${item.key}" is not JSON and is dropped`)
+  void discard(item)
   return false
 }

@@ -9,7 +9,7 @@ import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { blobHolders, draftText } from "#renderer/platform/storage/draft-store.ts"
 import { createRetry } from "#renderer/platform/storage/failure.ts"
-import { normalize, placesOf, readStored } from "#renderer/platform/storage/read.ts"
+import { itemsOf, normalize, readStored } from "#renderer/platform/storage/read.ts"
 import type { PersistTarget } from "#renderer/platform/storage/target.ts"
 
 export type StoredState<T extends object> = ReturnType<typeof createStoredState<T>>
@@ -25,7 +25,7 @@ export function createStoredState<T extends object>(
   onUse: (inUse: boolean) => void
 ) {
   const defaults = snapshot(given)
-  const [place] = placesOf(target, platform)
+  const [item] = itemsOf(target, platform)
   const [state, change] = createState(defaults)
   const [loaded, setLoaded] = createSignal(false)
   const [reads, writes] = [createRetry("read", target.key, platform), createRetry("write", target.key, platform)]
@@ -199,8 +199,8 @@ export function createStoredState<T extends object>(
 
   /** Returns the text that is stored afterwards. */
   async function send(from: string | null, next: string) {
-    if (!target.draft || target.shared) return place.store.changeItem(place.key, { base: textOf(from), next })
-    await place.store.setItem(place.key, next)
+    if (!target.draft || target.shared) return item.store.changeItem(item.key, { base: textOf(from), next })
+    await item.store.setItem(item.key, next)
     return next
   }
 
@@ -261,7 +261,7 @@ export function createStoredState<T extends object>(
       unsubscribe = undefined
       return
     }
-    unsubscribe ??= place.store.subscribe(place.key, (text) => {
+    unsubscribe ??= item.store.subscribe(item.key, (text) => {
       if (early || reading) overtaken = true
       else takeOver(text)
       settle()

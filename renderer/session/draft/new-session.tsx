@@ -58,14 +58,18 @@ export function NewSession(props: { intro: Component<{ workspace: NewSessionWork
           </Show>
           <NewSessionReadinessStatus readiness={draft.readiness} />
         </div>
-        <Place project={project} workspace={workspace} onDone={restoreFocus} />
+        <ProjectAndBranch project={project} workspace={workspace} onDone={restoreFocus} />
       </div>
     </div>
   )
 }
 
 /** The choice of the project and of its checkout, or its branch. */
-function Place(props: { project: PromptProjectController; workspace: NewSessionWorkspace; onDone: () => void }) {
+function ProjectAndBranch(props: {
+  project: PromptProjectController
+  workspace: NewSessionWorkspace
+  onDone: () => void
+}) {
   const { general } = useSettings()
   const showsGit = () =>
     general.showGit() && !props.project.preparing() && props.project.selected() && props.workspace.project.known()

@@ -20,13 +20,13 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { isSessionNotFoundError } from "#renderer/sync/session/error.ts"
 import "./boundary.css"
 
-interface Place {
+interface BoundaryProps {
   sessionID?: string | undefined
   serverKey?: string | undefined
 }
 
 /** Shows errors of its children until the address leads to another session. */
-export function SessionRouteErrorBoundary(props: ParentProps<Place>) {
+export function SessionRouteErrorBoundary(props: ParentProps<BoundaryProps>) {
   function fallback(error: unknown, reset: () => void) {
     createEffect(on(() => props.sessionID, reset, { defer: true }))
     return (
@@ -38,7 +38,7 @@ export function SessionRouteErrorBoundary(props: ParentProps<Place>) {
   return <ErrorBoundary fallback={fallback}>{props.children}</ErrorBoundary>
 }
 
-function SessionErrorFallback(props: Place & { error: unknown }) {
+function SessionErrorFallback(props: BoundaryProps & { error: unknown }) {
   const [server, closeTab, { general }, { t }] = [useServer(), useCloseMissing(), useSettings(), useLanguage()]
   const key = () => props.serverKey ?? server.key()
   const tab = (sessionId: string): SessionTab => ({ type: "session", server: key(), sessionId })

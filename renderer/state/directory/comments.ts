@@ -7,7 +7,7 @@ import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { type SessionPlace, useSessionState } from "#renderer/state/directory/session-cache.ts"
+import { type SessionLocation, useSessionState } from "#renderer/state/directory/session-cache.ts"
 import type { LineAnchor } from "#renderer/state/file/anchor.ts"
 import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
@@ -59,7 +59,7 @@ function createComments() {
 
 type ByFile = Record<string, CommentRecord[] | undefined>
 
-function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
+function createCommentSession({ scope, directory, sessionID }: SessionLocation) {
   const legacy = [legacyKey(base64Encode(directory), "comments", sessionID)]
   const [stored, change, ready] = persisted<{ comments: ByFile }>(
     Persist.shared(Persist.serverScoped(scope, directory, sessionID, "comments", legacy)),

@@ -9,7 +9,7 @@ export const WORKSPACE_KEY = "__workspace__"
 
 const MAX_CACHED_SESSIONS = 20
 
-export interface SessionPlace {
+export interface SessionLocation {
   scope: ServerScope
   directory: string
   sessionID: string | undefined
@@ -18,17 +18,17 @@ export interface SessionPlace {
 /**
  * Creates a state for the open session. The states of the last sessions are cached, each in a reactive root of its own.
  */
-export function useSessionState<State>(create: (place: SessionPlace) => State) {
+export function useSessionState<State>(create: (location: SessionLocation) => State) {
   const [sdk, params, owner] = [useSDK(), useParams<{ id?: string }>(), getOwner()]
-  const place = () => ({ scope: sdk().scope, directory: sdk().directory, sessionID: params.id })
-  const cache = createScopedCache(() => createRoot((dispose) => ({ state: create(place()), dispose }), owner), {
+  const location = () => ({ scope: sdk().scope, directory: sdk().directory, sessionID: params.id })
+  const cache = createScopedCache(() => createRoot((dispose) => ({ state: create(location()), dispose }), owner), {
     maxEntries: MAX_CACHED_SESSIONS,
     dispose: (entry) => entry.dispose()
   })
   onCleanup(cache.clear)
 
   return createMemo(() => {
-    const { scope, directory, sessionID = WORKSPACE_KEY } = place()
+    const { scope, directory, sessionID = WORKSPACE_KEY } = location()
     return cache.get(ScopedKey.from(scope, directory, sessionID)).state
   })
 }

@@ -10,7 +10,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { type SessionPlace, useSessionState } from "#renderer/state/directory/session-cache.ts"
+import { type SessionLocation, useSessionState } from "#renderer/state/directory/session-cache.ts"
 import { pageContentBudget } from "#renderer/state/file/budget.ts"
 import { createFileContents } from "#renderer/state/file/contents.ts"
 import { createPathHelpers, type PathHelpers } from "#renderer/state/file/path.ts"
@@ -125,7 +125,7 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isWorking: 
 const MAX_VIEW_FILES = 500
 
 /** Stores the selected lines of each file, for one session. */
-function createViewSession({ scope, directory, sessionID }: SessionPlace) {
+function createViewSession({ scope, directory, sessionID }: SessionLocation) {
   const legacy = [legacyKey(base64Encode(directory), "file", sessionID)]
   const [stored, update, ready] = persisted<{ file: Record<string, { selectedLines?: SelectedLineRange | null }> }>(
     Persist.serverScoped(scope, directory, sessionID, "file-view", legacy),

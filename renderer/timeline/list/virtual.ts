@@ -42,7 +42,7 @@ export function createVirtualRows(input: {
    * The part of a scroll correction that is postponed, since writing the offset would end a smooth scroll. Rows are
    * shifted instead.
    */
-  let held = 0
+  let postponedShift = 0
   let height = 0
   let isScrolling = false
   let isBusy = false
@@ -65,7 +65,7 @@ export function createVirtualRows(input: {
     observeElementOffset: (virtualizer, report) =>
       observeElementOffsetReconnectAware(virtualizer, (_, scrolling) => {
         isScrolling = scrolling
-        asOneChange(() => report((elements?.root.scrollTop ?? 0) + held, scrolling))
+        asOneChange(() => report((elements?.root.scrollTop ?? 0) + postponedShift, scrolling))
       }),
     // Only the auto-scroll writes the offset.
     scrollToFn: () => {},
@@ -98,23 +98,23 @@ export function createVirtualRows(input: {
     const isFollowing = !auto.userScrolled()
     const drift = isFollowing ? 0 : anchorDrift(top, top + root.clientHeight)
     const isFarFromTop = top > root.clientHeight + Math.abs(drift)
-    held = isScrolling && isFarFromTop ? drift : 0
+    postponedShift = isScrolling && isFarFromTop ? drift : 0
 
-    if (height !== total - held) {
-      height = total - held
+    if (height !== total - postponedShift) {
+      height = total - postponedShift
       container.style.height = `${height}px`
       if (isFollowing) auto.scrollToBottom()
       input.onResize()
     }
-    if (drift !== held) {
+    if (drift !== postponedShift) {
       const correction = auto.beginCorrection()
       correction.scrollBy(top + drift - root.scrollTop)
       correction.end()
     }
-    virtualizer.scrollOffset = root.scrollTop + held
+    virtualizer.scrollOffset = root.scrollTop + postponedShift
     const rows = virtualizer.getVirtualItems().map(({ key, index, start, size }) => {
       const isMeasured = virtualizer.itemSizeCache.has(key)
-      return [String(key), { index, top: start - headerHeight - held, size, isMeasured }] as const
+      return [String(key), { index, top: start - headerHeight - postponedShift, size, isMeasured }] as const
     })
     setPlaced(new Map(rows))
   }
@@ -125,7 +125,7 @@ export function createVirtualRows(input: {
       ([key, row]) => indexes.has(key) && row.top + row.size > from + 1 && row.top < to
     )
     const anchor = inView.find(([, row]) => row.isMeasured) ?? inView[0]
-    return anchor ? topOf(anchor[0])! - anchor[1].top : held
+    return anchor ? topOf(anchor[0])! - anchor[1].top : postponedShift
   }
 
   function topOf(key: string) {

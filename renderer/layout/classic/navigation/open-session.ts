@@ -3,34 +3,34 @@
 import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { Session } from "#common/session.ts"
 import type { State } from "#renderer/kit/state.ts"
-import type { Place } from "#renderer/layout/classic/navigation/place.ts"
+import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export function followOpenSession(
   [, update]: State<ClassicRecord>,
-  place: Place,
+  route: ClassicRoute,
   workspaces: WorkspaceList,
   navList: Accessor<readonly Session[]>
 ) {
   const bundle = useServerBundle({})
   /** Undefined for a sub-agent's session, which takes no prompts, and until the session is loaded. */
   const openRoot = createMemo(() => {
-    const session = bundle().sync.session.peek(place.sessionID() ?? "")
+    const session = bundle().sync.session.peek(route.sessionID() ?? "")
     return session && !session.parentID ? session.id : undefined
   })
   let scroller: HTMLElement | undefined
   let shown: string | undefined
 
   createEffect(() => {
-    const [project, { projects }] = [place.project(), bundle()]
+    const [project, { projects }] = [route.project(), bundle()]
     if (project && projects.last() !== project.worktree) projects.touch(project.worktree)
   })
 
   createEffect(
-    on([openRoot, place.root], ([id, root]) => {
-      const directory = place.directory()
+    on([openRoot, route.root], ([id, root]) => {
+      const directory = route.directory()
       if (!id || !root || !directory) return
       update((draft) => (draft.lastProjectSession[root] = { directory, id, at: Date.now() }))
       if (!workspaces.isExpanded(directory)) workspaces.setExpanded(directory, true)

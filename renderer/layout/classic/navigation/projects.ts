@@ -9,8 +9,8 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
+import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
-import type { Place } from "#renderer/layout/classic/navigation/place.ts"
 import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
@@ -26,7 +26,7 @@ import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 export function createProjectNavigation(
   [record, update]: State<ClassicRecord>,
-  place: Place,
+  route: ClassicRoute,
   workspaces: WorkspaceList
 ) {
   const [currentBundle, { projects }, navigate, { t }] = [
@@ -43,7 +43,7 @@ export function createProjectNavigation(
 
   async function navigateToProject(directory: string | undefined) {
     if (!directory) return
-    const [bundle, root, isWanted] = [currentBundle(), place.projectRoot(directory), requests.supersede()]
+    const [bundle, root, isWanted] = [currentBundle(), route.projectRoot(directory), requests.supersede()]
     bundle.projects.touch(root)
     setOpening(root)
     const session = await findSession(bundle, root)
@@ -113,19 +113,19 @@ export function createProjectNavigation(
     const project = projects.list()[index]
     if (!project) return
     const next = projects.list()[index + 1] ?? projects.list()[index - 1]
-    const isActive = place.project() === project
+    const isActive = route.project() === project
     projects.close(project.worktree)
     if (isActive && next) void navigateToProject(next.worktree)
     else if (isActive) navigate("/")
   }
 
   function navigateProjectByOffset(offset: number) {
-    const index = projects.list().findIndex(({ worktree }) => worktree === (opening() ?? place.root()))
+    const index = projects.list().findIndex(({ worktree }) => worktree === (opening() ?? route.root()))
     void navigateToProject(stepFrom(projects.list(), index, offset)?.worktree)
   }
 
   /** The current project, or the one that is being opened. */
-  const current = () => (opening() ? listed(opening()!) : place.project())
+  const current = () => (opening() ? listed(opening()!) : route.project())
 
   return {
     current,

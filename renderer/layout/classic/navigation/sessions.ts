@@ -4,8 +4,8 @@ import { createMemo, createSignal, onCleanup, untrack } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import type { Session } from "#common/session.ts"
 import { createPriorityTaskQueue } from "#renderer/dialogs/directory/queue.ts"
+import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import { stepFrom } from "#renderer/layout/classic/navigation/cycle.ts"
-import type { Place } from "#renderer/layout/classic/navigation/place.ts"
 import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
@@ -16,7 +16,7 @@ import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 const REORDER_MS = 60_000
 
-export function createSessionNavigation(place: Place, workspaces: WorkspaceList) {
+export function createSessionNavigation(route: ClassicRoute, workspaces: WorkspaceList) {
   const [bundle, visit, notification] = [useServerBundle({}), useVisit(), useNotification()]
   const { prefetchSession, warm } = createPrefetch(bundle)
   const [sortNow, setSortNow] = createSignal(Date.now())
@@ -30,10 +30,10 @@ export function createSessionNavigation(place: Place, workspaces: WorkspaceList)
     workspaces.enabled(project) ? workspaces.workspaceIds(project).filter(workspaces.isExpanded) : [project.worktree]
 
   const navList = createMemo(() => {
-    const [project, root] = [place.project(), place.root()]
+    const [project, root] = [route.project(), route.root()]
     return (project ? directoriesOf(project) : root ? [root] : []).flatMap(sessionsOf)
   })
-  const openIndex = () => navList().findIndex(({ id }) => id === place.sessionID())
+  const openIndex = () => navList().findIndex(({ id }) => id === route.sessionID())
 
   function open(session: Session | undefined) {
     if (!session) return

@@ -5,7 +5,7 @@ import { batch, onCleanup } from "solid-js"
 import { pathKey, samePath } from "#common/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
-import type { Place } from "#renderer/layout/classic/navigation/place.ts"
+import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import { useVisit } from "#renderer/layout/classic/navigation/visit.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { WorkspaceList } from "#renderer/layout/classic/workspace/workspace-list.ts"
@@ -18,14 +18,18 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 import { clearWorkspaceTerminals } from "#renderer/terminal/list/record.ts"
 
-export function createWorkspaceChanges([record, update]: State<ClassicRecord>, place: Place, list: WorkspaceList) {
+export function createWorkspaceChanges(
+  [record, update]: State<ClassicRecord>,
+  route: ClassicRoute,
+  list: WorkspaceList
+) {
   const [currentBundle, platform] = [useServerBundle({}), usePlatform()]
   const [visit, { t }] = [useVisit(), useLanguage()]
   let [isMounted, isCreating] = [true, false]
   onCleanup(() => (isMounted = false))
 
   const isShown = (bundle: ServerBundle) => isMounted && currentBundle() === bundle
-  const isOpen = (directory: string) => samePath(place.directory() ?? "", directory)
+  const isOpen = (directory: string) => samePath(route.directory() ?? "", directory)
 
   function report(key: "create" | "delete" | "reset", error: unknown) {
     console.warn(`Could not ${key} a workspace`, error)

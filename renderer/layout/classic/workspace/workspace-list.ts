@@ -3,7 +3,7 @@
 import { pathKey, samePath } from "#common/path-key.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
-import type { Place } from "#renderer/layout/classic/navigation/place.ts"
+import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import type { RowDrag } from "#renderer/layout/classic/sidebar/row-dragging.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -13,7 +13,7 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 export type WorkspaceList = ReturnType<typeof createWorkspaceList>
 
-export function createWorkspaceList([record, update]: State<ClassicRecord>, place: Place) {
+export function createWorkspaceList([record, update]: State<ClassicRecord>, route: ClassicRoute) {
   const [{ sidebar }, sdk] = [useLayout(), useServerSDK()]
 
   /** Returns the root first. The open directory is included even if it isn't, or not yet, a checkout of the project. */
@@ -21,8 +21,8 @@ export function createWorkspaceList([record, update]: State<ClassicRecord>, plac
     if (!project) return []
     const root = project.worktree
     const order = effectiveWorkspaceOrder(root, project.sandboxes ?? [], record.workspaceOrder[root])
-    const open = place.directory()
-    if (!open || place.root() !== root || order.some((directory) => samePath(directory, open))) return order
+    const open = route.directory()
+    if (!open || route.root() !== root || order.some((directory) => samePath(directory, open))) return order
     return order.toSpliced(sdk().worktrees.status(open) === "pending" ? 1 : order.length, 0, open)
   }
 
@@ -58,7 +58,7 @@ export function createWorkspaceList([record, update]: State<ClassicRecord>, plac
     /** Whether the project's sessions are listed by workspace. */
     enabled: (project: LocalProject) => project.vcs === "git" && sidebar.workspaces(project.worktree)(),
     isExpanded: (directory: string) =>
-      record.workspaceExpanded[pathKey(directory)] ?? samePath(directory, place.projectRoot(directory)),
+      record.workspaceExpanded[pathKey(directory)] ?? samePath(directory, route.projectRoot(directory)),
     setExpanded: (directory: string, expanded: boolean) =>
       update((draft) => (draft.workspaceExpanded[pathKey(directory)] = expanded))
   }

@@ -47,30 +47,30 @@ export interface Page {
   readonly cursor?: string | undefined
 }
 
-/** `events` have arrived since the page was requested. They are already in `held`, and possibly in the page. */
-export function mergePage(held: Conversation, events: readonly MessageEvent[], page: Page): Conversation {
+/** `events` have arrived since the page was requested. They are already in `stored`, and possibly in the page. */
+export function mergePage(stored: Conversation, events: readonly MessageEvent[], page: Page): Conversation {
   const fetched = new Map([...page.items, ...(page.roots ?? [])].map((item) => [item.info.id, toEntry(item)]))
   const current = replay(fetched, events)
-  const { range, replacesFrom, keepsOlder } = extendRange(held.range, page)
+  const { range, replacesFrom, keepsOlder } = extendRange(stored.range, page)
   const isReplaced = (info: Message) => replacesFrom !== undefined && messageKey(info) >= replacesFrom
 
   const entries = new Map<string, Entry>()
-  for (const [id, entry] of held.entries) {
+  for (const [id, entry] of stored.entries) {
     if (entry.info ? keepsOlder && !isReplaced(entry.info) : replacesFrom !== "") entries.set(id, entry)
   }
   for (const [id, entry] of current) {
-    const isNews = entry.info ? isReplaced(entry.info) : !entries.has(id)
-    if (fetched.has(id) || isNews) entries.set(id, withStreamedText(entry, held.entries.get(id)))
+    const isNew = entry.info ? isReplaced(entry.info) : !entries.has(id)
+    if (fetched.has(id) || isNew) entries.set(id, withStreamedText(entry, stored.entries.get(id)))
   }
 
   const optimistic = new Map<string, Optimistic>()
-  for (const [id, sent] of held.optimistic) {
+  for (const [id, sent] of stored.optimistic) {
     const known = current.get(id)
     const isConfirmed = sent.isConfirmed || known?.info !== undefined
     const info = entries.get(id)?.info ?? (isConfirmed ? undefined : sent.message)
     if (!info) continue
     const pending = sent.pending.filter((part) => !findById(known?.parts, part.id))
-    const parts = (fetched.has(id) ? entries : held.entries).get(id)?.parts ?? []
+    const parts = (fetched.has(id) ? entries : stored.entries).get(id)?.parts ?? []
     entries.set(id, { info, parts: pending.reduce(withPart, parts) })
     if (!isConfirmed || pending.length > 0) optimistic.set(id, { ...sent, pending, isConfirmed })
   }
@@ -144,10 +144,10 @@ function replay(fetched: ReadonlyMap<string, Entry>, events: readonly MessageEve
 }
 
 /** Keeps the shown text of a streaming part if it is longer, because the server stores texts with a delay. */
-const withStreamedText = (entry: Entry, held: Entry | undefined): Entry => ({
+const withStreamedText = (entry: Entry, stored: Entry | undefined): Entry => ({
   ...entry,
   parts: entry.parts.map((part) => {
-    const shown = findById(held?.parts, part.id)
+    const shown = findById(stored?.parts, part.id)
     const lags = shown && isOpenText(shown) && isOpenText(part) && shown.text.startsWith(part.text)
     return lags ? { ...part, text: shown.text } : part
   })

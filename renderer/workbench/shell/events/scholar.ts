@@ -16,7 +16,7 @@ import { isDismissed, isForShown, revealPatch, type ShellStore } from "#renderer
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   /** A tool call reports its page again with every message, but must open it only once. */
   const opened = new Set<string>()
-  function isNews({ operationID }: ScholarOpenEvent, path: string) {
+  function isFirstReport({ operationID }: ScholarOpenEvent, path: string) {
     if (operationID === undefined) return true
     const page = `${operationID} ${path}`
     const isNew = !opened.has(page)
@@ -40,7 +40,7 @@ export function routeScholarPages({ state, setState }: ShellStore, native: Shell
     const { id, path } = event.location
     if (id !== "chat" || !path || !isForShown(state, event) || !validProductPath(id, path)) return
     followRoundtable(event, path)
-    if (!isNews(event, path) || isDismissed(state, event)) return
+    if (!isFirstReport(event, path) || isDismissed(state, event)) return
     if (state.panel === "question" && state.scholarPath === path) return
     setState({
       ...revealPatch(state.panel !== "question"),

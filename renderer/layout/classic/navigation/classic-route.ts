@@ -9,9 +9,9 @@ import { projectForDirectory } from "#renderer/state/project/workspace.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
-export type Place = ReturnType<typeof createPlace>
+export type ClassicRoute = ReturnType<typeof createClassicRoute>
 
-export function createPlace(record: Readonly<ClassicRecord>) {
+export function createClassicRoute(record: Readonly<ClassicRecord>) {
   const [params, layout, bundle] = [useParams<{ dir?: string; id?: string }>(), useLayout(), useServerBundle({})]
   const location = useLocation()
   // An address of the other design redirects at once, so the last directory stays meanwhile.

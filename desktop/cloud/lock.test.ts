@@ -35,11 +35,11 @@ test.for<[string, () => object | undefined, number, string]>([
   ["a process that is gone", () => ({ pid: DEAD }), 0, "taken"],
   ["a running process", () => ({ pid: process.ppid, startedAt: Date.now() }), 0, "busy"],
   ["a running process without a time", () => ({ pid: process.ppid }), 0, "busy"],
-  ["a process of before the last boot", () => ({ pid: process.ppid, startedAt: 1 }), 0, "taken"],
-  ["nobody yet", () => undefined, Math.min(4 * MINUTE, uptime() * 500), "busy"],
-  ["nobody, for long", () => undefined, 6 * MINUTE, "taken"],
-  ["the pid 0, for long", () => ({ pid: 0 }), 6 * MINUTE, "taken"]
-])("whether a lock can be taken that is held by %s", async ([, owner, ageMs, outcome]) => {
+  ["a process from before the last boot", () => ({ pid: process.ppid, startedAt: 1 }), 0, "taken"],
+  ["no process yet", () => undefined, Math.min(4 * MINUTE, uptime() * 500), "busy"],
+  ["no process for six minutes", () => undefined, 6 * MINUTE, "taken"],
+  ["the pid 0 for six minutes", () => ({ pid: 0 }), 6 * MINUTE, "taken"]
+])("the result of an attempt to take a lock that is held by %s", async ([, owner, ageMs, outcome]) => {
   const lock = newLock()
   leave(lock, owner(), ageMs)
   expect(await attempt(lock)).toBe(outcome)

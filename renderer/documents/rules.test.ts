@@ -86,7 +86,7 @@ test("LaTeX projects reload as many pages as were shown, and a late or failed an
   expect(list.state.projects).toHaveLength(all.length)
 })
 
-test("at most four requests run at once, and none starts once the answers are no longer wanted", async () => {
+test("at most four requests run at once, and no more start once the condition is false", async () => {
   const begun: number[] = []
   const drained = drain(
     [0, 1, 2, 3, 4, 5, 6, 7],

@@ -30,7 +30,7 @@ test.for<[string, object, string, object?]>([
     "/writing/images/generate",
     { prompt: " 细胞 ", size: "auto" }
   ]
-])("%s with %j", ([name, parameters, path, body]) => {
+])("the request for the capability %s with %j", ([name, parameters, path, body]) => {
   const built = ecosystemRequest(name, parameters)
   expect([built.path, built.body]).toEqual([path, body])
 })

@@ -101,7 +101,9 @@ test("only documents on the given page that allow a preview are read, and only f
   expect(bodies(cloud, "/knowledgebase/doc/preview")).toHaveLength(3)
 })
 
-test("passages are found in the account's own knowledge bases, with the names of these", async ({ cloud }) => {
+test("passages are found only in the account's knowledge bases, and contain the name of their knowledge base", async ({
+  cloud
+}) => {
   const client = await signedInClient(cloud)
   const items = [{ title: "甲" }, { title: "乙", collection_id: "kb-2" }, { title: "丙" }]
   cloud.answer("POST", "/search/precise/chunks", () => ({ items, took: 3 }))

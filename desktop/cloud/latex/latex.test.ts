@@ -115,7 +115,7 @@ test.each<[unknown, unknown, unknown]>([
   ],
   [{ file: "a.tex", line: 2.5, ...POINT, page: 0 }, null, null],
   [undefined, null, null]
-])("SyncTeX's answer %j is read both ways, for the newest job", async (answer, source, box) => {
+])("SyncTeX's answer %j is converted to a source line and to a box in the newest PDF", async (answer, source, box) => {
   await using project = await openProject()
   const { cloud, client } = project
   cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [job("j1")])

@@ -77,7 +77,7 @@ test.for<[object, string[]]>([
   [{}, ["深度学习：综述", "稿约与我", "2021", "2021年", "无年份"]],
   [{ from_year: 2020, to_year: 2021 }, ["深度学习：综述", "2021"]],
   [{ query: "《深度学习 综述》" }, ["深度学习：综述"]]
-])("of the rows, %j leaves %j", ([filters, titles]) => {
+])("the filter %j keeps the papers %j", ([filters, titles]) => {
   const rows = [
     { title: "深度学习：综述", year: 2020 },
     { title: "本刊稿约 ", year: 2020 },

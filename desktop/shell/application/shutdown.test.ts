@@ -29,14 +29,17 @@ test.each([
   [["relaunch", "quit"], true, ["finish", "relaunch", "exit"]],
   [["cancelled relaunch", "quit"], true, ["finish", "exit"]],
   [["relaunch"], false, ["finish", "error", "relaunch", "exit"]]
-])("%j, finishing well: %s", async (requests, isWell, steps) => {
-  const app = application(() => (isWell ? Promise.resolve() : Promise.reject(new Error("stuck"))))
-  for (const request of requests) {
-    app.isCancelled = request.startsWith("cancelled")
-    app[request === "quit" ? "quit" : "relaunch"]()
+])(
+  "after the requests %j, with the services stopped: %s, the app takes the steps %j",
+  async (requests, isWell, steps) => {
+    const app = application(() => (isWell ? Promise.resolve() : Promise.reject(new Error("stuck"))))
+    for (const request of requests) {
+      app.isCancelled = request.startsWith("cancelled")
+      app[request === "quit" ? "quit" : "relaunch"]()
+    }
+    await expect.poll(() => app.steps).toEqual(steps)
   }
-  await expect.poll(() => app.steps).toEqual(steps)
-})
+)
 
 test("unsaved text is saved while the windows still exist, and a relaunch still happens", async () => {
   const app = application(() => Promise.resolve(), ["论文"])

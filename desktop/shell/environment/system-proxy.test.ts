@@ -99,4 +99,4 @@ test.each([
   ["SOCKS5 h:1080;SOCKS h:1081", [1080, 1081].map((port) => ({ type: "SOCKS", hostname: "h", port }))],
   ["QUIC h:1", [{ type: "DIRECT" }]],
   ["", [{ type: "DIRECT" }]]
-])("the way %j", (text, hops) => expect(parseRoute(text)).toEqual(hops))
+])("Chromium's proxy list %j is parsed", (text, hops) => expect(parseRoute(text)).toEqual(hops))

@@ -12,7 +12,7 @@ test.each([
   ["x", { url: "http://h/?a=1&ticket=SECRET", status: 401 }, "401"],
   ["x", { headers: { Authorization: "Basic SECRET" }, status: 401 }, "401"],
   ['{"authorization":"Bearer SECRET","ticket":"SECRET","status":401}', undefined, "401"]
-])("the log of %s %j holds no credential", (message, data, kept) => {
+])("the log of the message %s with the data %j contains no credentials", (message, data, kept) => {
   const run = initLogging(scratchFolder(), { console: false })
   write("renderer", message, data)
   const text = readFileSync(join(run, "renderer.log"), "utf8")
@@ -30,15 +30,18 @@ test("log files have at most 5 MiB, and are deleted after two weeks", () => {
   expect(sizes).toEqual([2, 4])
 })
 
-test.each(["EPIPE", "EIO"])("a terminal that is gone (%s) doesn't end the app, and the log goes on", (code) => {
-  const run = initLogging(scratchFolder(), { console: true })
-  process.stdout.emit("error", Object.assign(new Error(code), { code }))
-  const print = vi.spyOn(process.stdout, "write")
-  write("main", "未保存", undefined, "warn")
-  expect(print).not.toHaveBeenCalled()
-  print.mockRestore()
-  expect(readFileSync(join(run, "main.log"), "utf8")).toContain("未保存")
-})
+test.each(["EPIPE", "EIO"])(
+  "after the terminal was closed (%s), the app still runs and writes its log file",
+  (code) => {
+    const run = initLogging(scratchFolder(), { console: true })
+    process.stdout.emit("error", Object.assign(new Error(code), { code }))
+    const print = vi.spyOn(process.stdout, "write")
+    write("main", "未保存", undefined, "warn")
+    expect(print).not.toHaveBeenCalled()
+    print.mockRestore()
+    expect(readFileSync(join(run, "main.log"), "utf8")).toContain("未保存")
+  }
+)
 
 test("the call stacks of an unresponsive page are logged by frequency", async () => {
   vi.useFakeTimers()

@@ -65,7 +65,7 @@ test("the palette searches once after a pause in typing, and chooses only from t
   await expect.element(page.getByText(/^搜索未能完成/)).toBeVisible()
 })
 
-test("opened for files alone, it begins with those of the project's folder", async () => {
+test("the file picker first lists the files in the project's root folder", async () => {
   const server = await startServer({ files: { "2 方法.tex": "", "1 引言.tex": "", "图/地图.svg": "" } })
   await createSession(server, { title: "地图" })
   await openDialog(server, () => {

@@ -57,7 +57,7 @@ test("a distribution that must be opened once is checked again when the user ask
   await expect.element(button("添加 WSL 服务器")).toBeEnabled()
 })
 
-test("the dialog says that nothing is installed only after it has looked", async () => {
+test("the dialog says that no distribution is installed only after the check has ended", async () => {
   const { promise: listing, resolve: list } = Promise.withResolvers<void>()
   await open({ ...WORKING_WSL, installed: [], online: [] }, { listing })
   await expect.element(text("正在检查 WSL…")).toBeVisible()

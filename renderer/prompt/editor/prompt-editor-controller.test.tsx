@@ -365,7 +365,7 @@ test("while the page checks a message, a second Enter does nothing, and typing c
   await expect.poll(sent).toMatchObject([[{ text: "abc" }]])
 })
 
-test("immersive mode is told while the agent works, and that work has ended when the message box is removed", async () => {
+test("immersive mode is informed when the agent starts working, and when the message box is removed", async () => {
   const [setWorking, enter] = [vi.fn(), vi.fn()]
   const mode = { available: () => true, enabled: () => false, enter }
   const immersive = { ...mode, setWorking, register: () => () => {} }

@@ -131,7 +131,7 @@ test("the keyboard alone selects lines, comments on them and goes on, and no tex
   expect(comments()).toEqual([])
 })
 
-test("folded lines with comments are expanded, and a wanted comment is scrolled into view", async () => {
+test("folded lines with comments are expanded, and a requested comment is scrolled into view", async () => {
   const on = (line: number): LineComment => ({
     id: `c${line}`,
     comment: `批注 ${line}`,

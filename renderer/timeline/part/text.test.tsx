@@ -66,7 +66,7 @@ test("while the user types, fewer steps are drawn, and soon after the last key n
   vi.advanceTimersByTime(200)
 })
 
-test("a streaming text shows, and only the chosen part offers its copy and meta line", async () => {
+test("a text is shown while it streams, and only the chosen part has a copy button and a meta line", async () => {
   const [chosen, choose] = createSignal<string | null>(null)
   const display = {
     turnDurationMs: 59_500,

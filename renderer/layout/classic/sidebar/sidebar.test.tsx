@@ -100,7 +100,7 @@ test("a workspace is renamed and reset from its menu, which offers neither for t
   await expect.poll(address).toBe(legacyNewSessionHref(server.directory))
 })
 
-test("tile and row show what waits for the user, and what has failed out of sight", async () => {
+test("a project's tile and a session's row show pending requests and unseen errors", async () => {
   const server = await startServer({ config: { permission: { bash: "ask" } } })
   const id = await createSession(server, { title: "引言" })
   await openSidebar(server, (project, ctx) => [

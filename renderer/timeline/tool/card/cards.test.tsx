@@ -115,7 +115,7 @@ test("a task leads to its session by mouse and by keyboard", async () => {
   expect(opened).toEqual(["child", "child"])
 })
 
-test("a script shows the tools that it calls, and below them what came of it", async () => {
+test("the card of a script shows the tools that it has called, and below them its result", async () => {
   const names = ["$codemode.search", "zotero.find", "zotero.find", "zotero.add"]
   const metadata = { toolCalls: names.map((name) => ({ name })) }
   const record = (end: object) => ({ metadata, output: JSON.stringify({ ...end, toolCalls: metadata.toolCalls }) })

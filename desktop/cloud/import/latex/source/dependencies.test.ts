@@ -82,7 +82,7 @@ test.for<[string, string, Record<string, string>]>([
   ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],
   ["files read under a condition", r`\newif\ifdraft\ifdraft\input{notes}\else\input{a}\fi`, { "a.tex": "" }],
   ["files tested for or written", r`\IfFileExists{a.tex}{\input{a}}{}\begin{filecontents}{b.bib}\bibliography{b}`, {}]
-])("finds exactly what is needed with %s", async ([, main, others]) => {
+])("only the files that the document needs are found with %s", async ([, main, others]) => {
   const files = ["main.tex", ...Object.keys(others)].sort()
   expect(await walk(main, { ...others, "unused.tex": "" })).toEqual({ files, missing: [], outside: [], bbl: [] })
 })

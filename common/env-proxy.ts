@@ -12,8 +12,8 @@ export function ensureLoopbackNoProxy(environment = process.env) {
   const { NO_PROXY, no_proxy } = environment
   // Set both spellings: a program that finds the first one ignores the other, which may be the one that the user has
   // set.
-  for (const [name, given] of Object.entries({ NO_PROXY: NO_PROXY ?? no_proxy, no_proxy: no_proxy ?? NO_PROXY })) {
-    const hosts = (given ?? "")
+  for (const [name, value] of Object.entries({ NO_PROXY: NO_PROXY ?? no_proxy, no_proxy: no_proxy ?? NO_PROXY })) {
+    const hosts = (value ?? "")
       .split(",")
       .map((host) => host.trim())
       .filter(Boolean)

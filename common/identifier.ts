@@ -1,6 +1,6 @@
 // Generates identifiers that sort by their time of creation. The server and the pages use the same format.
 
-/** The prefix of an identifier says what it identifies. */
+/** The prefixes of identifiers, by the type of the object. */
 export const prefixes = {
   job: "job",
   event: "evt",

@@ -3,9 +3,9 @@
 /** Returns an empty text if no proxy is set. */
 export function proxyFor(scheme: "http" | "https", environment: Readonly<Record<string, string | undefined>>) {
   const names = [`${scheme}_proxy`, "all_proxy"].flatMap((name) => [name, name.toUpperCase()])
-  const given = names.map((name) => environment[name]?.trim()).find(Boolean) ?? ""
-  if (given === "" || /^https?:\/\//i.test(given)) return given
+  const address = names.map((name) => environment[name]?.trim()).find(Boolean) ?? ""
+  if (address === "" || /^https?:\/\//i.test(address)) return address
   // Other programs accept an address without a scheme, such as "127.0.0.1:7890". "socks5h" means that the proxy
   // resolves host names, which our client always leaves to the proxy.
-  return given.includes("://") ? given.replace(/^socks5h:/i, "socks5:") : `http://${given}`
+  return address.includes("://") ? address.replace(/^socks5h:/i, "socks5:") : `http://${address}`
 }

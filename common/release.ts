@@ -34,12 +34,12 @@ export const release = parseRelease(process.env["QUORVEL_RELEASE"])
 
 export function parseRelease(text: string | undefined): Release | undefined {
   if (!text) return undefined
-  const given: unknown = JSON.parse(text)
-  if (!isRecord(given)) throw new Error("QUORVEL_RELEASE must be a JSON object")
-  const { downloads, macBundleUpdater, server } = given
+  const parsed: unknown = JSON.parse(text)
+  if (!isRecord(parsed)) throw new Error("QUORVEL_RELEASE must be a JSON object")
+  const { downloads, macBundleUpdater, server } = parsed
   return {
-    channel: textOf(given, "channel"),
-    ...(downloads !== undefined && { downloads: `${addressOf(given, "downloads").replace(/\/*$/, "")}/` }),
+    channel: textOf(parsed, "channel"),
+    ...(downloads !== undefined && { downloads: `${addressOf(parsed, "downloads").replace(/\/*$/, "")}/` }),
     ...(macBundleUpdater === true && { macBundleUpdater }),
     ...(isRecord(server) && { server: parseServer(server) })
   }
@@ -50,14 +50,14 @@ function parseServer(server: Record<string, unknown>): ServerRelease {
   return { organisation: textOf(server, "organisation"), ...(addresses as Omit<ServerRelease, "organisation">) }
 }
 
-function textOf(given: Record<string, unknown>, name: string) {
-  const value = given[name]
+function textOf(record: Record<string, unknown>, name: string) {
+  const value = record[name]
   if (typeof value === "string" && value !== "") return value
   throw new Error(`QUORVEL_RELEASE lacks "${name}"`)
 }
 
-function addressOf(given: Record<string, unknown>, name: string) {
-  const address = textOf(given, name)
+function addressOf(record: Record<string, unknown>, name: string) {
+  const address = textOf(record, name)
   if (isSecureAddress(address)) return address
   throw new Error(`QUORVEL_RELEASE: "${name}" must be an https address`)
 }

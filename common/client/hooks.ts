@@ -61,8 +61,10 @@ export function wrapClientError(
   if (typeof error === "string" && error !== "") return new Error(error, { cause })
   if (typeof error === "object" && error !== null && Object.keys(error).length > 0) {
     const { data, message, name }: { data?: { message?: unknown }; message?: unknown; name?: unknown } = error
-    const said = [data?.message, message, name].find((text): text is string => typeof text === "string" && text !== "")
-    return new Error(said ?? call, { cause })
+    const reported = [data?.message, message, name].find(
+      (text): text is string => typeof text === "string" && text !== ""
+    )
+    return new Error(reported ?? call, { cause })
   }
   const missing = response === undefined ? "network error (no response)" : "(empty response body)"
   return new Error(`kestrune server ${call}: ${missing}`, { cause })

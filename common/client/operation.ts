@@ -102,9 +102,9 @@ interface Places {
  */
 export function place(route: Route, parameters: Fields = {}): Places {
   const places: { [Place in keyof Places]: Record<string, unknown> } = {}
-  for (const [given, value] of Object.entries(parameters)) {
-    if (value === undefined || given === route.body) continue
-    const [where, name] = placeOf(route, given) ?? []
+  for (const [key, value] of Object.entries(parameters)) {
+    if (value === undefined || key === route.body) continue
+    const [where, name] = placeOf(route, key) ?? []
     if (where !== undefined && name !== undefined) (places[where] ??= {})[name] = value
   }
   if (typeof route.body === "string") return { ...places, body: parameters[route.body] }

@@ -8,7 +8,7 @@ interface Dispatcher {
  */
 export const patientDispatcher: Dispatcher = {
   dispatch: (options, handler) => {
-    const usual: Dispatcher = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1"))
-    return usual.dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler)
+    const defaultDispatcher: Dispatcher = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1"))
+    return defaultDispatcher.dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler)
   }
 }

@@ -34,12 +34,12 @@ export type Transport = ReturnType<typeof createTransport>
 export function createTransport(defaults: RequestOptions = {}) {
   const hooks: Hooks = { request: [], response: [], error: [] }
 
-  const prepare = async (given: Call) => {
-    const call = { ...defaults, ...given }
+  const prepare = async (input: Call) => {
+    const call = { ...defaults, ...input }
     const { baseUrl: _baseUrl, url: _url, path: _path, query: _query, fetch: send = fetchPatiently, ...init } = call
     const body = call.body === undefined ? null : JSON.stringify(call.body, bigIntegersAsText)
     const json = body === null ? undefined : { "content-type": "application/json" }
-    const headers = mergeHeaders(json, defaults.headers, given.headers)
+    const headers = mergeHeaders(json, defaults.headers, input.headers)
     let request = new Request(buildUrl(call), { redirect: "follow", ...init, headers, body })
     for (const hook of hooks.request) request = await hook(request)
     // The hooks' copy of the request is aborted only through the original, which Node may garbage-collect. So the
@@ -48,8 +48,8 @@ export function createTransport(defaults: RequestOptions = {}) {
     return { call, request, send }
   }
 
-  const request = async (given: Call) => {
-    const { call, request, send } = await prepare(given)
+  const request = async (input: Call) => {
+    const { call, request, send } = await prepare(input)
     const fail = async (failure: unknown, response?: Response) => {
       let error = failure
       for (const hook of hooks.error) error = await hook(error, response, request, call)
@@ -74,8 +74,8 @@ export function createTransport(defaults: RequestOptions = {}) {
     return fail(await response.text().then(jsonOrText, (failure: unknown) => failure), response)
   }
 
-  const stream = async (given: Call) => {
-    const { call, request, send } = await prepare(given)
+  const stream = async (input: Call) => {
+    const { call, request, send } = await prepare(input)
     // Kept in a variable, because Node can abort a request only while it is referenced.
     let attempt = request
     const connect = (more: Fields) => {

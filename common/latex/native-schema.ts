@@ -150,19 +150,19 @@ function* companyFaults({ operation }: NativeOperation, all: readonly NativeOper
   if (effect === "withdrawal" && all.length > 1) yield { message: "撤回必须独立调用" }
 }
 
-function* argumentFaults({ operation, arguments: given }: NativeOperation): Generator<Fault> {
-  const { start, end } = "start" in given ? given : {}
+function* argumentFaults({ operation, arguments: args }: NativeOperation): Generator<Fault> {
+  const { start, end } = "start" in args ? args : {}
   if (start !== undefined && end !== undefined && end <= start)
     yield { message: "结束位置必须大于开始位置", member: "end" }
 
   if (operation === "read_latex_file") {
-    const { start_line: first, end_line: last } = given
-    if ((first ?? last) !== undefined && (given.start ?? given.end) !== undefined)
+    const { start_line: first, end_line: last } = args
+    if ((first ?? last) !== undefined && (args.start ?? args.end) !== undefined)
       yield { message: "行号与字符区间不能混用" }
     if (first && last && last < first) yield { message: "结束行号不能小于开始行号", member: "end_line" }
   }
-  if (operation === "locate_latex_pdf" && !given.line && !given.text) yield { message: "定位需要唯一原文或行号" }
-  if (operation === "withdraw_latex_pending_edits" && !given.batch_id === !given.edit_ids)
+  if (operation === "locate_latex_pdf" && !args.line && !args.text) yield { message: "定位需要唯一原文或行号" }
+  if (operation === "withdraw_latex_pending_edits" && !args.batch_id === !args.edit_ids)
     yield { message: "batch_id 与 edit_ids 必须二选一" }
 }
 

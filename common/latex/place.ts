@@ -41,10 +41,10 @@ export function followEdits(pending: readonly Pending[], before: string, after: 
     before,
     pending.map(({ place }) => place)
   )
-  return pending.map((given, index) => {
+  return pending.map((item, index) => {
     const range = ranges[index]
-    const moved = range && followRange(given, range, edits, (from, to) => after.slice(from, to))
-    return moved ? { ...placeOf(after, moved), oldText: given.place.oldText } : given.place
+    const moved = range && followRange(item, range, edits, (from, to) => after.slice(from, to))
+    return moved ? { ...placeOf(after, moved), oldText: item.place.oldText } : item.place
   })
 }
 

@@ -60,8 +60,6 @@ export function reviewScore(value: unknown, total = false): ReviewScore {
   return { value: reviewNumber(holder[total ? "total_score" : "score"]), max: reviewNumber(holder["max_score"]) }
 }
 
-/** Returns the value if it is an object, and an empty object for anything else, including a list. */
-
 /** Models sometimes write numbers as text. */
 function reviewNumber(value: unknown) {
   const number = typeof value === "string" && value.trim() ? Number(value) : value

@@ -45,13 +45,13 @@ export const makeExecuteTool = Effect.gen(function* () {
     function* ({ key, tool }: CatalogueEntry, args: JsonRecord, context: ToolContext) {
       const { execute } = yield* fromServer(key, tool)
       const about = { tool: key, sessionID: context.sessionID, callID: context.callID ?? "" }
-      const given = yield* plugins.trigger("tool.execute.before", about, { args })
+      const changed = yield* plugins.trigger("tool.execute.before", about, { args })
       // Adds the arguments to the permission request, because the user can't see their values in the script.
       const ask: ToolContext["ask"] = (request) =>
-        untimed(context.ask({ ...request, metadata: { ...request.metadata, input: given.args } }))
+        untimed(context.ask({ ...request, metadata: { ...request.metadata, input: changed.args } }))
       // Ignores the tool's progress, because the card in the conversation belongs to the script.
-      const answer = yield* execute(given.args, { ...context, ask, metadata: () => Effect.void })
-      return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, answer)
+      const result = yield* execute(changed.args, { ...context, ask, metadata: () => Effect.void })
+      return yield* plugins.trigger("tool.execute.after", { ...about, args: changed.args }, result)
     },
     Effect.provideService(Truncate, truncate)
   )

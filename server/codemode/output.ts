@@ -23,7 +23,7 @@ const firstBytes = (text: string, maxBytes: number) =>
 export function boundLogs(lines: readonly string[], total: number, maxBytes: number) {
   let room = maxBytes
   const overflow = lines.findIndex((line) => (room -= Buffer.byteLength(line) + 1) < 0)
-  const kept = overflow === -1 ? lines : lines.slice(0, overflow)
-  if (kept.length === total) return { lines: kept, isCut: false }
-  return { lines: [...kept, `[logs truncated: showing ${kept.length} of ${total} lines]`], isCut: true }
+  const shown = overflow === -1 ? lines : lines.slice(0, overflow)
+  if (shown.length === total) return { lines: shown, isCut: false }
+  return { lines: [...shown, `[logs truncated: showing ${shown.length} of ${total} lines]`], isCut: true }
 }

@@ -63,9 +63,9 @@ function* make() {
     )
 
   const all = Effect.fn("Auth.all")(function* () {
-    const given = parse(process.env["KESTRUNE_AUTH_CONTENT"] ?? "")
+    const credentials = parse(process.env["KESTRUNE_AUTH_CONTENT"] ?? "")
     // Another server has passed these to this one, after validating them.
-    if (given !== undefined) return given as Readonly<Record<string, AuthInfo>>
+    if (credentials !== undefined) return credentials as Readonly<Record<string, AuthInfo>>
     const entries: JsonRecord = yield* Effect.catch(read, (error) =>
       Effect.as(Effect.logWarning("the credentials cannot be read", { error }), {})
     )

@@ -228,7 +228,7 @@ function* make() {
     agree: Effect.fn("Config.agree")(function* (fingerprint) {
       const { found, programs } = yield* reviewAll
       if (toFolderTrust(found, programs).fingerprint !== fingerprint) return yield* new TrustChangedError()
-      // The folder's settings may enable language servers or formatters that nobody has searched for yet.
+      // The folder's settings may enable language servers or formatters that were not searched for yet.
       const switchedOn = programKinds.filter((kind) => found.settings.some((setting) => setting.kind === kind))
       const all = switchedOn.map((kind) => ({ id: programId(kind), folder: found.folder.root }))
       yield* trust.agree(found.folder, [...found.settings, ...programs, ...all])

@@ -6,10 +6,7 @@ import type { AssistantMessage, Message, Part, StoredMessage } from "#common/mes
 export const isSummary = (info: Message): info is AssistantMessage =>
   info.role === "assistant" && info.summary === true && info.finish !== undefined && info.error === undefined
 
-/**
- * Returns how many of the newest messages the model needs, or undefined if the list doesn't reach back far enough to
- * tell.
- */
+/** Returns how many of the newest messages the model needs, or undefined if it needs older ones than the list has. */
 export function countNeeded(newestFirst: readonly StoredMessage[]): number | undefined {
   const summarised = new Set<string>()
   let oldest: string | undefined

@@ -35,8 +35,8 @@ export function latest(messages: readonly StoredMessage[]): Latest {
 }
 
 /**
- * Compares times first. Identifiers alone don't tell: clients create them by their own clocks, and their timestamp
- * wraps around every two years.
+ * Compares times first, and identifiers only for equal times. Identifiers aren't reliably ordered: clients create them
+ * with their own clocks, and their timestamp wraps around every two years.
  */
 export const isNewer = (message: Message, other: Message | undefined) =>
   other === undefined ||

@@ -18,18 +18,18 @@ export const attachedBy = "Attached by the tool "
 const say = (text: string) => ({ type: "text" as const, text })
 
 export function toModelMessages(history: readonly StoredMessage[], model: ProviderModel): ModelMessage[] {
-  const told: ModelMessage[] = []
+  const converted: ModelMessage[] = []
   const knownCalls = new Set<string>()
   const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
 
   /** Merges consecutive user messages, because many models require user and assistant to alternate. */
   const ask = (content: Asked) => {
-    const last = told.at(-1)
+    const last = converted.at(-1)
     if (content.length === 0) return
     if (last?.role === "user" && Array.isArray(last.content)) last.content.push(...content)
-    else told.push({ role: "user", content })
+    else converted.push({ role: "user", content })
   }
-  const isModelsTurn = () => told.at(-1)?.role === "user" || told.at(-1)?.role === "tool"
+  const isModelsTurn = () => converted.at(-1)?.role === "user" || converted.at(-1)?.role === "tool"
 
   for (const { info, parts } of answersInPlace(history)) {
     if (info.role === "user") {
@@ -44,15 +44,15 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
     const { content, results, media } = answered(info, parts, model, knownCalls)
     if (!content.some(({ type }) => type !== "reasoning")) continue
     if (!isModelsTurn()) ask([say("Continue.")])
-    told.push({ role: "assistant", content })
-    if (results.length > 0) told.push({ role: "tool", content: results })
+    converted.push({ role: "assistant", content })
+    if (results.length > 0) converted.push({ role: "tool", content: results })
     ask(media)
     // Models with signed reasoning refuse to continue directly after a tool call that they didn't make.
     if (parts.some(isSubtaskResult)) ask([say("Tell me what came of that task, and go on from it.")])
   }
 
-  if (told.length > 0 && !isModelsTurn()) ask([say("Continue.")])
-  return told
+  if (converted.length > 0 && !isModelsTurn()) ask([say("Continue.")])
+  return converted
 }
 
 /** Moves each answer before the prompts that it hasn't seen. They arrived just before the answer began. */
@@ -61,16 +61,16 @@ function answersInPlace(history: readonly StoredMessage[]) {
   for (const message of history) {
     const { info } = message
     const question = info.role === "user" ? -1 : ordered.findLastIndex((other) => other.info.id === info.parentID)
-    const asked = ordered[question]?.info
-    const since = asked === undefined ? [] : ordered.slice(question + 1)
-    const unseen = since.findIndex((other) => other.info.role === "user" && isNewer(other.info, asked))
+    const prompt = ordered[question]?.info
+    const since = prompt === undefined ? [] : ordered.slice(question + 1)
+    const unseen = since.findIndex((other) => other.info.role === "user" && isNewer(other.info, prompt))
     ordered.splice(unseen < 0 ? ordered.length : question + 1 + unseen, 0, message)
   }
   return ordered
 }
 
 function askedIn(part: Part): Asked {
-  if (part.type === "text") return isTold(part) ? [say(part.text)] : []
+  if (part.type === "text") return isSent(part) ? [say(part.text)] : []
   if (part.type === "subtask") return [say(`I am handing a task to the agent "${part.agent}" myself.`)]
   const media = part.type === "file" ? mediaIn(part) : undefined
   return media === undefined ? [] : [media]
@@ -87,7 +87,7 @@ function answered(info: AssistantMessage, parts: readonly Part[], model: Provide
   const media: Asked = []
   const isOwn = info.providerID === model.providerID && info.modelID === model.id
   for (const part of parts) {
-    if (part.type === "text" && isTold(part)) content.push({ ...say(part.text), ...(isOwn && marksOf(part)) })
+    if (part.type === "text" && isSent(part)) content.push({ ...say(part.text), ...(isOwn && marksOf(part)) })
     // Reasoning is sent back only to the model that wrote it, even without text, because its metadata may be required.
     if (part.type === "reasoning" && isOwn && (part.text !== "" || part.metadata !== undefined)) {
       content.push({ type: "reasoning", text: part.text, ...marksOf(part) })
@@ -107,7 +107,7 @@ function answered(info: AssistantMessage, parts: readonly Part[], model: Provide
 }
 
 /** Providers reject empty texts. */
-const isTold = (part: TextPart) => part.ignored !== true && part.text.trim() !== ""
+const isSent = (part: TextPart) => part.ignored !== true && part.text.trim() !== ""
 
 /**
  * Returns the metadata that the provider expects back, such as signatures. They are stored under the provider's name.

@@ -13,15 +13,15 @@ export function parseAPICallError(error: APICallError) {
   const text = textOf(error).trim()
   const message = redact(text)
   const responseBody = error.responseBody && redact(error.responseBody)
-  const told = { message, ...(responseBody && { responseBody }) }
+  const details = { message, ...(responseBody && { responseBody }) }
 
   const code = errorIn(error.responseBody)["code"]
   if (statusCode === 413 || code === "context_length_exceeded" || isContextOverflow(text)) {
-    return new ContextOverflowError(told)
+    return new ContextOverflowError(details)
   }
   const headers = Object.entries(responseHeaders).filter(([name]) => keptHeaders.test(name))
   return new APIError({
-    ...told,
+    ...details,
     // A used-up quota looks like a rate limit, but waiting does not help.
     isRetryable: error.isRetryable && code !== "insufficient_quota",
     ...(statusCode !== undefined && { statusCode }),
@@ -37,9 +37,9 @@ export function parseStreamError(value: unknown) {
   if (event?.["type"] !== "error") return undefined
   const responseBody = redact(JSON.stringify(event))
   const { code, message } = errorIn(event)
-  const said = typeof message === "string" ? redact(message) : undefined
+  const text = typeof message === "string" ? redact(message) : undefined
 
-  if (code === "context_length_exceeded" || (said !== undefined && isContextOverflow(said))) {
+  if (code === "context_length_exceeded" || (text !== undefined && isContextOverflow(text))) {
     return new ContextOverflowError({ message: "Input exceeds context window of this model", responseBody })
   }
   if (code === "insufficient_quota") {
@@ -47,13 +47,13 @@ export function parseStreamError(value: unknown) {
     return new APIError({ message: text, isRetryable: false, responseBody })
   }
   if (code === "invalid_prompt") {
-    return new APIError({ message: said ?? "Invalid prompt.", isRetryable: false, responseBody })
+    return new APIError({ message: text ?? "Invalid prompt.", isRetryable: false, responseBody })
   }
   if (code === "usage_not_included") {
     const text = "To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus"
     return new APIError({ message: text, isRetryable: false, responseBody })
   }
-  return new APIError({ message: said ?? "Server error.", isRetryable: true, responseBody })
+  return new APIError({ message: text ?? "Server error.", isRetryable: true, responseBody })
 }
 
 /** Headers that the retry policy reads, and the request ID that a provider's support asks for. */

@@ -8,14 +8,14 @@ const maxLength = 4000
 
 /** Masks secrets in the text of an error, and shortens it. */
 export function redact(text: string) {
-  let kept = text
+  let redacted = text
   try {
-    kept = JSON.stringify(withoutSecrets(JSON.parse(text)))
+    redacted = JSON.stringify(withoutSecrets(JSON.parse(text)))
   } catch {
     // The text isn't JSON.
   }
   return secrets
-    .reduce((rest, secret) => rest.replace(secret, "$1***"), kept)
+    .reduce((rest, secret) => rest.replace(secret, "$1***"), redacted)
     .slice(0, maxLength)
     .toWellFormed()
 }

@@ -57,9 +57,9 @@ export function fromError(thrown: unknown, context: Context): StoredError {
 /** Combines the provider's message, if there is one, with the setting to check. */
 function withAdvice({ _tag: code, message: advice, cause }: SettingError, context: Context) {
   const refusal = cause === undefined ? undefined : fromError(cause, context)
-  const told = APIError.isInstance(refusal) ? refusal.data : undefined
-  const message = redact(told === undefined ? advice : `${told.message}\n${advice}`)
-  return new APIError({ ...told, message, isRetryable: false, metadata: { ...told?.metadata, code } }).toObject()
+  const data = APIError.isInstance(refusal) ? refusal.data : undefined
+  const message = redact(data === undefined ? advice : `${data.message}\n${advice}`)
+  return new APIError({ ...data, message, isRetryable: false, metadata: { ...data?.metadata, code } }).toObject()
 }
 
 /** A temporary failure, which a retry may fix. */

@@ -11,7 +11,7 @@ import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from
 /** A picture or PDF in the toolkit's format. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>
 
-interface ToldResult {
+interface ModelResult {
   readonly output: ToolResultPart["output"]
   /** Files that this model doesn't accept in a tool result. They are sent in a user message instead. */
   readonly media: readonly Media[]
@@ -19,7 +19,7 @@ interface ToldResult {
 
 export const clearedOutput = "[Old tool result content cleared]"
 
-export function resultOf({ state }: ToolPart, model: ProviderModel): ToldResult {
+export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult {
   // After a crash, a stored call may still be marked as running.
   if (state.status === "pending" || state.status === "running") return failed("Tool execution aborted")
   if (state.status === "error") return failed(state.error)
@@ -39,7 +39,7 @@ export function resultOf({ state }: ToolPart, model: ProviderModel): ToldResult 
   return { output: toModelOutput(text, media.filter(isTaken)), media: media.filter((part) => !isTaken(part)) }
 }
 
-function toModelOutput(text: string, media: readonly Media[] = []): ToldResult["output"] {
+function toModelOutput(text: string, media: readonly Media[] = []): ModelResult["output"] {
   if (media.length === 0) return { type: "text", value: text }
   const words = text.trim() === "" ? [] : [{ type: "text" as const, text }]
   return { type: "content", value: [...words, ...media] }
@@ -48,7 +48,7 @@ function toModelOutput(text: string, media: readonly Media[] = []): ToldResult["
 /** Adds the exit code, because many commands fail without any output. */
 const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\n\n(exit code ${code})` : "")
 
-const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
+const failed = (value: string): ModelResult => ({ output: { type: "error-text", value }, media: [] })
 
 /** Returns undefined for types that providers reject. The text of other files was added when they were attached. */
 export function mediaIn({ mime, url, filename }: Pick<FilePart, "mime" | "url" | "filename">) {

@@ -60,13 +60,13 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
         const mayBeGone = Context.get(endpoint.annotations, FolderMayBeGone)
         if (instance === undefined && !mayBeGone) return yield* noSuchFolder(place.directory)
         const references = Context.add(Context.make(InstanceRef, instance), WorkspaceRef, place.workspaceID)
-        const answer = yield* Effect.provideContext(route, references)
-        if (instance === undefined) return answer
+        const response = yield* Effect.provideContext(route, references)
+        if (instance === undefined) return response
         const held = yield* Effect.provideContext(
           Effect.catchCause(config.heldBack(), () => Effect.succeed(0)),
           references
         )
-        return held === 0 ? answer : HttpServerResponse.setHeader(answer, heldHeader, String(held))
+        return held === 0 ? response : HttpServerResponse.setHeader(response, heldHeader, String(held))
       })
     })
   )

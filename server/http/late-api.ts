@@ -71,7 +71,7 @@ const docRoute = HttpRouter.use((router) =>
   }).pipe(
     Effect.uninterruptible,
     Effect.cached,
-    Effect.flatMap((answer) => router.add("GET", "/doc", answer))
+    Effect.flatMap((response) => router.add("GET", "/doc", response))
   )
 )
 

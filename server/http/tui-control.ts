@@ -16,7 +16,7 @@ export const makeTuiControl = Effect.gen(function* () {
   yield* Effect.addFinalizer(() => (taken === undefined ? Effect.void : Deferred.interrupt(taken.answer)))
 
   const take = Effect.uninterruptibleMask((restore) =>
-    Effect.map(restore(Queue.take(waiting)), (asked) => (taken = asked))
+    Effect.map(restore(Queue.take(waiting)), (pending) => (taken = pending))
   )
 
   return {
@@ -28,16 +28,16 @@ export const makeTuiControl = Effect.gen(function* () {
     }),
     /** Returns the next request. If the interface hasn't answered the last one, it gets that one again. */
     next: Effect.gen(function* () {
-      let asked = taken
-      while (asked === undefined || (yield* Deferred.isDone(asked.answer))) asked = yield* take
-      return asked.request
+      let pending = taken
+      while (pending === undefined || (yield* Deferred.isDone(pending.answer))) pending = yield* take
+      return pending.request
     }),
     /** Completes the current request. Returns false if no caller is waiting for the answer. */
     respond: (answer: JsonRecord) =>
       Effect.suspend(() => {
-        const asked = taken
+        const pending = taken
         taken = undefined
-        return asked === undefined ? Effect.succeed(false) : Deferred.succeed(asked.answer, answer)
+        return pending === undefined ? Effect.succeed(false) : Deferred.succeed(pending.answer, answer)
       })
   }
 })

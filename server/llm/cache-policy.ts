@@ -46,8 +46,8 @@ function markEnd(message: Message, hint: CacheHint) {
   const parts: readonly ContentPart[] = message.content
   const text = parts.findLastIndex(({ type }) => type === "text")
   // Reasoning parts can't carry a mark.
-  const place = text >= 0 ? text : parts.findLastIndex(({ type }) => type !== "reasoning")
-  return { ...message, content: markAt(parts, place, hint) } as Message
+  const index = text >= 0 ? text : parts.findLastIndex(({ type }) => type !== "reasoning")
+  return { ...message, content: markAt(parts, index, hint) } as Message
 }
 
 interface Markable {

@@ -86,13 +86,13 @@ export function fromProviderError(event: Extract<LLMEvent, { readonly type: "pro
 /**
  * Converts what a toolkit package emits as an error within the stream: an `Error`, or the provider's own error object.
  */
-export function streamError(told: unknown) {
-  if (told instanceof Error) return asCallError(told)
-  const outer = isRecord(told) ? told : { message: told }
+export function streamError(reported: unknown) {
+  if (reported instanceof Error) return asCallError(reported)
+  const outer = isRecord(reported) ? reported : { message: reported }
   const inner = [isRecord(outer["response"]) && outer["response"]["error"], outer["error"]].find(isRecord)
-  const { message, type, code, status, statusCode: given } = { ...outer, ...inner }
-  const statusCode = [given, status, code].map(Number).find((number) => number >= 400 && number < 600)
-  return callError(typeof message === "string" ? message : JSON.stringify(told), {
+  const { message, type, code, status, statusCode: declaredStatus } = { ...outer, ...inner }
+  const statusCode = [declaredStatus, status, code].map(Number).find((number) => number >= 400 && number < 600)
+  return callError(typeof message === "string" ? message : JSON.stringify(reported), {
     ...(statusCode !== undefined && { statusCode }),
     isRetryable: statusCode === undefined ? !isHopeless(`${type} ${code}`) : mayPass(statusCode),
     responseBody: JSON.stringify({ error: { message, type, code } })

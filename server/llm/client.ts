@@ -47,7 +47,7 @@ function* make() {
   const webSocket = Option.getOrUndefined(yield* Effect.serviceOption(WebSocketExecutor))
   const stream = (request: LLMRequest) =>
     compile(request).pipe(
-      Effect.map(({ route, call, told }) => route.streamPrepared(call, told, { http, webSocket })),
+      Effect.map(({ route, call, sentRequest }) => route.streamPrepared(call, sentRequest, { http, webSocket })),
       Stream.unwrap
     )
   const generate = (request: LLMRequest) => Effect.map(Stream.runCollect(stream(request)), responseOf)
@@ -65,14 +65,15 @@ export const compile = Effect.fn("LLM.compile")(function* (request: LLMRequest) 
   const { route } = request.model
   const cap = route.breakpointCap
   const resolved = applyCachePolicy(withFittingTools(resolveRequestOptions(request)))
-  const { capped: told, dropped } = cap === undefined ? { capped: resolved, dropped: 0 } : capBreakpoints(resolved, cap)
+  const { capped: sentRequest, dropped } =
+    cap === undefined ? { capped: resolved, dropped: 0 } : capBreakpoints(resolved, cap)
   if (dropped > 0) {
     yield* Effect.logWarning(
       `${route.protocol}: dropped ${dropped} cache breakpoint(s); the API allows at most ${cap} per request.`
     )
   }
-  const body = yield* route.body(told)
-  return { told, route, body, call: yield* route.prepareTransport(body, told) }
+  const body = yield* route.body(sentRequest)
+  return { sentRequest, route, body, call: yield* route.prepareTransport(body, sentRequest) }
 })
 
 /** Converts the tools' schemas to what the model accepts. Removes all tools when the model may not call any. */

@@ -46,24 +46,24 @@ function statusReason(refusal: {
   readonly retryAfterMs: number | undefined
   readonly rateLimit: HttpRateLimitDetails | undefined
 }): Reason {
-  const { status, retryAfterMs, rateLimit, ...told } = refusal
-  const body = told.http.response?.body ?? ""
+  const { status, retryAfterMs, rateLimit, ...details } = refusal
+  const body = details.http.response?.body ?? ""
   const hint = retryAfterMs !== undefined && { retryAfterMs }
-  if (/content[-_\s]?policy|content_filter|safety/i.test(body)) return { _tag: "ContentPolicyReason", ...told }
-  if (status === 401) return { _tag: "AuthenticationReason", ...told, kind: "invalid" }
-  if (status === 403) return { _tag: "AuthenticationReason", ...told, kind: "insufficient-permissions" }
+  if (/content[-_\s]?policy|content_filter|safety/i.test(body)) return { _tag: "ContentPolicyReason", ...details }
+  if (status === 401) return { _tag: "AuthenticationReason", ...details, kind: "invalid" }
+  if (status === 403) return { _tag: "AuthenticationReason", ...details, kind: "insufficient-permissions" }
   if (status === 429) {
     const isUsedUp = /insufficient[-_\s]?quota|quota[-_\s]?exceeded/i.test(body)
-    if (isUsedUp) return { _tag: "QuotaExceededReason", ...told }
-    return { _tag: "RateLimitReason", ...told, ...hint, ...(rateLimit && { rateLimit }) }
+    if (isUsedUp) return { _tag: "QuotaExceededReason", ...details }
+    return { _tag: "RateLimitReason", ...details, ...hint, ...(rateLimit && { rateLimit }) }
   }
   if ([400, 404, 409, 413, 422].includes(status)) {
     const isOverflow = status === 413 || isContextOverflow(body)
-    return { _tag: "InvalidRequestReason", ...told, ...(isOverflow && { classification: "context-overflow" }) }
+    return { _tag: "InvalidRequestReason", ...details, ...(isOverflow && { classification: "context-overflow" }) }
   }
   return status === 408 || status >= 500
-    ? { _tag: "ProviderInternalReason", ...told, status, ...hint }
-    : { _tag: "UnknownProviderReason", ...told, status }
+    ? { _tag: "ProviderInternalReason", ...details, status, ...hint }
+    : { _tag: "UnknownProviderReason", ...details, status }
 }
 
 /** Returns how long the provider asks the client to wait, or undefined if it sends no valid header. */
@@ -85,19 +85,19 @@ const rateLimitHeaders = [
 
 /** Returns undefined when the response has no rate limit headers. */
 function rateLimitDetails(headers: StringRecord, retryAfterMs?: number): HttpRateLimitDetails | undefined {
-  const told: Record<string, StringRecord> = {}
+  const limits: Record<string, StringRecord> = {}
   for (const [header, value] of Object.entries(headers)) {
     const { kind, name } = rateLimitHeaders.map((pattern) => pattern.exec(header)?.groups).find(Boolean) ?? {}
-    if (kind !== undefined && name !== undefined) told[kind] = { ...told[kind], [name]: value }
+    if (kind !== undefined && name !== undefined) limits[kind] = { ...limits[kind], [name]: value }
   }
-  const details = { ...told, ...(retryAfterMs !== undefined && { retryAfterMs }) }
+  const details = { ...limits, ...(retryAfterMs !== undefined && { retryAfterMs }) }
   return Object.keys(details).length > 0 ? details : undefined
 }
 
 /** Returns the error message of a response body, or undefined. Providers put it into different fields. */
 function saidIn(body: string): string | undefined {
-  const told = parseJson(body)
-  const { error, message, Message } = isRecord(told) ? told : {}
+  const parsed = parseJson(body)
+  const { error, message, Message } = isRecord(parsed) ? parsed : {}
   const words = [isRecord(error) ? error["message"] : error, message, Message]
   return words.find((text): text is string => typeof text === "string" && text !== "")
 }

@@ -19,11 +19,11 @@ export const mergeCallOptions = (...layers: Layers<CallOptions>): CallOptions =>
 })
 
 export function mergeJsonRecords(...layers: Layers<JsonRecord>): JsonRecord | undefined {
-  const given = layers.filter((layer) => layer !== undefined)
-  const merged = mergeRecords(...given)
+  const defined = layers.filter((layer) => layer !== undefined)
+  const merged = mergeRecords(...defined)
   const size = Object.keys(merged).length
   if (size === 0) return undefined
-  return given.length === 1 && Object.keys(given[0]!).length === size ? given[0] : merged
+  return defined.length === 1 && Object.keys(defined[0]!).length === size ? defined[0] : merged
 }
 
 export const mergeStringRecords = (...layers: Layers<StringRecord>) =>

@@ -114,13 +114,13 @@ export const ToolCallPart = {
   }
 }
 
-type Given =
+type ResultInput =
   | { readonly result: ToolResultValue; readonly resultType?: undefined }
   | { readonly result: string; readonly resultType: "text" }
   | { readonly result: unknown; readonly resultType: "json" | "error" }
 
 export const ToolResultPart = {
-  make({ result: value, resultType: type, ...call }: Called & Given): ToolResultPart {
+  make({ result: value, resultType: type, ...call }: Called & ResultInput): ToolResultPart {
     const result = (type === undefined ? value : { type, value }) as ToolResultValue
     return { type: "tool-result", ...called(call), result }
   }

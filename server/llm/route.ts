@@ -75,10 +75,10 @@ function make(input: RouteInput): ModelRoute {
 
     prepareTransport: Effect.fnUntraced(function* (body, request) {
       const { http = {}, retries } = request
-      const given = inLowerCase({ "content-type": "application/json", ...input.headers, ...http.headers })
+      const baseHeaders = inLowerCase({ "content-type": "application/json", ...input.headers, ...http.headers })
       const unsigned = yield* write(() => ({
         url: addressOf(endpoint, protocol, request),
-        headers: protocol.headers?.(request, given) ?? given,
+        headers: protocol.headers?.(request, baseHeaders) ?? baseHeaders,
         body: JSON.stringify(mergeRecords({ ...body }, http.body ?? {}))
       }))
       const headers = yield* Effect.mapError(auth.apply(unsigned), toLLMError)
@@ -108,9 +108,9 @@ const unsendable = "The provider's key or one of its headers holds characters th
 function addressOf({ baseURL = "", query }: Endpoint, { path }: Protocol, { model, http }: ProtocolRequest) {
   const url = URL.parse(baseURL)
   if (url === null) throw invalidRequest("The provider's baseURL is not an address")
-  const [below = "", asked] = (typeof path === "string" ? path : path(model.id)).split("?")
+  const [below = "", search] = (typeof path === "string" ? path : path(model.id)).split("?")
   url.pathname = url.pathname.replace(/\/+$/, "") + below
-  const parameters = { ...Object.fromEntries(new URLSearchParams(asked)), ...query, ...http?.query }
+  const parameters = { ...Object.fromEntries(new URLSearchParams(search)), ...query, ...http?.query }
   for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value)
   return url.href
 }

@@ -34,10 +34,10 @@ function secretValues({ url, headers }: Sent) {
     // Shorter values are hardly secrets, and could match parts of words.
     if (value.length >= 4) values.add(value).add(encodeURIComponent(value))
   }
-  for (const [name, given] of Object.entries(headers)) {
+  for (const [name, rawValue] of Object.entries(headers)) {
     if (!isSecretHeader(name)) continue
     // Copied keys often end with a newline, which is not sent.
-    const value = given.trim()
+    const value = rawValue.trim()
     add(value)
     add(/^\w+\s+(.+)$/.exec(value)?.[1] ?? "")
   }

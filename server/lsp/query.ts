@@ -16,7 +16,7 @@ type Question = (client: LSPClient) => Effect.Effect<readonly unknown[], LSPErro
 const ask =
   (method: string, params: object): Question =>
   (client) =>
-    Effect.map(client.request(method, params, "8 seconds"), (answer) => [answer ?? []].flat())
+    Effect.map(client.request(method, params, "8 seconds"), (response) => [response ?? []].flat())
 
 const at =
   (method: string, more?: object) =>

@@ -50,11 +50,11 @@ export function advised(failure: unknown, connection: Connection, hasAnswered: b
   if (!APICallError.isInstance(failure)) return failure
   const advise = (message: string) => new SettingError({ providerID, message, cause: failure })
   const { statusCode, isRetryable, url } = failure
-  const hasOtherProof = isSigned || Object.keys(access.headers).some(isSensitiveName)
-  const isAnonymous = !access.apiKey && (!hasOtherProof || unset("apiKey") !== undefined)
+  const hasOtherCredentials = isSigned || Object.keys(access.headers).some(isSensitiveName)
+  const isAnonymous = !access.apiKey && (!hasOtherCredentials || unset("apiKey") !== undefined)
   if (isAnonymous && (statusCode === 401 || statusCode === 403)) return advise(noKey)
-  const isAstray = statusCode === 404 || statusCode === 405 || (url !== "" && /baseURL/.test(failure.message))
-  if (!isAstray || isRetryable) return failure
+  const mayBeWrongAddress = statusCode === 404 || statusCode === 405 || (url !== "" && /baseURL/.test(failure.message))
+  if (!mayBeWrongAddress || isRetryable) return failure
   return advise(`Check "options.baseURL" of the provider "${providerID}"${at}, and the name of the model.`)
 }
 

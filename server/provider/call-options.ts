@@ -191,8 +191,8 @@ const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
 function anthropicBlockBinding(model: ProviderModel, settings: JsonRecord): JsonRecord {
   if (!speaks(model, "messages") && !isServedBy(model, "bedrock")) return settings
   const name = isServedBy(model, "bedrock") ? "reasoningConfig" : "thinking"
-  const { [name]: given, ...others } = settings
-  const { blockBinding, ...thinking } = isRecord(given) ? given : ({ type: "adaptive" } as JsonRecord)
+  const { [name]: setting, ...others } = settings
+  const { blockBinding, ...thinking } = isRecord(setting) ? setting : ({ type: "adaptive" } as JsonRecord)
   if (blockBinding === false) return Object.keys(thinking).length > 0 ? { ...others, [name]: thinking } : others
 
   const isOn = thinking["type"] === "adaptive" || thinking["type"] === "enabled"

@@ -69,10 +69,10 @@ export const limitedFetch =
     const reply = parseJson(text)
     if (isRecord(reply) && Array.isArray(reply["choices"]) && reply["choices"].length > 0) return answerAsStream(reply)
     const headers = Object.fromEntries(new Headers(init?.headers))
-    const told = maskSecrets(text, { url: String(input), headers })
-    const refusal = parseJson(told)
+    const maskedText = maskSecrets(text, { url: String(input), headers })
+    const refusal = parseJson(maskedText)
     const failure = isRecord(refusal) ? failureIn(refusal) : undefined
-    throw failure === undefined ? unexpectedResponse(String(input), told) : streamError({ error: failure })
+    throw failure === undefined ? unexpectedResponse(String(input), maskedText) : streamError({ error: failure })
   }
 
 /**

@@ -17,8 +17,8 @@ export function usage({ inputTokens: input, outputTokens: output, raw = {} }: La
     cacheReadInputTokens: input.cacheRead || (cacheReadIn(raw) ?? input.cacheRead),
     cacheWriteInputTokens: input.cacheWrite
   }
-  const told = Object.entries(counts).filter(([, count]) => typeof count === "number")
-  return told.length > 0 ? Object.fromEntries(told) : undefined
+  const numericCounts = Object.entries(counts).filter(([, count]) => typeof count === "number")
+  return numericCounts.length > 0 ? Object.fromEntries(numericCounts) : undefined
 }
 
 /** The amount that Copilot bills for a response, in billionths of its billing unit. */

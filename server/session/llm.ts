@@ -129,14 +129,14 @@ function* make() {
     const { quorvelPlan: _, ...own } = model.options
     const settings = mergeRecords(defaults, own, agent.options, variant ?? {})
     const isCached = cachesPrompts(model, settings)
-    const said = small ? titleMessages(input.messages) : input.messages
-    const withdrawn = repeatedQuorvelToolFailure(said)
+    const messages = small ? titleMessages(input.messages) : input.messages
+    const withdrawn = repeatedQuorvelToolFailure(messages)
     const system = withdrawn.length > 0 ? [...input.system, withdrawalNote(withdrawn)] : input.system
     const tools = offeredTools(input, withdrawn)
 
     const call: ModelCall = {
       model,
-      messages: message([...systemMessages({ ...input, system }, isCached), ...said], model, settings),
+      messages: message([...systemMessages({ ...input, system }, isCached), ...messages], model, settings),
       // We send broken calls to the tool "invalid". The model must not choose it.
       tools: ToolRuntime.toDefinitions(nativeTools(tools)).filter(({ name }) => name !== "invalid"),
       ...(input.toolChoice !== undefined && { toolChoice: input.toolChoice }),
@@ -157,8 +157,8 @@ function* make() {
       isCached
     }
     const events = withAdvice(connection, yield* ask(connection, call, input, tools))
-    // In Chat Completions, only the answer's end tells that a call is complete, and the toolkit takes a closed
-    // connection for that end.
+    // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
+    // complete if the connection closes early.
     return withToolResults(events, tools, {
       callsComeLast: speaksChat(model, provider.options),
       onStepFinish: input.onStepFinish
@@ -212,11 +212,11 @@ const titleTextLength = 8000
  * one message, because without the answers user and assistant wouldn't alternate, which many local models require.
  */
 function titleMessages(messages: readonly ModelMessage[]): readonly ModelMessage[] {
-  const asked = messages.flatMap(({ role, content }) => {
+  const contents = messages.flatMap(({ role, content }) => {
     if (role !== "user") return []
     return typeof content === "string" ? content : (content as Exclude<UserContent, string>).map(titleText)
   })
-  return [...messages.filter(({ role }) => role === "system"), { role: "user", content: asked.join("\n") }]
+  return [...messages.filter(({ role }) => role === "system"), { role: "user", content: contents.join("\n") }]
 }
 
 function titleText(part: Exclude<UserContent, string>[number]) {

@@ -62,10 +62,10 @@ function* make() {
       root,
       evenIfAllowed = false,
       id = generateID("permission"),
-      ...asked
+      ...fields
     }) {
       const { waiting, approved } = yield* state
-      const { permission, patterns, always } = asked
+      const { permission, patterns, always } = fields
       const rules = judge({ permission, patterns, root, always }, ruleset, approved)
       yield* Effect.forEach(patterns, (pattern, index) =>
         Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
@@ -75,7 +75,7 @@ function* make() {
       }
       if (!evenIfAllowed && rules.every(({ action }) => action === "allow")) return
 
-      const ask = { request: { id, ...asked }, answer: Deferred.makeUnsafe<void, PermissionError>() }
+      const ask = { request: { id, ...fields }, answer: Deferred.makeUnsafe<void, PermissionError>() }
       yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })
       yield* Effect.suspend(() => {
         waiting.set(id, ask)

@@ -7,7 +7,7 @@ import type { SessionStatus } from "#common/session.ts"
 const maxRetries = 8
 const firstWaitMs = 2_000
 /** The longest wait if the response has no headers that could ask for a longer one. */
-const longestWaitUntoldMs = 30_000
+const longestWaitWithoutHeadersMs = 30_000
 const longestWaitMs = 120_000
 
 interface PolicyInput {
@@ -37,7 +37,7 @@ export const policy = ({ parse, set = () => Effect.void, retries = maxRetries }:
 export const mayRepeat = ({ providerID }: { readonly providerID: string }) => providerID !== "quorvel"
 
 /** Messages of temporary failures, whatever the HTTP status says. */
-const passing =
+const temporary =
   /rate.?limit|too many requests|overloaded|at capacity|temporarily|try again later|timed? ?out|server_error|socket hang up|fetch failed|terminated|繁忙|稍[后候]再?[重试]|请求过(多|于频繁)/i
 /** Messages of used-up accounts, which otherwise look like a rate limit. */
 const unpaid = /insufficient.?(quota|balance)|exceeded_current_quota|credit balance|余额不足|欠费/i
@@ -49,25 +49,26 @@ export function retryable(error: StoredError): { readonly message: string } | un
   if (APIError.isInstance(error)) {
     const { isRetryable, statusCode = 0, responseBody = "", metadata } = error.data
     if (metadata?.["code"] === "ProviderSettingError") return undefined
-    const told = `${message}\n${responseBody}`
-    if (unpaid.test(told) || !(isRetryable || statusCode >= 500 || passing.test(told))) return undefined
+    const text = `${message}\n${responseBody}`
+    if (unpaid.test(text) || !(isRetryable || statusCode >= 500 || temporary.test(text))) return undefined
     return { message: message.includes("Overloaded") ? "Provider is overloaded" : message }
   }
   if (/too_many_requests/i.test(message)) return { message: "Too Many Requests" }
   if (/exhausted|unavailable/i.test(message)) return { message: "Provider is overloaded" }
-  return passing.test(message) ? { message } : undefined
+  return temporary.test(message) ? { message } : undefined
 }
 
 /** Returns how long to wait, in milliseconds. */
 export function delay(attempt: number, error: StoredError, random = Math.random()): number {
   const headers = APIError.isInstance(error) ? error.data.responseHeaders : undefined
   const backOff = firstWaitMs * 2 ** (attempt - 1) * (1 + random / 4)
-  const wait = headers === undefined ? Math.min(backOff, longestWaitUntoldMs) : (toldWait(headers) ?? backOff)
+  const wait =
+    headers === undefined ? Math.min(backOff, longestWaitWithoutHeadersMs) : (requestedWaitMs(headers) ?? backOff)
   return Math.min(Math.ceil(wait), longestWaitMs)
 }
 
 /** Returns how long the provider asks to wait, in milliseconds. Ignores a date in the past. */
-const toldWait = ({
+const requestedWaitMs = ({
   "retry-after-ms": milliseconds = "",
   "retry-after": after = ""
 }: Readonly<Record<string, string>>) =>

@@ -60,7 +60,7 @@ type Answer = Pick<AssistantMessage, "id" | "sessionID" | "parentID">
 interface Recording {
   readonly answer: Answer
   readonly fiber: Fiber.Fiber<void>
-  /** The snapshot after the changes, once it is taken. What is written from then on belongs to the next period. */
+  /** Resolves to the snapshot after the changes. Later changes belong to the next period. */
   readonly captured?: Deferred.Deferred<Capture | undefined>
 }
 
@@ -229,7 +229,7 @@ function* make() {
       const { answer } = note
       const work = Effect.gen(function* () {
         const now = yield* snapshots.track()
-        // Only the hash of the earlier snapshot is left. What it doesn't tell counts as unchanged.
+        // Only the hash of the earlier snapshot was saved. Permissions and large files count as unchanged.
         const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
         const { files = [] } = found?.patch ?? {}
         const meanwhile = yield* Effect.filter(files, (file) => isFrom(file, note.until))

@@ -131,10 +131,10 @@ const maxPatchesLength = 1_000_000
 export function withShortPatches(diffs: readonly FileDiff[]): readonly FileDiff[] {
   const lengthOf = ({ patch = "" }: FileDiff) => patch.length
   let left = maxPatchesLength
-  const kept = new Set(
+  const withPatch = new Set(
     diffs.toSorted((one, other) => lengthOf(one) - lengthOf(other)).filter((diff) => (left -= lengthOf(diff)) >= 0)
   )
-  return diffs.map((diff) => (kept.has(diff) ? diff : { ...diff, patch: "" }))
+  return diffs.map((diff) => (withPatch.has(diff) ? diff : { ...diff, patch: "" }))
 }
 
 const nothing = { additions: 0, deletions: 0, files: 0 }

@@ -33,7 +33,7 @@ export const makeTitle = Effect.gen(function* () {
       own ?? (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
     const context = history.slice(0, history.indexOf(first) + 1)
     // `toModelMessages` leaves out the prompt of a subtask, which tells what the conversation is about.
-    const said = first.parts.some((part) => part.type === "subtask")
+    const promptMessages = first.parts.some((part) => part.type === "subtask")
       ? [{ role: "user" as const, content: first.parts.flatMap(taskWords).join("\n") }]
       : toModelMessages(context, model)
     const answer = llm.stream({
@@ -45,7 +45,7 @@ export const makeTitle = Effect.gen(function* () {
       model,
       sessionID: session.id,
       retries: 2,
-      messages: [{ role: "user", content: "Generate a title for this conversation:\n" }, ...said]
+      messages: [{ role: "user", content: "Generate a title for this conversation:\n" }, ...promptMessages]
     })
     const text = yield* collectText(answer)
     const title = titleFrom(text)

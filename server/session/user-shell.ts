@@ -41,8 +41,8 @@ export const makeUserShell = Effect.gen(function* () {
   const shell = Effect.fn("SessionPrompt.shell")(function* (input: ShellInput, ready: Effect.Effect<void>) {
     const { sessionID, command } = input
     const answer = yield* storeMessages(input)
-    const place = { sessionID, messageID: answer.id }
-    const calls = toolCalls(sessions, yield* Effect.scope, place)
+    const ids = { sessionID, messageID: answer.id }
+    const calls = toolCalls(sessions, yield* Effect.scope, ids)
     const callID = create(false)
     yield* calls.run({ id: callID, name: "bash", input: { command } })
     yield* ready
@@ -58,7 +58,7 @@ export const makeUserShell = Effect.gen(function* () {
     yield* calls.settle(callID, yield* Effect.exit(Effect.map(output.finish, (all) => resultOf(all, failure))))
     yield* sessions.updateMessage({ ...answer, time: { ...answer.time, completed: yield* Clock.currentTimeMillis } })
     if (!isAbort(failure)) yield* Effect.orDie(exit)
-    return yield* messages.get(place)
+    return yield* messages.get(ids)
   }, Effect.scoped)
 
   const storeMessages = Effect.fnUntraced(function* ({ sessionID, messageID, ...input }: ShellInput) {

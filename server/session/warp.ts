@@ -132,7 +132,7 @@ function* make() {
   const handOver = Effect.fnUntraced(function* (session: SessionRecord, workspace: Workspace, target: RemoteTarget) {
     const { id: sessionID, workspaceID: previous = null } = session
     const { id, directory } = workspace
-    const told = (what: string) => `Failed to ${what} session ${sessionID} into workspace ${id}: HTTP `
+    const failureMessage = (what: string) => `Failed to ${what} session ${sessionID} into workspace ${id}: HTTP `
     const live = (workspaceID: string | null) =>
       Effect.orDie(db`UPDATE session SET workspace_id = ${workspaceID} WHERE id = ${sessionID}`)
     yield* events.followOwner(id)
@@ -153,14 +153,14 @@ function* make() {
     while (true) {
       const { rows, owner } = yield* next
       if (rows === undefined) {
-        const steal = askForText(target, { path: "/sync/steal", body: { sessionID } }, told("steal"))
+        const steal = askForText(target, { path: "/sync/steal", body: { sessionID } }, failureMessage("steal"))
         const giveBack = Effect.andThen(events.claim(sessionID, owner), live(previous))
         return yield* Effect.onError(steal, () => Effect.orDie(db.withTransaction(giveBack)))
       }
       after = rows.at(-1)!.seq
       const batch = rows.map(({ data, ...event }) => ({ ...event, aggregateID: sessionID, data: JSON.parse(data) }))
       const body = { directory: directory ?? "", events: batch }
-      yield* askForText(target, { path: "/sync/replay", body }, told("warp"))
+      yield* askForText(target, { path: "/sync/replay", body }, failureMessage("warp"))
     }
   })
 

@@ -36,7 +36,7 @@ export const defineRaw = <P extends ToolParameters, Answer extends object>(
 ): Effect.Effect<RawTool<Answer>, never, Truncate> =>
   Effect.map(Truncate, (truncate) => ({
     ...checked(id, info, Effect.succeed),
-    convert: (answer, context) => Effect.suspend(() => bounded(truncate, convert(answer), context))
+    convert: (result, context) => Effect.suspend(() => bounded(truncate, convert(result), context))
   }))
 
 function checked<P extends ToolParameters, Result>(

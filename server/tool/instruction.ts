@@ -99,13 +99,13 @@ function* make() {
   const resolve: Instruction["Service"]["resolve"] = Effect.fn("Instruction.resolve")(function* (input) {
     const instance = yield* currentInstance
     if (!contains(projectRoot(instance), input.file)) return []
-    const given = handedOut.get(input.messageID) ?? new Set()
-    handedOut.set(input.messageID, given)
+    const alreadySent = handedOut.get(input.messageID) ?? new Set()
+    handedOut.set(input.messageID, alreadySent)
     const found = yield* projectFiles(dirname(input.file), instance)
     if (found.length === 0) return []
     const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
-    const missing = found.filter((path) => !known.includes(path) && !given.has(path))
-    for (const path of missing) given.add(path)
+    const missing = found.filter((path) => !known.includes(path) && !alreadySent.has(path))
+    for (const path of missing) alreadySent.add(path)
     return yield* readAll(missing)
   })
 

@@ -71,8 +71,8 @@ export const LspTool = define(
         if (!(yield* lsp.hasClients(file))) return yield* new LSPError({ message: noServer })
 
         yield* lsp.touchFile(file, "document")
-        const place = { file, line: line - 1, character: character - 1 }
-        const result = yield* lsp.query({ kind: operations[operation], ...place, query })
+        const position = { file, line: line - 1, character: character - 1 }
+        const result = yield* lsp.query({ kind: operations[operation], ...position, query })
         return {
           title: `${operation} ${detail}`.trimEnd(),
           output: result.length === 0 ? `No results found for ${operation}` : JSON.stringify(result, undefined, 2),

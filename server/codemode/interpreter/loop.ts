@@ -53,12 +53,12 @@ function copyBindings(from: Scope, to: Scope) {
 const known = new WeakMap<object, boolean>()
 
 function makesFunction(node: object): boolean {
-  const answer =
+  const result =
     known.get(node) ??
     (("type" in node && /Function/.test(String(node.type))) ||
       Object.values(node).some((child) => typeof child === "object" && child !== null && makesFunction(child)))
-  known.set(node, answer)
-  return answer
+  known.set(node, result)
+  return result
 }
 
 export function evaluateForOf(machine: Machine, node: ForOfStatement): Completion {

@@ -12,8 +12,8 @@ export function declarePattern(machine: Machine, pattern: Pattern, value: Value,
     case "Identifier":
       return declare(machine.scope, pattern.name, value, mutable, node)
     case "AssignmentPattern": {
-      const given = value === undefined ? machine.evaluateExpression(pattern.right) : value
-      return declarePattern(machine, pattern.left, given, mutable, node)
+      const actual = value === undefined ? machine.evaluateExpression(pattern.right) : value
+      return declarePattern(machine, pattern.left, actual, mutable, node)
     }
     case "ObjectPattern":
       return declareMembers(machine, pattern, value, mutable)

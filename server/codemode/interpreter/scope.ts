@@ -11,8 +11,8 @@ export function declare(scope: Scope, name: string, value: Value, mutable: boole
 }
 
 export function resolveBinding(scope: Scope, name: string): Binding | undefined {
-  for (let place: Scope | undefined = scope; place; place = place.parent) {
-    const binding = place.bindings.get(name)
+  for (let current: Scope | undefined = scope; current; current = current.parent) {
+    const binding = current.bindings.get(name)
     if (binding) return binding
   }
   return undefined

@@ -53,7 +53,7 @@ export function makeToolProxy(options: ProxyOptions) {
     if (onToolCallStart) yield* onToolCallStart(call)
 
     const startedMs = performance.now()
-    const work = Effect.flatMap(run, (answer) => accept(name, answer, output))
+    const work = Effect.flatMap(run, (result) => accept(name, result, output))
     if (!onToolCallEnd) return yield* work
     return yield* Effect.onExit(work, (exit) => {
       if (Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)) return Effect.void
@@ -100,9 +100,9 @@ const hostFailure = <A>(run: Effect.Effect<A, unknown>): Effect.Effect<A, ToolEr
  * Validates and copies the result. The script doesn't see the reason for a failure, because it can't do anything about
  * it.
  */
-const accept = Effect.fnUntraced(function* (name: string, answer: unknown, output: DataSchema | undefined) {
+const accept = Effect.fnUntraced(function* (name: string, result: unknown, output: DataSchema | undefined) {
   const invalid = () => new ToolRuntimeError("InvalidToolOutput", `Invalid output from tool '${name}'.`)
-  const decoded = output === undefined ? answer : yield* Effect.mapError(decode(output, answer), invalid)
+  const decoded = output === undefined ? result : yield* Effect.mapError(decode(output, result), invalid)
   return yield* Effect.try({ try: () => copyIn(decoded, `Result from tool '${name}'`), catch: invalid })
 })
 

@@ -156,8 +156,8 @@ function* make() {
       if (account === undefined || account.active_org_id === null) return undefined
       const { id, url, active_org_id: orgID } = account
       const token = yield* tokenOf(id)
-      const asked = [Console.config(url, token, orgID, timeoutMs), Console.orgs(url, token, timeoutMs)] as const
-      const [{ config }, orgs] = yield* Effect.all(asked, { concurrency: "unbounded" })
+      const requests = [Console.config(url, token, orgID, timeoutMs), Console.orgs(url, token, timeoutMs)] as const
+      const [{ config }, orgs] = yield* Effect.all(requests, { concurrency: "unbounded" })
       return { url, config, orgName: orgs.find((org) => org.id === orgID)?.name ?? orgID }
     })
   })

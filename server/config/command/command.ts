@@ -123,7 +123,13 @@ function commandsOf({ root, configured, prompts, skills }: CommandSources): Read
   for (const skill of skills) {
     const { name, description } = skill
     if (commands.has(name)) continue
-    commands.set(name, { name, ...withoutAbsent({ description }), source: "skill", template: told(skill), hints: [] })
+    commands.set(name, {
+      name,
+      ...withoutAbsent({ description }),
+      source: "skill",
+      template: templateOf(skill),
+      hints: []
+    })
   }
   return commands
 }
@@ -132,7 +138,7 @@ function commandsOf({ root, configured, prompts, skills }: CommandSources): Read
 const placeholdersOf = (prompt: McpPrompt) =>
   Object.fromEntries((prompt.arguments ?? []).map(({ name }, index) => [name, `$${index + 1}`]))
 
-const told = ({ content, location }: SkillInfo) =>
+const templateOf = ({ content, location }: SkillInfo) =>
   location === builtInLocation
     ? content
     : [

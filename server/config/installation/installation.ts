@@ -63,9 +63,9 @@ function* make({ server, program }: Setup) {
   })
 
   const latest = Effect.fn("Installation.latest")(
-    function* (given?: InstallationMethod) {
+    function* (chosen?: InstallationMethod) {
       if (!server) return yield* unpublished
-      return yield* publishedVersion(given ?? (yield* method()), { server, channel })
+      return yield* publishedVersion(chosen ?? (yield* method()), { server, channel })
     },
     Effect.orDie,
     Effect.provideService(HttpClient.HttpClient, client)

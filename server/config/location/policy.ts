@@ -24,7 +24,7 @@ export class Policy extends Context.Service<
 function make() {
   let statements: readonly PolicyInfo[] = []
   return Policy.of({
-    load: (given) => Effect.sync(() => void (statements = given)),
+    load: (next) => Effect.sync(() => void (statements = next)),
     hasStatements: () => statements.length > 0,
     evaluate: (action, resource, fallback) =>
       Effect.sync(() => {

@@ -98,8 +98,8 @@ const lowerers = new Map<string, Lowerer>([
 
 /** Adds the members that are set to the record under `key`. */
 function nest(body: JsonRecord, key: string, members: JsonRecord): JsonRecord {
-  const given = withoutAbsent(members)
-  return Object.keys(given).length === 0 ? body : { ...body, [key]: { ...asRecord(body[key]), ...given } }
+  const defined = withoutAbsent(members)
+  return Object.keys(defined).length === 0 ? body : { ...body, [key]: { ...asRecord(body[key]), ...defined } }
 }
 
 /** Converts all keys to snake case, also in nested records, as in "thinking.budget_tokens". */

@@ -124,13 +124,13 @@ const normalizeCommands: Normalizer = ({ command, commands }, report) => {
  */
 const normalizeLsp: Normalizer = ({ lsp }, report) => {
   if (!isRecord(lsp)) return {}
-  const kept = Record.filter(lsp, (entry, id) => {
+  const supported = Record.filter(lsp, (entry, id) => {
     if (builtinServerIds.some((known) => known === id) || !Schema.is(LspServerEntry)(entry)) return true
     if (entry.disabled === true || "extensions" in entry) return true
     report.unsupported(["lsp", id])
     return false
   })
-  return { lsp: kept }
+  return { lsp: supported }
 }
 
 const normalizers = [

@@ -38,8 +38,8 @@ const parse = Effect.fnUntraced(function* (text: string) {
   })
   if (!isRecord(data)) return yield* new YamlError({ message: "the settings are no mapping" })
   // Keys without a value, as in templates, are ignored.
-  const given = Object.entries(data).filter(([, value]) => value !== null)
-  return { data: Object.fromEntries(given), content: text.slice(head.length) }
+  const members = Object.entries(data).filter(([, value]) => value !== null)
+  return { data: Object.fromEntries(members), content: text.slice(head.length) }
 })
 
 /** Users write "description: Use when: asked", which is invalid YAML. This converts such values to literal blocks. */

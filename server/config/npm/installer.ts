@@ -7,7 +7,7 @@ import { NpmError, npmError } from "#server/config/npm/manifest.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /**
- * An ".npmrc" can't override these, since it may belong to a stranger's project. They also apply to indirect
+ * The ".npmrc" of a project can't override these, because it may be untrusted. They also apply to indirect
  * dependencies.
  */
 const safeguards = {

@@ -21,12 +21,12 @@ export function makePluginClient(directory: string) {
     const during = start
     if (during === undefined) return OwnServer.fetch(request)
     const withdrawal = new AbortController()
-    const answer = OwnServer.fetch(
+    const response = OwnServer.fetch(
       new Request(request, { signal: AbortSignal.any([request.signal, withdrawal.signal]) })
     )
     const isStuck = sleep(stuckAfterMs).then(() => start === during)
-    return Promise.race([answer, isStuck]).then((first) => {
-      if (first !== true) return answer
+    return Promise.race([response, isStuck]).then((first) => {
+      if (first !== true) return response
       withdrawal.abort()
       throw new Error(`A plugin can't await ${new URL(request.url).pathname} while it starts: the folder waits for it`)
     })

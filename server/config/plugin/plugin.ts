@@ -109,9 +109,10 @@ function* make() {
         const having = all.filter((hooks) => typeof hooks[name] === "function")
         if (having.length === 0) return Effect.succeed(output)
         return Effect.promise(async (signal) => {
-          const [given, draft] = draftOf([input, output] as const)
-          for (const hooks of having) if (!signal.aborted) await Reflect.apply(hooks[name]!, hooks, [given, draft])
-          return settle(output, draft)
+          const [inputDraft, outputDraft] = draftOf([input, output] as const)
+          for (const hooks of having)
+            if (!signal.aborted) await Reflect.apply(hooks[name]!, hooks, [inputDraft, outputDraft])
+          return settle(output, outputDraft)
         })
       })
   })

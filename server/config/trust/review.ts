@@ -56,7 +56,7 @@ const withoutRepeats = (held: FolderTrust["held"]) => [
 
 /**
  * Records an agreement for settings that the user has written through the server. If the folder had withheld settings,
- * only the written ones count, since the others in the file may be a stranger's.
+ * only the written ones are included, because the others in the file may be untrusted.
  */
 export const agreeToOwn = Effect.fnUntraced(function* (
   { folder, settings, isAgreed }: Review,

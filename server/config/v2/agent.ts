@@ -49,16 +49,16 @@ function make() {
     })
   })
 
-  const usual = () => defaultAgent([...get().agents.values()], get().configured)
+  const defaultInfo = () => defaultAgent([...get().agents.values()], get().configured)
   const known = (id: string) => get().agents.get(id)
-  const resolve = (id?: string) => (id === undefined ? usual() : known(id))
+  const resolve = (id?: string) => (id === undefined ? defaultInfo() : known(id))
 
   return AgentV2.of({
     transform,
     reload,
     get: (id) => Effect.sync(() => known(id)),
     all: () => Effect.sync(() => [...get().agents.values()]),
-    default: () => Effect.sync(usual),
+    default: () => Effect.sync(defaultInfo),
     resolve: (id) => Effect.sync(() => resolve(id)),
     select: (id) =>
       Effect.sync(() => {

@@ -23,15 +23,15 @@ interface Row extends Omit<PartRow, "data"> {
 
 export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
   const openKnown = yield* makeKnownParts(db, events)
-  const kept = makeSizeLimitedMap<{ readonly state: string; readonly part: Part }>(maxKeptSize)
+  const cache = makeSizeLimitedMap<{ readonly state: string; readonly part: Part }>(maxKeptSize)
 
   const readLarge = Effect.fnUntraced(function* (row: Row) {
-    const known = kept.get(row.id)
+    const known = cache.get(row.id)
     if (known?.state === stateOf(row)) return known.part
     const [found] = yield* db<PartRow>`SELECT id, message_id, session_id, data FROM part WHERE id = ${row.id}`
     if (found === undefined) return undefined
     const part = partFromRow(found)
-    kept.set(row.id, { state: stateOf(row), part }, row.size)
+    cache.set(row.id, { state: stateOf(row), part }, row.size)
     return part
   })
 

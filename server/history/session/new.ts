@@ -15,11 +15,11 @@ interface Place {
   readonly projectID: string
 }
 
-/** `given` overrides the defaults. */
+/** `fields` override the defaults. */
 export const newSession = (
   { directory, worktree, projectID }: Place,
   now: number,
-  given: Partial<Session>
+  fields: Partial<Session>
 ): Session => ({
   id: generateID("session"),
   slug: Slug.create(),
@@ -30,8 +30,8 @@ export const newSession = (
   cost: 0,
   tokens: EmptyTokens,
   time: { created: now, updated: now },
-  ...given,
-  title: given.title || defaultTitle(now, given.parentID !== undefined)
+  ...fields,
+  title: fields.title || defaultTitle(now, fields.parentID !== undefined)
 })
 
 /** Outside of any repository the worktree is "/". On Windows no path is relative to that, so the whole one is used. */

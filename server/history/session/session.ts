@@ -178,12 +178,12 @@ function* make() {
       const end = history.findIndex(({ info }) => info.id === messageID)
       const copied = end < 0 ? history : history.slice(0, end)
       const create = Effect.gen(function* () {
-        const given = {
+        const fields = {
           ...(!isDefaultTitle(title) && { title: yield* forkedTitle(db, title) }),
           ...(workspaceID !== undefined && { workspaceID }),
           ...(metadata !== undefined && { metadata })
         }
-        return yield* insert(given, { isQuiet: true })
+        return yield* insert(fields, { isQuiet: true })
       })
       const known = { from: sessionID, messages: copied.map(({ info }) => info.id) }
       return yield* writeFork(database, events, {

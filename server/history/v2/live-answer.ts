@@ -52,8 +52,8 @@ export function endCutOffAnswer({ db, servers }: Database["Service"], events: Ev
     const { name: type, data } = new MessageAbortedError({ message: "Aborted" }).toObject()
     const error = { type, message: data.message }
     const options = { location: { directory: last.directory } }
-    const told = { sessionID, timestamp: last.time_updated, assistantMessageID: last.id, error }
-    yield* events.publish(SessionEvent.StepFailed, told, options)
+    const failure = { sessionID, timestamp: last.time_updated, assistantMessageID: last.id, error }
+    yield* events.publish(SessionEvent.StepFailed, failure, options)
     // Waiting prompts become messages now, and are answered together with the next one. Those with attachments wait on,
     // because only a run reads attachments.
     for (const { id: messageID, prompt, delivery, timeCreated } of yield* SessionInput.pending(db, sessionID)) {

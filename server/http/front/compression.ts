@@ -29,10 +29,10 @@ const compressible = new RegExp(`^(?:${compressibleTypes.join("|")})(?:[;\\s]|$)
 const prompts = /^\/session\/[^/]+\/(?:message|prompt_async)(?:\?|$)/
 
 export function compress(
-  answer: HttpServerResponse.HttpServerResponse,
+  response: HttpServerResponse.HttpServerResponse,
   request: HttpServerRequest.HttpServerRequest
 ): Effect.Effect<HttpServerResponse.HttpServerResponse> {
-  const { body, headers } = answer
+  const { body, headers } = response
   if (
     body._tag !== "Uint8Array" ||
     body.contentLength < minBytes ||
@@ -43,14 +43,14 @@ export function compress(
     request.method === "HEAD" ||
     (request.method === "POST" && prompts.test(request.url))
   ) {
-    return Effect.succeed(answer)
+    return Effect.succeed(response)
   }
   const encoding = acceptedEncoding(request.headers["accept-encoding"])
-  if (encoding === undefined) return Effect.succeed(answer)
+  if (encoding === undefined) return Effect.succeed(response)
   return Effect.map(
     Effect.promise(() => encoders[encoding](body.body, { level })),
     (bytes) =>
-      withVary(answer, "Accept-Encoding").pipe(
+      withVary(response, "Accept-Encoding").pipe(
         HttpServerResponse.setBody(HttpBody.uint8Array(bytes, body.contentType)),
         HttpServerResponse.setHeader("content-encoding", encoding)
       )

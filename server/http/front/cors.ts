@@ -35,18 +35,18 @@ export const preflightAnswer = ({ method, headers }: HttpServerRequest.HttpServe
 
 /** Allows the page to read the response if its origin is allowed. */
 export function withCorsHeaders(
-  answer: HttpServerResponse.HttpServerResponse,
+  response: HttpServerResponse.HttpServerResponse,
   { headers: { origin } }: HttpServerRequest.HttpServerRequest,
   options: CorsOptions
 ) {
-  if (!origin) return answer
-  const varying = withVary(answer, "Origin")
+  if (!origin) return response
+  const varying = withVary(response, "Origin")
   return isAllowedCorsOrigin(origin, options)
     ? HttpServerResponse.setHeader(varying, "access-control-allow-origin", origin)
     : varying
 }
 
-export function withVary(answer: HttpServerResponse.HttpServerResponse, header: string) {
-  const vary = answer.headers["vary"]
-  return HttpServerResponse.setHeader(answer, "vary", vary === undefined ? header : `${vary}, ${header}`)
+export function withVary(response: HttpServerResponse.HttpServerResponse, header: string) {
+  const vary = response.headers["vary"]
+  return HttpServerResponse.setHeader(response, "vary", vary === undefined ? header : `${vary}, ${header}`)
 }

@@ -16,7 +16,7 @@ type Router<E, R> = Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
 export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"], uiRoute: UiRoute) =>
   Effect.flatMap(HttpServerRequest.HttpServerRequest, (request) => {
     const preflight = preflightAnswer(request, access)
-    const answer =
+    const response =
       preflight !== undefined
         ? Effect.succeed(preflight)
         : router.pipe(
@@ -26,10 +26,10 @@ export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"],
               const refusal = isPublicWebPath(request) ? undefined : access.refusal(request)
               return refusal === undefined ? uiRoute(request) : Effect.succeed(refusal)
             }),
-            Effect.flatMap((answer) => compress(answer, request)),
+            Effect.flatMap((response) => compress(response, request)),
             Effect.catchCause(answerFailure)
           )
-    return Effect.map(answer, (answer) => withCorsHeaders(answer, request, access))
+    return Effect.map(response, (response) => withCorsHeaders(response, request, access))
   })
 
 /**

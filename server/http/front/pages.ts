@@ -38,9 +38,9 @@ async function listFiles(folder: string) {
   return new Set(paths.map((path) => slashed(relative(folder, path))))
 }
 
-function embedded(folder: string, names: ReadonlySet<string>, asked: string, search: string): Answer {
+function embedded(folder: string, names: ReadonlySet<string>, path: string, search: string): Answer {
   // All routes of the pages use index.html, but a missing asset of an older build is an error.
-  const name = names.has(asked) || asked.startsWith("assets/") ? asked : "index.html"
+  const name = names.has(path) || path.startsWith("assets/") ? path : "index.html"
   if (!names.has(name)) return Effect.succeed(notFound)
   return Effect.tryPromise(() => readFile(join(folder, name))).pipe(
     Effect.map((bytes) => HttpServerResponse.uint8Array(bytes, withType(pageFileHeaders(name, search)))),

@@ -103,8 +103,8 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
       if (omittedSize > MAX_SHOWN_BYTES)
         return { type: "binary" as const, content: "", omittedSize, mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* files).read({ path })
-      const answer = toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
-      return answer.content.length > PIECE_LENGTH ? inPieces(answer) : answer
+      const response = toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
+      return response.content.length > PIECE_LENGTH ? inPieces(response) : response
     }),
 
     status: Effect.fn("FileHttpApi.status")(() => Effect.succeed([]))

@@ -19,49 +19,50 @@ import { perInstance } from "#server/runtime/instance/instance.ts"
 const { PromptAppend, CommandExecute, ToastShow, SessionSelect } = Event
 const query = WorkspaceRoutingQuery
 const text = Schema.String
-const told = { query, success: Schema.Boolean }
+const schemas = { query, success: Schema.Boolean }
 
 export const TuiGroup = HttpApiGroup.make("tui")
   .add(
-    HttpApiEndpoint.post("appendPrompt", "/tui/append-prompt", { ...told, payload: PromptAppend.data }).annotateMerge(
-      operation("tui.appendPrompt", "Append TUI prompt", "Append prompt to the TUI.")
-    ),
-    HttpApiEndpoint.post("openHelp", "/tui/open-help", told).annotateMerge(
+    HttpApiEndpoint.post("appendPrompt", "/tui/append-prompt", {
+      ...schemas,
+      payload: PromptAppend.data
+    }).annotateMerge(operation("tui.appendPrompt", "Append TUI prompt", "Append prompt to the TUI.")),
+    HttpApiEndpoint.post("openHelp", "/tui/open-help", schemas).annotateMerge(
       operation(
         "tui.openHelp",
         "Open help dialog",
         "Open the help dialog in the TUI to display user assistance information."
       )
     ),
-    HttpApiEndpoint.post("openSessions", "/tui/open-sessions", told).annotateMerge(
+    HttpApiEndpoint.post("openSessions", "/tui/open-sessions", schemas).annotateMerge(
       operation("tui.openSessions", "Open sessions dialog", "Open the session dialog.")
     ),
-    HttpApiEndpoint.post("openThemes", "/tui/open-themes", told).annotateMerge(
+    HttpApiEndpoint.post("openThemes", "/tui/open-themes", schemas).annotateMerge(
       operation("tui.openThemes", "Open themes dialog", "Open the theme dialog.")
     ),
-    HttpApiEndpoint.post("openModels", "/tui/open-models", told).annotateMerge(
+    HttpApiEndpoint.post("openModels", "/tui/open-models", schemas).annotateMerge(
       operation("tui.openModels", "Open models dialog", "Open the model dialog.")
     ),
-    HttpApiEndpoint.post("submitPrompt", "/tui/submit-prompt", told).annotateMerge(
+    HttpApiEndpoint.post("submitPrompt", "/tui/submit-prompt", schemas).annotateMerge(
       operation("tui.submitPrompt", "Submit TUI prompt", "Submit the prompt.")
     ),
-    HttpApiEndpoint.post("clearPrompt", "/tui/clear-prompt", told).annotateMerge(
+    HttpApiEndpoint.post("clearPrompt", "/tui/clear-prompt", schemas).annotateMerge(
       operation("tui.clearPrompt", "Clear TUI prompt", "Clear the prompt.")
     ),
     HttpApiEndpoint.post("executeCommand", "/tui/execute-command", {
-      ...told,
+      ...schemas,
       payload: Schema.Struct({ command: text })
     }).annotateMerge(operation("tui.executeCommand", "Execute TUI command", "Execute a TUI command.")),
-    HttpApiEndpoint.post("showToast", "/tui/show-toast", { ...told, payload: Toast }).annotateMerge(
+    HttpApiEndpoint.post("showToast", "/tui/show-toast", { ...schemas, payload: Toast }).annotateMerge(
       operation("tui.showToast", "Show TUI toast", "Show a toast notification in the TUI.")
     ),
     HttpApiEndpoint.post("publish", "/tui/publish", {
-      ...told,
+      ...schemas,
       payload: Schema.Struct({ type: text, properties: JsonRecord }),
       error: badRequest
     }).annotateMerge(operation("tui.publish", "Publish TUI event", "Publish a TUI event.")),
     HttpApiEndpoint.post("selectSession", "/tui/select-session", {
-      ...told,
+      ...schemas,
       payload: Schema.Struct({ sessionID: text }),
       error: [HttpApiError.BadRequestNoContent, notFound]
     }).annotateMerge(
@@ -85,7 +86,7 @@ export const TuiGroup = HttpApiGroup.make("tui")
         "Retrieve the next TUI request from the queue for processing."
       )
     ),
-    HttpApiEndpoint.post("controlResponse", "/tui/control/response", { ...told, payload: JsonRecord }).annotateMerge(
+    HttpApiEndpoint.post("controlResponse", "/tui/control/response", { ...schemas, payload: JsonRecord }).annotateMerge(
       operation(
         "tui.control.response",
         "Submit TUI response",

@@ -41,10 +41,10 @@ const cursors = cursorOf(Schema.Struct({ ...question, anchor: ListAnchor }))
 const pageLength = 50
 
 export const sessionPage = Effect.fnUntraced(function* ({ cursor, ...query }: Query) {
-  const place = cursor === undefined ? undefined : cursors.decode(cursor)
-  if (cursor !== undefined && place === undefined) return yield* new InvalidCursorError({ message: "Invalid cursor" })
-  const { anchor, ...asked } = { anchor: undefined, ...(place ?? query) }
-  const { limit = pageLength, workspace: workspaceID, parentID, ...filter } = asked
+  const decoded = cursor === undefined ? undefined : cursors.decode(cursor)
+  if (cursor !== undefined && decoded === undefined) return yield* new InvalidCursorError({ message: "Invalid cursor" })
+  const { anchor, ...criteria } = { anchor: undefined, ...(decoded ?? query) }
+  const { limit = pageLength, workspace: workspaceID, parentID, ...filter } = criteria
   if (filter.subpath !== undefined && filter.project === undefined) {
     return yield* new InvalidRequestError({ message: "A subpath needs its project", kind: "Query", field: "subpath" })
   }
@@ -64,7 +64,7 @@ export const sessionPage = Effect.fnUntraced(function* ({ cursor, ...query }: Qu
   const data = isBackwards ? found.slice(-limit) : found.slice(0, limit)
   const [first, last] = [data[0], data.at(-1)]
   const cursorAt = ({ id, time }: SessionInfoV2, direction: ListAnchor["direction"]) =>
-    cursors.encode({ ...asked, anchor: { id, time: time.created, direction } })
+    cursors.encode({ ...criteria, anchor: { id, time: time.created, direction } })
   return {
     data,
     cursor: {

@@ -13,23 +13,23 @@ import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 export function toWireEvent(event: PublishedEvent, ordinal?: number) {
   const { id, type, data, location, ...rest } = event
   const { directory, workspaceID } = location ?? {}
-  const told = type.startsWith("session.next.") && isRecord(data) ? data : undefined
+  const sessionData = type.startsWith("session.next.") && isRecord(data) ? data : undefined
   return {
     id,
-    ...(told ? wireForm(event, told, ordinal) : { type, data }),
+    ...(sessionData ? wireForm(event, sessionData, ordinal) : { type, data }),
     // Uses the stored time of a message, so that it doesn't change by milliseconds when it is read again.
-    created: typeof told?.["timestamp"] === "number" ? told["timestamp"] : createdAt(id),
+    created: typeof sessionData?.["timestamp"] === "number" ? sessionData["timestamp"] : createdAt(id),
     ...rest,
     ...(directory !== undefined && { location: { directory, ...(workspaceID !== undefined && { workspaceID }) } })
   }
 }
 
-function wireForm(event: PublishedEvent, given: JsonRecord, ordinal: number | undefined) {
-  const item = { type: event.type, data: given } as unknown as SessionEventItem
+function wireForm(event: PublishedEvent, sessionData: JsonRecord, ordinal: number | undefined) {
+  const item = { type: event.type, data: sessionData } as unknown as SessionEventItem
   const type = item.type.replace("session.next.", "session.")
   const { sessionID, timestamp: _timestamp, ...data } = item.data
-  const told = (more: JsonRecord) => ({ type, data: { sessionID, ...more } })
-  if (ordinal !== undefined) return told({ ...data, ordinal })
+  const wireEvent = (more: JsonRecord) => ({ type, data: { sessionID, ...more } })
+  if (ordinal !== undefined) return wireEvent({ ...data, ordinal })
 
   const begun = beginMessage(item, event.metadata)
   const message = begun && { message: toWire(begun) }
@@ -38,17 +38,17 @@ function wireForm(event: PublishedEvent, given: JsonRecord, ordinal: number | un
       return { type: "session.input.promoted", data: { sessionID, inputID: item.data.messageID, ...message } }
     case "session.next.moved": {
       const { subdirectory: subpath, location, projectID } = item.data
-      return told({ location, subpath, ...(projectID !== undefined && { projectID }) })
+      return wireEvent({ location, subpath, ...(projectID !== undefined && { projectID }) })
     }
     case "session.next.tool.progress":
     case "session.next.tool.success": {
       const { structured: metadata, timestamp: _at, ...output } = item.data
-      return told({ ...output, metadata })
+      return wireEvent({ ...output, metadata })
     }
     case "session.next.step.started":
-      return told({ ...data, ...message })
+      return wireEvent({ ...data, ...message })
     default:
-      return told(message ?? data)
+      return wireEvent(message ?? data)
   }
 }
 

@@ -34,8 +34,8 @@ export const makeForward = Effect.gen(function* () {
     const isBroken = Effect.map(workspaces.isSyncing(workspace), (isSyncing) => !isSyncing)
     const broken = HttpServerResponse.text(`broken sync connection for workspace: ${workspace.id}`, { status: 503 })
     if (yield* isBroken) return broken
-    const answer = yield* ask(workspace, target)
-    if (answer !== undefined) return answer
+    const response = yield* ask(workspace, target)
+    if (response !== undefined) return response
     // The request may have been the first to notice a broken connection.
     return (yield* Effect.delay(isBroken, "100 millis")) ? broken : HttpServerResponse.empty({ status: 500 })
   })
@@ -50,16 +50,16 @@ export const makeForward = Effect.gen(function* () {
     const target = yield* Effect.orDie(workspaces.target(workspace))
     if (target.type === "local") return { directory: target.directory }
     if (rule === "forward") {
-      const answer = yield* askOrRefuse(workspace, target)
+      const response = yield* askOrRefuse(workspace, target)
       const isRemoval = method === "DELETE" && endpoint.path.endsWith("/session/:sessionID")
-      if (answer.status !== 404 || !isRemoval) return { answer }
+      if (response.status !== 404 || !isRemoval) return { answer: response }
       // The session was deleted there while the servers were disconnected.
       yield* workspaces.disown((yield* HttpRouter.params)["sessionID"]!)
       return { directory: undefined }
     }
 
-    const answer = isConnected(workspace) ? yield* ask(workspace, target) : undefined
-    if (answer !== undefined && answer.status !== 404) return { answer }
+    const response = isConnected(workspace) ? yield* ask(workspace, target) : undefined
+    if (response !== undefined && response.status !== 404) return { answer: response }
     // Reconnects in the background, for the next request.
     yield* Effect.forkDetach(workspaces.isSyncing(workspace))
     return { directory: undefined }

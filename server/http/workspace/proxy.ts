@@ -60,7 +60,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   if (response === undefined) return undefined
 
   const { status, statusText } = response
-  const told = pass([...response.headers], isUnfitForAnswer)
+  const responseHeaders = pass([...response.headers], isUnfitForAnswer)
   if (status >= 500) {
     const text = yield* Effect.orElseSucceed(
       Effect.tryPromise(() => response.text()),
@@ -69,7 +69,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
     const about = { url, method: request.method, status, body: text.slice(0, 2000) }
     yield* Effect.logError("workspace proxy upstream error", about)
     const contentType = response.headers.get("content-type") ?? "application/json"
-    return HttpServerResponse.text(text, { status, statusText, headers: told, contentType })
+    return HttpServerResponse.text(text, { status, statusText, headers: responseHeaders, contentType })
   }
 
   const state = readState(response.headers.get(stateHeader))
@@ -82,7 +82,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
     }
     yield* Effect.logInfo("state fully synced", { workspaceID })
   }
-  if (response.body === null) return HttpServerResponse.empty({ status, statusText, headers: told })
+  if (response.body === null) return HttpServerResponse.empty({ status, statusText, headers: responseHeaders })
   const stream = response.body as ReadableStream<Uint8Array>
   // If the connection breaks, the response simply ends, since its status was already sent.
   const bytes = Stream.catchCause(
@@ -92,7 +92,7 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   return HttpServerResponse.stream(Stream.ensuring(bytes, abort), {
     status,
     statusText,
-    headers: told,
+    headers: responseHeaders,
     contentType: response.headers.get("content-type") ?? "application/octet-stream"
   })
 })

@@ -35,11 +35,11 @@ export const makeFence = Effect.gen(function* () {
     Effect.gen(function* () {
       const { method } = yield* HttpServerRequest.HttpServerRequest
       const start = count
-      const answer = yield* app
-      if (method === "GET" || method === "HEAD") return answer
+      const response = yield* app
+      if (method === "GET" || method === "HEAD") return response
       // May include changes of concurrent requests, which does no harm.
       const changed = [...latest].filter(([, { at }]) => at > start).map(([id, { seq }]) => [id, seq] as const)
-      return HttpServerResponse.setHeader(answer, stateHeader, JSON.stringify(Object.fromEntries(changed)))
+      return HttpServerResponse.setHeader(response, stateHeader, JSON.stringify(Object.fromEntries(changed)))
     })
 })
 

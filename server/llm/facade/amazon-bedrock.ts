@@ -13,8 +13,8 @@ interface Settings extends FacadeSettings {
   readonly credentials?: (AwsCredentials & { readonly region?: string }) | undefined
 }
 
-export const amazonBedrock = facade("amazon-bedrock", ({ credentials, region: given, ...settings }: Settings) => {
-  const region = given ?? credentials?.region ?? "us-east-1"
+export const amazonBedrock = facade("amazon-bedrock", ({ credentials, region: named, ...settings }: Settings) => {
+  const region = named ?? credentials?.region ?? "us-east-1"
   const route = Route.make({
     id: "bedrock-converse",
     protocol: bedrockConverse,

@@ -18,8 +18,8 @@ interface Settings extends FacadeSettings {
   readonly useCompletionUrls?: boolean | undefined
 }
 
-export const azure = facade("azure", (given: Settings) => {
-  const { resourceName, apiVersion, queryParams, useCompletionUrls, ...settings } = given
+export const azure = facade("azure", (options: Settings) => {
+  const { resourceName, apiVersion, queryParams, useCompletionUrls, ...settings } = options
   const endpoint = {
     ...(resourceName && { baseURL: `https://${resourceName}.openai.azure.com/openai/v1` }),
     query: { ...(apiVersion && { "api-version": apiVersion }), ...queryParams }

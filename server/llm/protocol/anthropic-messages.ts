@@ -20,10 +20,10 @@ export const anthropicMessages: Protocol = {
   path: "/messages",
   breakpointCap: ANTHROPIC_BREAKPOINT_CAP,
 
-  headers(request, given) {
-    const features = [given["anthropic-beta"], optionsOf(request).thinking?.blockBinding && blockBindingFeature]
-    const asked = features.filter((feature) => feature).join(",")
-    return { ...given, ...(asked !== "" && { "anthropic-beta": asked }) }
+  headers(request, headers) {
+    const features = [headers["anthropic-beta"], optionsOf(request).thinking?.blockBinding && blockBindingFeature]
+    const betaFeatures = features.filter((feature) => feature).join(",")
+    return { ...headers, ...(betaFeatures !== "" && { "anthropic-beta": betaFeatures }) }
   },
 
   body(request) {
@@ -226,7 +226,7 @@ const toWireChoice = (choice: ProtocolRequest["toolChoice"]) => (choice?.type ==
 
 /** The protocol has only two roles: tool results and system updates are sent as user messages. */
 function toWire(messages: readonly Message[]) {
-  const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
+  const converted: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   const unanswered = new Set<string>()
   for (const message of messages) {
     const isUpdate = message.role === "system"
@@ -239,12 +239,12 @@ function toWire(messages: readonly Message[]) {
       if (part.type === "tool-result") unanswered.delete(part.id)
     }
     const content = parts.flatMap(blocksOf)
-    const last = told.at(-1)
+    const last = converted.at(-1)
     if (isUpdate && last?.role === "user") last.content.push(...content)
     // A message can be empty, for example when the provider refused to answer.
-    else if (content.length > 0) told.push({ role: message.role === "assistant" ? "assistant" : "user", content })
+    else if (content.length > 0) converted.push({ role: message.role === "assistant" ? "assistant" : "user", content })
   }
-  return told
+  return converted
 }
 
 const blocksOf = (part: ContentPart): readonly object[] =>
@@ -297,6 +297,11 @@ function toolResult({ id, name, result, providerExecuted }: ToolResultPart) {
   const content = contentOf(result).flatMap((item): readonly object[] =>
     item.type === "text" ? textBlocks(item.text) : [mediaBlock({ mediaType: item.mime, data: item.uri })]
   )
-  const given = content.length > 0 ? content : undefined
-  return { type: "tool_result", tool_use_id: id, content: given, is_error: result.type === "error" || undefined }
+  const nonEmptyContent = content.length > 0 ? content : undefined
+  return {
+    type: "tool_result",
+    tool_use_id: id,
+    content: nonEmptyContent,
+    is_error: result.type === "error" || undefined
+  }
 }

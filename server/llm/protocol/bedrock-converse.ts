@@ -197,16 +197,16 @@ function toolsCalledIn(messages: readonly Message[]): readonly ToolDefinition[] 
 
 /** Roles have to alternate, and there are only two: tool results and system updates are sent as user messages. */
 function toWire(messages: readonly Message[]) {
-  const told: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
+  const converted: { readonly role: "user" | "assistant"; readonly content: object[] }[] = []
   for (const [index, message] of messages.entries()) {
     const role = message.role === "assistant" ? "assistant" : "user"
     const parts = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
     const blocks = parts.flatMap((part, place) => blocksOf(part, `${index}-${place}`))
-    const last = told.at(-1)
+    const last = converted.at(-1)
     if (last?.role === role) last.content.push(...blocks)
-    else if (blocks.length > 0) told.push({ role, content: blocks })
+    else if (blocks.length > 0) converted.push({ role, content: blocks })
   }
-  return told
+  return converted
 }
 
 /** `place` identifies the part within the request; documents are named after it. */

@@ -16,8 +16,8 @@ export function standardChunks() {
       return isEnded || reason === undefined ? undefined : { choices: [standardChoice({ finish_reason: reason })] }
     }
     const chunk = standardChunk(event)
-    for (const { delta, finish_reason: told } of chunk.choices ?? []) {
-      isEnded ||= told !== null
+    for (const { delta, finish_reason: finishReason } of chunk.choices ?? []) {
+      isEnded ||= finishReason !== null
       if (delta.tool_calls?.length) reason = "tool_calls"
       else if (delta["content"] || delta["refusal"]) reason ??= "stop"
     }
@@ -55,8 +55,10 @@ const wordKinds = new Set(["content", "reasoning_content", "reasoning"])
 
 function wordsIn({ choices: [choice, another] = [], usage }: Partial<StandardChunk>) {
   if (choice?.finish_reason !== null || another !== undefined || usage !== undefined) return undefined
-  const said = Object.entries(choice.delta).filter(([kind, value]) => kind !== "role" && value !== null && value !== "")
-  const [[kind = "", text] = [], more] = said
+  const fields = Object.entries(choice.delta).filter(
+    ([kind, value]) => kind !== "role" && value !== null && value !== ""
+  )
+  const [[kind = "", text] = [], more] = fields
   return more === undefined && wordKinds.has(kind) && typeof text === "string" ? { choice, kind, text } : undefined
 }
 
@@ -78,8 +80,8 @@ interface Delta extends JsonRecord {
 }
 
 /** iFlytek sends a single tool call without an array around it. */
-const standardDelta = ({ tool_calls: calls, ...said }: JsonRecord): Delta => ({
-  ...said,
+const standardDelta = ({ tool_calls: calls, ...fields }: JsonRecord): Delta => ({
+  ...fields,
   role: "assistant",
   ...(calls != null && { tool_calls: [calls].flat().filter(isRecord).map(standardCall) })
 })

@@ -61,14 +61,14 @@ export const googleGemini: Protocol = {
         return answer.toolCall({ ...called, ...(marks && { providerMetadata: marks }) })
       }
       // A signature can arrive after the text, in a part without text.
-      const said = textIn(text) ?? ""
-      if (said === "" && marks === undefined) return
+      const delta = textIn(text) ?? ""
+      if (delta === "" && marks === undefined) return
       if (thought === true) {
         answer.textEnd("text-0")
-        answer.reasoningDelta("reasoning-0", said, marks)
+        answer.reasoningDelta("reasoning-0", delta, marks)
       } else {
         answer.reasoningEnd("reasoning-0")
-        answer.textDelta("text-0", said, marks)
+        answer.textDelta("text-0", delta, marks)
       }
     }
 

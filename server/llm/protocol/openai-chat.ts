@@ -173,31 +173,31 @@ function optionsOf(request: ProtocolRequest) {
 }
 
 function toWire(messages: readonly Message[], noThought: string | undefined) {
-  const told: { readonly role: string; content: string | readonly object[] | null }[] = []
+  const converted: { readonly role: string; content: string | readonly object[] | null }[] = []
   /** Tool results can only be text here. Files that tools returned are sent in a user message after the last result. */
   const shown: object[] = []
-  const show = () => shown.length > 0 && told.push({ role: "user", content: shown.splice(0) })
+  const show = () => shown.length > 0 && converted.push({ role: "user", content: shown.splice(0) })
 
   const bringNews = (news: TextPart) => {
-    const last = told.at(-1)
+    const last = converted.at(-1)
     const part = { type: "text", text: news.text }
-    if (last?.role !== "user") told.push({ role: "user", content: news.text })
+    if (last?.role !== "user") converted.push({ role: "user", content: news.text })
     else last.content = Array.isArray(last.content) ? [...last.content, part] : `${last.content}\n${news.text}`
   }
 
   for (const message of messages) {
     if (message.role === "tool") {
-      told.push(...message.content.map(toolResult))
+      converted.push(...message.content.map(toolResult))
       shown.push(...message.content.flatMap(filesIn))
       continue
     }
     show()
     if (message.role === "system") bringNews(wrappedSystemUpdate(message))
-    else if (message.role === "user") told.push({ role: "user", content: contentOfUser(message.content) })
-    else told.push(answer(message, noThought))
+    else if (message.role === "user") converted.push({ role: "user", content: contentOfUser(message.content) })
+    else converted.push(answer(message, noThought))
   }
   show()
-  return told
+  return converted
 }
 
 /** Joins the texts into one string unless they have cache marks: many servers accept only strings. */

@@ -110,11 +110,11 @@ export class StreamLifecycle {
   }
 
   providerError({ message, code = "", retryable = !isHopeless(code) }: ProviderFailure) {
-    const told = typeof message === "string" && message !== "" ? message : "The provider reported an error"
-    const isOverflow = code.includes("context_length_exceeded") || isContextOverflow(told)
+    const text = typeof message === "string" && message !== "" ? message : "The provider reported an error"
+    const isOverflow = code.includes("context_length_exceeded") || isContextOverflow(text)
     this.emit({
       type: "provider-error",
-      message: this.#mask(told),
+      message: this.#mask(text),
       retryable: retryable && !isOverflow,
       ...(isOverflow && { classification: "context-overflow" })
     })

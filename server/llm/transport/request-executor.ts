@@ -46,8 +46,8 @@ const send = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
 })
 
 function unsent(call: HttpCall, cause: unknown) {
-  const said = cause instanceof Error ? errorText(cause) : ""
-  const message = maskSecrets(said, call) || "HTTP transport failed"
+  const text = cause instanceof Error ? errorText(cause) : ""
+  const message = maskSecrets(text, call) || "HTTP transport failed"
   const request = requestDetails(call)
   const isLate = cause instanceof Error && cause.name.includes("Timeout")
   const details = isLate ? { kind: "Timeout" } : { kind: "TransportError", url: request.url, http: { request } }
@@ -56,6 +56,6 @@ function unsent(call: HttpCall, cause: unknown) {
     method: "execute",
     reason: { _tag: "TransportReason", message, ...details },
     // The original error would contain the secrets that were masked in the message.
-    cause: said === "" || said === message ? cause : undefined
+    cause: text === "" || text === message ? cause : undefined
   })
 }

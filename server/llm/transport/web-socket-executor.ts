@@ -44,8 +44,8 @@ function webSocketUrl(address: string) {
 const methods = { open: "open", message: "message", close: "message", write: "sendText", websocket: "json" }
 type Kind = keyof typeof methods
 
-export function socketError(address: Address, kind: Kind, said: string, cause?: unknown) {
-  const [message, url] = [maskSecrets(said, address), maskSecrets(address.url, address)]
+export function socketError(address: Address, kind: Kind, text: string, cause?: unknown) {
+  const [message, url] = [maskSecrets(text, address), maskSecrets(address.url, address)]
   const reason = { _tag: "TransportReason" as const, message, kind, url }
   return new LLMError({ module: "WebSocketExecutor", method: methods[kind], reason, cause })
 }
@@ -140,8 +140,10 @@ const opened = (socket: WebSocket, address: Address) =>
     socket.once("unexpected-response", (_, response: IncomingMessage) => {
       const { statusCode: status = 0, headers } = response
       if (status < 400) return resume(Effect.fail(invalidRequest(notSpoken)))
-      const told = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, `${value}`]))
-      resume(refused(address, { status, headers: told }, async () => `${Buffer.concat(await response.toArray())}`))
+      const responseHeaders = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, `${value}`]))
+      resume(
+        refused(address, { status, headers: responseHeaders }, async () => `${Buffer.concat(await response.toArray())}`)
+      )
     })
   })
 

@@ -89,7 +89,7 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
   /** Returns undefined if the request fails or has no usable answer. */
   const ask = (method: string, params: object, read: (answer: JsonRecord) => readonly Report[] | undefined) =>
     connection.request(method, params, DIAGNOSTICS_REQUEST_TIMEOUT_MS).pipe(
-      Effect.map((answer) => (answer === null ? undefined : read(fieldsOf(answer)))),
+      Effect.map((response) => (response === null ? undefined : read(fieldsOf(response)))),
       Effect.catch(({ message }) => Effect.as(Effect.logDebug("pull failed", { serverID, error: message }), undefined))
     )
 
@@ -111,8 +111,8 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
       return reports.length > 0 ? reports : undefined
     }
 
-    const asked = new Map(files)
-    const isCurrent = (file: string) => files.get(file)?.version === asked.get(file)?.version
+    const requested = new Map(files)
+    const isCurrent = (file: string) => files.get(file)?.version === requested.get(file)?.version
     const gathered: Report[] = []
     const answers = yield* Queue.unbounded<boolean>()
     for (const request of requests) {
@@ -192,8 +192,8 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
 
   /** Returns when the file's diagnostics are up to date, or after the mode's timeout. */
   const waitForDiagnostics = (wait: Wait) => {
-    const usual = waitForPullOrPush(wait)
-    const current = wait.hasCompiler ? Effect.catch(waitForCompiler(wait), () => usual) : usual
+    const waitForServer = waitForPullOrPush(wait)
+    const current = wait.hasCompiler ? Effect.catch(waitForCompiler(wait), () => waitForServer) : waitForServer
     return current.pipe(Effect.raceFirst(connection.lost), Effect.timeout(waitTimeoutMs[wait.mode]), Effect.ignore)
   }
 

@@ -41,7 +41,7 @@ export const shakeHands = Effect.fnUntraced(function* (connection: Connection, r
     connection.on(method, () => null)
   }
 
-  const answer = yield* connection.request(
+  const response = yield* connection.request(
     "initialize",
     {
       processId: process.pid,
@@ -61,7 +61,7 @@ export const shakeHands = Effect.fnUntraced(function* (connection: Connection, r
     textDocumentSync: sync,
     diagnosticProvider,
     executeCommandProvider
-  } = fieldsOf(fieldsOf(answer)["capabilities"])
+  } = fieldsOf(fieldsOf(response)["capabilities"])
   const { commands } = fieldsOf(executeCommandProvider)
   return {
     isIncremental: (fieldsOf(sync)["change"] ?? sync) === TEXT_DOCUMENT_SYNC_INCREMENTAL,

@@ -1,5 +1,5 @@
-// The TypeScript server pushes nothing for files without errors, and doesn't support pull diagnostics. Asking its
-// compiler with a command avoids waiting for the timeout after every correct edit.
+// Requests diagnostics from the TypeScript server with a command. The server doesn't support pull diagnostics and
+// pushes nothing for files without errors, so waiting for a push would time out after every correct edit.
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -29,7 +29,7 @@ const toDiagnostic = ({ start, end, text, code, category }: JsonRecord) => ({
 })
 
 /** The compiler's lines and columns start at 1. */
-function toPosition(place: unknown) {
-  const { line = 1, offset = 1 } = fieldsOf(place)
+function toPosition(position: unknown) {
+  const { line = 1, offset = 1 } = fieldsOf(position)
   return { line: Number(line) - 1, character: Number(offset) - 1 }
 }

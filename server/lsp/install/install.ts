@@ -1,4 +1,5 @@
-// Installs language servers into the app's folder of programs, completely or not at all.
+// Installs language servers into the app's program folder. Downloads to a temporary folder first, so that a failed
+// download leaves nothing behind.
 
 import { createHash } from "node:crypto"
 import { createReadStream, createWriteStream } from "node:fs"
@@ -67,10 +68,10 @@ async function fetchAndPlace({ program, find }: Release, signal: AbortSignal) {
     await download(url, sha256, archive, signal)
     await unpack(archive, name, content)
 
-    const place = linked ?? program
-    const top = firstSegment(place)
-    const staged = join(content, entry, relative(top, place))
-    if (!(await stat(staged).catch(() => undefined))) throw new Error(`${name} does not hold ${place}`)
+    const executable = linked ?? program
+    const top = firstSegment(executable)
+    const staged = join(content, entry, relative(top, executable))
+    if (!(await stat(staged).catch(() => undefined))) throw new Error(`${name} does not hold ${executable}`)
     await chmod(staged, 0o755)
     await remove(join(Path.bin, top))
     await move(join(content, entry), join(Path.bin, top))
@@ -101,7 +102,7 @@ async function download(address: string, sha256: string, file: string, signal: A
   if (hash.digest("hex") !== sha256.toLowerCase()) throw new Error(`${address} does not match its published digest`)
 }
 
-/** `name` is the published file name, whose extension tells the archive's type. */
+/** Unpacks an archive. The extension of `name`, its published file name, determines the format. */
 async function unpack(archive: string, name: string, folder: string) {
   await mkdir(folder, { recursive: true })
   if (name.endsWith(".zip")) return extractZip(archive, folder)

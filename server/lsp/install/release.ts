@@ -35,7 +35,7 @@ export function releasesFor({ platform, arch }: Machine) {
   const word = (own: string, words: Readonly<Record<string, string>>, otherwise = own) => words[own] ?? otherwise
   const isWindows = platform === "win32"
   const exe = isWindows ? ".exe" : ""
-  const packing = (usual: string) => (isWindows ? "zip" : usual)
+  const packing = (extension: string) => (isWindows ? "zip" : extension)
   const cpu = word(arch, { arm64: "aarch64", x64: "x86_64", ia32: "x86" })
   const system = word(platform, { darwin: "macos", win32: "windows" })
   const target = `${cpu}-${word(platform, { darwin: "apple-darwin", win32: "pc-windows-msvc" }, "unknown-linux-gnu")}`

@@ -1,4 +1,4 @@
-// Stores the client library's data during OAuth, and tells it the client's settings.
+// Implements the storage and the settings that the MCP client library needs for OAuth.
 
 import { randomBytes } from "node:crypto"
 import type { OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js"

@@ -35,13 +35,13 @@ export function makeAside(worktree: string) {
   /** Moves a file back, or to a free name beside its old one if that is taken. Returns where it is now. */
   const putBack = (name: string) => {
     const { dir, name: stem, ext } = parse(name)
-    let place = name
-    for (let number = 1; isTaken(worktree, place); number++) place = join(dir, `${stem}.edited-${number}${ext}`)
+    let path = name
+    for (let number = 1; isTaken(worktree, path); number++) path = join(dir, `${stem}.edited-${number}${ext}`)
     taken.delete(name)
     try {
       mkdirSync(pathOf(worktree, dir), { recursive: true })
-      moveSync(pathOf(worktree, `${folder}/${name}`), pathOf(worktree, place))
-      return place
+      moveSync(pathOf(worktree, `${folder}/${name}`), pathOf(worktree, path))
+      return path
     } catch {
       return `${folder}/${name}`
     }
@@ -53,13 +53,13 @@ export function makeAside(worktree: string) {
   const drop = Effect.gen(function* () {
     // A program that had opened a file before it was moved may still be writing.
     if (taken.size > 0) yield* Effect.sleep("20 millis")
-    const kept = [...taken].flatMap(([name, content]) => {
+    const putBackNames = [...taken].flatMap(([name, content]) => {
       if (contentOf(worktree, `${folder}/${name}`) !== content) return putBack(name)
       rmSync(pathOf(worktree, `${folder}/${name}`), { force: true })
       return []
     })
     removeEmptyFolders(worktree, folders)
-    return kept
+    return putBackNames
   })
 
   return { taken, take, putBack, drop }

@@ -58,9 +58,9 @@ export const removeOriginals = Effect.fnUntraced(function* (
   scope: string,
   carried: Carried
 ): Effect.fn.Return<readonly string[], GitError> {
-  const place = { cwd: worktree }
+  const gitOptions = { cwd: worktree }
   const list = (args: readonly string[]) =>
-    Effect.map(gitOutput([...args, "-z", "--", scope], { ...place, config: onlyRealChanges }), (output) =>
+    Effect.map(gitOutput([...args, "-z", "--", scope], { ...gitOptions, config: onlyRealChanges }), (output) =>
       splitNames(output).filter((name) => carried.has(name))
     )
   // Files that git was told to ignore are not in the patch either.
@@ -75,11 +75,11 @@ export const removeOriginals = Effect.fnUntraced(function* (
   removeEmptyFolders(worktree, untracked.filter(hasArrived))
   const restored = changed.filter(hasArrived)
   // Without "--force", git doesn't overwrite existing files.
-  const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...place, stdin: joinNames(restored) })
+  const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...gitOptions, stdin: joinNames(restored) })
   yield* Effect.ignore(restore, { log: "Warn" })
   for (const name of restored) if (aside.taken.has(name) && !isTaken(worktree, name)) aside.putBack(name)
-  const kept = yield* aside.drop
-  return [...new Set([...kept, ...(yield* pending).flat()])]
+  const putBackNames = yield* aside.drop
+  return [...new Set([...putBackNames, ...(yield* pending).flat()])]
 })
 
 /** Replaces the copy that git has written with the original's bytes, unless the copy was changed since. */

@@ -20,15 +20,15 @@ interface Folder {
  */
 const capture = ({ repository: { worktree }, path }: Folder) =>
   Effect.gen(function* () {
-    const place = { cwd: worktree }
+    const gitOptions = { cwd: worktree }
     const scope = scopeOf(worktree, path)
-    const hasHead = (yield* gitValue(["rev-parse", "--quiet", "--verify", "HEAD^{commit}"], place)) !== undefined
-    const tracked = hasHead ? yield* readPortablePatch(["HEAD", "--", scope], place) : ""
+    const hasHead = (yield* gitValue(["rev-parse", "--quiet", "--verify", "HEAD^{commit}"], gitOptions)) !== undefined
+    const tracked = hasHead ? yield* readPortablePatch(["HEAD", "--", scope], gitOptions) : ""
     const listing = ["ls-files", ...(hasHead ? [] : ["--cached"]), "--others", "--exclude-standard", "-z", "--", scope]
-    const names = splitNames(yield* gitOutput(listing, place, "Failed to list untracked changes"))
+    const names = splitNames(yield* gitOutput(listing, gitOptions, "Failed to list untracked changes"))
     if (names.length === 0) return tracked
     const untracked = yield* asNewFiles(worktree, names)
-    return [tracked, yield* readPortablePatch(untracked.compared, untracked.place)].filter(Boolean).join("\n")
+    return [tracked, yield* readPortablePatch(untracked.compared, untracked.gitOptions)].filter(Boolean).join("\n")
   }).pipe(Effect.scoped, failingAs("capture", path))
 
 /** Applies the whole patch or nothing. */

@@ -91,31 +91,31 @@ function make() {
         )
       ),
     diff: (scope, ref) =>
-      within(scope, (paths, place) =>
+      within(scope, (paths, gitOptions) =>
         gitOutput([...plainDiff, "--raw", "-z", ref, "--", ...paths], {
-          ...place,
-          config: [...(place.config ?? []), ...onlyRealChanges]
+          ...gitOptions,
+          config: [...(gitOptions.config ?? []), ...onlyRealChanges]
         })
       ).pipe(
         Effect.map((output) =>
           parseChanges(output).map(({ path: file, status }) => ({ file, code: status[0]!.toUpperCase(), status }))
         )
       ),
-    stats: (scope, ref) => within(scope, (paths, place) => countLines([ref, "--", ...paths], place)),
+    stats: (scope, ref) => within(scope, (paths, gitOptions) => countLines([ref, "--", ...paths], gitOptions)),
     patch: (scope, ref, options) =>
-      within(scope, (paths, place) => readPatch([ref, "--", ...paths], withoutHuge(place), options)),
+      within(scope, (paths, gitOptions) => readPatch([ref, "--", ...paths], withoutHuge(gitOptions), options)),
     statUntracked: (worktree, files) =>
       files.length === 0
         ? Effect.succeed(new Map())
         : Effect.scoped(
-            Effect.flatMap(asNewFiles(worktree, files), ({ compared, place }) => countLines(compared, place))
+            Effect.flatMap(asNewFiles(worktree, files), ({ compared, gitOptions }) => countLines(compared, gitOptions))
           ),
     patchUntracked: (worktree, files, options) =>
       files.length === 0
         ? Effect.succeed({ bytes: Buffer.alloc(0), truncated: false })
         : Effect.scoped(
-            Effect.flatMap(asNewFiles(worktree, files), ({ compared, place }) =>
-              readPatch(compared, withoutHuge(place), options)
+            Effect.flatMap(asNewFiles(worktree, files), ({ compared, gitOptions }) =>
+              readPatch(compared, withoutHuge(gitOptions), options)
             )
           ),
     utf16: Effect.fnUntraced(function* (worktree, ref, files, options) {
@@ -134,11 +134,11 @@ function make() {
 
 const within = <A>(
   { worktree, path, files }: Scope,
-  ask: (paths: readonly string[], place: GitOptions) => Asked<A>
+  ask: (paths: readonly string[], gitOptions: GitOptions) => Asked<A>
 ): Asked<A> =>
   files === undefined
     ? ask([path], { cwd: worktree })
-    : Effect.scoped(Effect.flatMap(asNewFiles(worktree, files), ({ place }) => ask(files, place)))
+    : Effect.scoped(Effect.flatMap(asNewFiles(worktree, files), ({ gitOptions }) => ask(files, gitOptions)))
 
 /** Returns the default branch of a remote, preferably "origin", or else a local branch with one of the usual names. */
 const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Return<DefaultBranch | undefined, GitError> {
@@ -154,7 +154,7 @@ const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Retur
   const [, remote, head] = heads.find((found) => found[1] === "origin") ?? heads[0] ?? []
   if (head !== undefined) return { name: head, ref: `${remote}/${head}` }
   const local = new Set(refs.split("\n").map((line) => line.trim()))
-  const name = [configured, "main", "master"].find((usual) => usual && local.has(`refs/heads/${usual}`))
+  const name = [configured, "main", "master"].find((candidate) => candidate && local.has(`refs/heads/${candidate}`))
   return name === undefined ? undefined : { name, ref: name }
 })
 
@@ -165,15 +165,15 @@ function statusItem(line: string): StatusItem {
   return { file: line.slice(3), code, status: isAdded ? "added" : isDeleted ? "deleted" : "modified" }
 }
 
-function countLines(compared: readonly string[], place: GitOptions) {
-  const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], withoutHuge(place))
+function countLines(compared: readonly string[], gitOptions: GitOptions) {
+  const output = gitOutput([...plainDiff, "--numstat", "-z", ...compared], withoutHuge(gitOptions))
   return Effect.map(whileFilesVanish(output), parseCounts)
 }
 
 /** Makes git treat files above 64 MB as binary, so that it doesn't read gigabytes of data to compare lines. */
-const withoutHuge = (place: GitOptions): GitOptions => ({
-  ...place,
-  config: [...(place.config ?? []), "core.bigFileThreshold=64m"]
+const withoutHuge = (gitOptions: GitOptions): GitOptions => ({
+  ...gitOptions,
+  config: [...(gitOptions.config ?? []), "core.bigFileThreshold=64m"]
 })
 
 async function sidesOf(worktree: string, ref: string | undefined, { file, status }: StatusItem): Promise<Sides> {

@@ -86,11 +86,11 @@ export const whileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>
 /** Returns the patch between two states. `compared` holds the arguments that name them. */
 export const readPatch = Effect.fnUntraced(function* (
   compared: readonly string[],
-  place: GitOptions,
+  gitOptions: GitOptions,
   { context = 3, maxOutputBytes }: PatchOptions = {}
 ): Effect.fn.Return<PatchOutput, GitError> {
   const args = [...plainDiff, `--unified=${context}`, ...compared]
-  const { exitCode, stdout, stderr, truncated } = yield* runGit(args, { ...place, maxOutputBytes })
+  const { exitCode, stdout, stderr, truncated } = yield* runGit(args, { ...gitOptions, maxOutputBytes })
   if (exitCode !== 0) return yield* new GitError({ message: stderr.trim() || "git diff failed" })
   return { bytes: stdout, truncated }
 }, whileFilesVanish)

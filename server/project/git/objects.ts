@@ -3,8 +3,8 @@ import { encodeName } from "#server/project/git/name.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
 
 /** Returns the id and size of each named blob that exists. */
-export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], place: GitOptions) {
-  const output = yield* catFile("--batch-check", names, place)
+export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], gitOptions: GitOptions) {
+  const output = yield* catFile("--batch-check", names, gitOptions)
   const lines = output.toString().split("\n")
   return new Map(
     names.flatMap((name, index) => {
@@ -15,8 +15,8 @@ export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], 
 })
 
 /** Returns the content of each blob that exists. */
-export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], place: GitOptions) {
-  const output = yield* catFile("--batch", ids, place)
+export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], gitOptions: GitOptions) {
+  const output = yield* catFile("--batch", ids, gitOptions)
   const blobs = new Map<string, Buffer>()
   let at = 0
   for (const id of ids) {
@@ -28,5 +28,5 @@ export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], pl
   return blobs
 })
 
-const catFile = (mode: string, names: readonly string[], place: GitOptions) =>
-  gitOutput(["cat-file", mode], { ...place, stdin: encodeName(names.map((name) => `${name}\n`).join("")) })
+const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions) =>
+  gitOutput(["cat-file", mode], { ...gitOptions, stdin: encodeName(names.map((name) => `${name}\n`).join("")) })

@@ -14,13 +14,13 @@ import { GitError, gitOutput } from "#server/project/git/run.ts"
  * the originals only when all of them are written.
  */
 export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes: string) {
-  const place = { cwd: worktree, stdin: changes }
+  const gitOptions = { cwd: worktree, stdin: changes }
   // A renamed file is listed with its new name, and in reverse with its old one.
   const listings = yield* Effect.forEach([[], ["--reverse"]], (direction) =>
-    gitOutput(["apply", ...direction, "--numstat", "-z", "-"], place)
+    gitOutput(["apply", ...direction, "--numstat", "-z", "-"], gitOptions)
   )
   const names = [...new Set(listings.flatMap(splitNames).map((line) => line.split("\t").slice(2).join("\t")))]
-  const gitDirectory = resolvePath(worktree, (yield* gitOutput(["rev-parse", "--git-dir"], place)).toString())
+  const gitDirectory = resolvePath(worktree, (yield* gitOutput(["rev-parse", "--git-dir"], gitOptions)).toString())
 
   const copies = yield* Effect.acquireRelease(
     Effect.sync(() => join(worktree, `.kestrune-patched-${randomUUID()}`)),

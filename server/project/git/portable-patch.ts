@@ -9,18 +9,18 @@ import { fileFromPatchChunk, readPatch, splitGitPatch } from "#server/project/gi
 import { pathOf } from "#server/project/git/name.ts"
 import { GitError, type GitOptions } from "#server/project/git/run.ts"
 
-/** Returns the patch between a commit or an index and the working tree, which must be the `cwd` of `place`. */
-export const readPortablePatch = Effect.fnUntraced(function* (compared: readonly string[], place: GitOptions) {
+/** Returns the patch between a commit or an index and the working tree, which must be the `cwd` of `gitOptions`. */
+export const readPortablePatch = Effect.fnUntraced(function* (compared: readonly string[], gitOptions: GitOptions) {
   const args = ["--binary", "--full-index", ...compared]
-  const plain = yield* readPatch(args, place)
+  const plain = yield* readPatch(args, gitOptions)
   // File names that are not valid UTF-8 have to be escaped.
-  const config = [...(place.config ?? []), "core.quotepath=true"]
-  const patch = isUtf8(plain.bytes) ? plain : yield* readPatch(args, { ...place, config })
+  const config = [...(gitOptions.config ?? []), "core.quotepath=true"]
+  const patch = isUtf8(plain.bytes) ? plain : yield* readPatch(args, { ...gitOptions, config })
   const chunks = yield* Effect.forEach(splitGitPatch(patch), (chunk) =>
     Effect.tryPromise({
       try: async () => {
-        const isWhole = isUtf8(chunk) && !(await lacksLineEnds(place.cwd, chunk))
-        return isWhole ? chunk.toString() : asBinaryPatch(place.cwd, chunk)
+        const isWhole = isUtf8(chunk) && !(await lacksLineEnds(gitOptions.cwd, chunk))
+        return isWhole ? chunk.toString() : asBinaryPatch(gitOptions.cwd, chunk)
       },
       catch: (cause) => new GitError({ message: `Failed to capture the change of ${fileFromPatchChunk(chunk)}`, cause })
     })

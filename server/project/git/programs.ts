@@ -1,5 +1,5 @@
-// Finds and disables the programs that a repository configures: filters, hooks, helpers. They may come from a stranger,
-// so git runs them only if the user has agreed. Those of the user's own settings always run.
+// Finds and disables the programs that a repository configures: filters, hooks, helpers. They are untrusted,
+// so git runs them only if the user has agreed. Programs of the user's own settings always run.
 
 import { access, stat } from "node:fs/promises"
 import { dirname, isAbsolute, join } from "node:path"
@@ -27,7 +27,7 @@ type IsTrusted = (root: string) => Effect.Effect<boolean>
 const nobodyAgreed: IsTrusted = () => Effect.succeed(false)
 let isTrusted = nobodyAgreed
 
-/** Sets the function that tells whether the user trusts a working tree. It is reset when the scope closes. */
+/** Sets the function that checks whether the user trusts a working tree. It is reset when the scope closes. */
 export const trustRepositories = (ask: IsTrusted) =>
   Effect.acquireRelease(
     Effect.sync(() => void (isTrusted = ask)),

@@ -46,7 +46,7 @@ export const runGit = (args: readonly string[], options: GitOptions): Effect.Eff
     })
   )
 
-/** A repository may come from a stranger, so only the user's own git settings may start programs in it. */
+/** A repository may be untrusted, so only the user's own git settings may start programs in it. */
 const restrict = Effect.fnUntraced(function* ([action]: readonly string[], options: GitOptions) {
   const gitDirectory = options.environment?.["GIT_DIR"]
   // The server has created the storage repositories itself.

@@ -9,23 +9,28 @@ import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /** Returns options that make git use an empty index. Its file is deleted when the scope closes. */
-export const scratchIndex = (place: GitOptions, folder: string) =>
+export const scratchIndex = (gitOptions: GitOptions, folder: string) =>
   Effect.acquireRelease(
     Effect.sync(() => join(folder, `preview-${randomUUID()}.index`)),
     (file) => Effect.ignore(Effect.tryPromise(() => rm(file, { force: true })))
   ).pipe(
     Effect.map((file): GitOptions => ({
-      ...place,
-      environment: { ...place.environment, GIT_INDEX_FILE: file },
-      config: [...(place.config ?? []), "core.splitIndex=false", "core.ignoreStat=false", "core.sparseCheckout=false"]
+      ...gitOptions,
+      environment: { ...gitOptions.environment, GIT_INDEX_FILE: file },
+      config: [
+        ...(gitOptions.config ?? []),
+        "core.splitIndex=false",
+        "core.ignoreStat=false",
+        "core.sparseCheckout=false"
+      ]
     }))
   )
 
 /** Adds names to an index without reading their files. Git reads a file when a later command compares it. */
-export const enterNames = Effect.fnUntraced(function* (place: GitOptions, names: readonly string[]) {
-  const emptyTree = (yield* gitOutput(["hash-object", "-t", "tree", "--stdin"], place)).toString().trim()
+export const enterNames = Effect.fnUntraced(function* (gitOptions: GitOptions, names: readonly string[]) {
+  const emptyTree = (yield* gitOutput(["hash-object", "-t", "tree", "--stdin"], gitOptions)).toString().trim()
   const stdin = joinNames(names.map((name) => `100644 ${emptyTree}\t${name}`))
-  yield* gitOutput(["update-index", "-z", "--index-info"], { ...place, stdin })
+  yield* gitOutput(["update-index", "-z", "--index-info"], { ...gitOptions, stdin })
   return emptyTree
 })
 
@@ -34,8 +39,8 @@ export const enterNames = Effect.fnUntraced(function* (place: GitOptions, names:
  * repository.
  */
 export const asNewFiles = Effect.fnUntraced(function* (worktree: string, names: readonly string[]) {
-  const place = yield* scratchIndex({ cwd: worktree }, Path.tmp)
+  const gitOptions = yield* scratchIndex({ cwd: worktree }, Path.tmp)
   // Git lists a nested repository as its folder.
   const files = names.filter((name) => !name.endsWith("/"))
-  return { place, compared: [yield* enterNames(place, files), "--"] }
+  return { gitOptions, compared: [yield* enterNames(gitOptions, files), "--"] }
 })

@@ -28,11 +28,11 @@ const MAX_BYTES = 20_000_000
 /** Returns the changes of the files that are UTF-16 text, and skips all others. */
 export const utf16Changes = Effect.fnUntraced(function* (
   files: readonly Sides[],
-  place: GitOptions,
+  gitOptions: GitOptions,
   { context = 3, maxOutputBytes }: PatchOptions = {}
 ) {
   const changes = new Map<string, TextChange>()
-  const texts = files.length === 0 ? [] : yield* readTexts(files, place)
+  const texts = files.length === 0 ? [] : yield* readTexts(files, gitOptions)
   if (texts.length === 0) return changes
 
   const folder = yield* temporaryFolder
@@ -64,12 +64,12 @@ export async function readUtf16(path: string | Buffer) {
 
 const isUtf16 = (bytes: Uint8Array) => guessEncoding(bytes.subarray(0, 2)).startsWith("utf-16")
 
-const readTexts = Effect.fnUntraced(function* (files: readonly Sides[], place: GitOptions) {
+const readTexts = Effect.fnUntraced(function* (files: readonly Sides[], gitOptions: GitOptions) {
   const names = files.flatMap(({ before, after }) => [before, after].filter((side) => typeof side === "string"))
-  const found = yield* findBlobs(names, place)
+  const found = yield* findBlobs(names, gitOptions)
   let room = MAX_BYTES
   const small = [...found.values()].filter(({ size }) => size <= room && (room -= size) >= 0)
-  const blobs = yield* readBlobs([...new Set(small.map(({ id }) => id))], place)
+  const blobs = yield* readBlobs([...new Set(small.map(({ id }) => id))], gitOptions)
   return files.flatMap(({ path, ...sides }) => {
     const contents = [sides.before, sides.after].map((side) =>
       typeof side === "string" ? blobs.get(found.get(side)?.id ?? "") : (side ?? Buffer.alloc(0))

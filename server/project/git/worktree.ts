@@ -23,8 +23,8 @@ function create(input: {
 }) {
   const head = input.branch === undefined ? ["--detach"] : ["-b", input.branch]
   const args = ["worktree", "add", ...(input.empty ? ["--no-checkout"] : []), ...head, "--", input.directory, "HEAD"]
-  const place = { cwd: input.repository.worktree, environment: withPatterns }
-  return Effect.asVoid(gitOutput(args, place, "Failed to create git worktree"))
+  const gitOptions = { cwd: input.repository.worktree, environment: withPatterns }
+  return Effect.asVoid(gitOutput(args, gitOptions, "Failed to create git worktree"))
 }
 
 function remove(input: { readonly repository: Of; readonly directory: string; readonly force: boolean }) {

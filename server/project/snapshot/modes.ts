@@ -11,7 +11,7 @@ import { hasModes } from "#server/runtime/file/mode.ts"
 /** Permissions other than 644 and 755, by name relative to the working tree. The names of folders end in "/". */
 export type Modes = ReadonlyMap<string, number>
 
-/** Also stands for 755 if the tree marks the file as executable. */
+/** Used for 755 as well: the tree already marks these files as executable. */
 export const usualMode = 0o644
 
 interface Stored {

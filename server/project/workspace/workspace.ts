@@ -106,8 +106,8 @@ function* make() {
 
   const keep = Effect.fnUntraced(function* ({ projectID }: Workspace, sessionID: string) {
     const { instance } = yield* adapters.of(projectID)
-    const kept = yield* Effect.provideService(sessions.fork({ sessionID }), InstanceRef, instance)
-    yield* sessions.setWorkspace({ sessionID: kept.id })
+    const copy = yield* Effect.provideService(sessions.fork({ sessionID }), InstanceRef, instance)
+    yield* sessions.setWorkspace({ sessionID: copy.id })
   })
   const connections = yield* makeConnections({ db, events, isOn, target, keep })
   const { connect, startSync, stopSync, isSyncing, catchUp, waitForSync } = connections

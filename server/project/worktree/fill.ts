@@ -37,12 +37,12 @@ const resume = Effect.fnUntraced(function* (cwd: string) {
 export const fillWorktree = Effect.fnUntraced(function* (cwd: string) {
   const index = yield* indexOf(cwd)
   const lock = `${index}.lock`
-  const place = { cwd, environment: { ...withPatterns, GIT_INDEX_FILE: lock } }
+  const gitOptions = { cwd, environment: { ...withPatterns, GIT_INDEX_FILE: lock } }
   yield* Effect.gen(function* () {
-    yield* gitOutput(["read-tree", "HEAD"], place)
-    const written = yield* runGit(["checkout-index", "--all", "--index", "--quiet"], place)
+    yield* gitOutput(["read-tree", "HEAD"], gitOptions)
+    const written = yield* runGit(["checkout-index", "--all", "--index", "--quiet"], gitOptions)
     // Git reports each existing file as a failure.
-    const missing = yield* gitOutput(["ls-files", "--deleted"], place)
+    const missing = yield* gitOutput(["ls-files", "--deleted"], gitOptions)
     if (missing.length > 0) yield* new GitError({ message: gitMessage(written) || "Failed to populate worktree" })
     yield* Effect.tryPromise(() => move(lock, index))
   }).pipe(Effect.onError(() => Effect.ignore(Effect.tryPromise(() => rm(lock, { force: true })))))

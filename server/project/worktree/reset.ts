@@ -10,15 +10,17 @@ import { cleanDirectory } from "#server/project/worktree/folder.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 export const resetCheckout = Effect.fnUntraced(function* (directory: string, { name, ref }: DefaultBranch) {
-  const place = { cwd: directory, environment: withPatterns }
+  const gitOptions = { cwd: directory, environment: withPatterns }
   if (ref !== name) {
     const remote = ref.slice(0, -`/${name}`.length)
-    yield* gitOutput(["fetch", "--", remote, name], place, `Failed to fetch ${ref}`)
+    yield* gitOutput(["fetch", "--", remote, name], gitOptions, `Failed to fetch ${ref}`)
   }
-  yield* gitOutput(["reset", "--hard", ref, "--"], place, "Failed to reset worktree to target")
+  yield* gitOutput(["reset", "--hard", ref, "--"], gitOptions, "Failed to reset worktree to target")
   yield* sweep(directory)
-  for (const [args, otherwise] of submoduleSteps) yield* gitOutput(["submodule", ...args], place, otherwise)
-  const left = (yield* gitOutput(["status", "--porcelain=v1"], place, "Failed to read git status")).toString().trim()
+  for (const [args, otherwise] of submoduleSteps) yield* gitOutput(["submodule", ...args], gitOptions, otherwise)
+  const left = (yield* gitOutput(["status", "--porcelain=v1"], gitOptions, "Failed to read git status"))
+    .toString()
+    .trim()
   if (left !== "") yield* new ResetFailedError({ message: `Worktree reset left local changes:\n${left}` })
 })
 

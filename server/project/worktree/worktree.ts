@@ -158,9 +158,9 @@ function* make() {
     const step = (name: string, work: Effect.Effect<unknown, Error>) =>
       Effect.catchCause(Effect.as(work, true), (cause) => {
         const message = errorMessage(Cause.squash(cause))
-        const told = events.publish(Event.WorktreeFailed, { message }, place)
+        const notification = events.publish(Event.WorktreeFailed, { message }, place)
         return Effect.as(
-          Effect.andThen(Effect.logError(`worktree ${name} failed`, { directory, message }), told),
+          Effect.andThen(Effect.logError(`worktree ${name} failed`, { directory, message }), notification),
           false
         )
       })

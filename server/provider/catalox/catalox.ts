@@ -83,8 +83,8 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
     )
 
   const load = Effect.gen(function* () {
-    const kept = path !== undefined ? read(path) : cacheFile !== undefined ? readCache(cacheFile) : Effect.undefined
-    const feed = yield* Effect.orElseSucceed(kept, () => undefined)
+    const stored = path !== undefined ? read(path) : cacheFile !== undefined ? readCache(cacheFile) : Effect.undefined
+    const feed = yield* Effect.orElseSucceed(stored, () => undefined)
     if (feed !== undefined) return feed
     if (path !== undefined) yield* Effect.logWarning("the model catalogue cannot be read", { path })
     if (url === undefined || cacheFile === undefined || isOffline) return {}
@@ -95,7 +95,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
 
   const get = Effect.fn("Catalox.populate")(function* () {
     const failuresBefore = failures
-    const answer = Effect.gen(function* () {
+    const loadOnce = Effect.gen(function* () {
       if (known !== undefined) return known
       // Callers that have waited for a failed load don't start another one.
       if (failures > failuresBefore) return {}
@@ -103,7 +103,7 @@ function* make({ url, path, isOffline = false }: CataloxSettings) {
       revision++
       return known
     })
-    return yield* answer.pipe(
+    return yield* loadOnce.pipe(
       Effect.tapError(() => Effect.sync(() => failures++)),
       loading.withPermit,
       Effect.catch((error) => Effect.as(logFailure(error), {}))

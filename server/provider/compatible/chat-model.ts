@@ -54,8 +54,8 @@ function thinkingIn(reply: any, member: "message" | "delta"): Thinking {
 
 const isText = (value: unknown): value is string => typeof value === "string" && value !== ""
 
-function withThinking(said: readonly LanguageModelV4Content[], { text, reasoningOpaque }: Thinking) {
-  const content: LanguageModelV4Content[] = text === undefined ? [...said] : [{ type: "reasoning", text }, ...said]
+function withThinking(parts: readonly LanguageModelV4Content[], { text, reasoningOpaque }: Thinking) {
+  const content: LanguageModelV4Content[] = text === undefined ? [...parts] : [{ type: "reasoning", text }, ...parts]
   if (reasoningOpaque === undefined) return content
   const [first = { type: "reasoning", text: "" }, ...rest] = content
   return [withMetadata<LanguageModelV4Content>(first, { reasoningOpaque }), ...rest]

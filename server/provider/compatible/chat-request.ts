@@ -19,8 +19,8 @@ export const chatMessages = (prompt: LanguageModelV4Prompt): readonly object[] =
     const { role } = message
     const extra = extraFields(message)
     if (role === "system") return [{ role, content: message.content, ...extra }]
-    if (role === "user") return [{ role, ...extra, ...asked(message.content) }]
-    if (role === "assistant") return [{ role, ...answered(message.content), ...extra }]
+    if (role === "user") return [{ role, ...extra, ...userMessage(message.content) }]
+    if (role === "assistant") return [{ role, ...assistantMessage(message.content), ...extra }]
     if (role !== "tool") throw new Error(`Unsupported role: ${role}`)
     const results = message.content.filter((part) => part.type === "tool-result")
     return results.map((part, index) => ({
@@ -39,7 +39,7 @@ function extraFields({ providerOptions }: { readonly providerOptions?: SharedV4P
   return fields
 }
 
-function asked(parts: Content<"user">) {
+function userMessage(parts: Content<"user">) {
   const [first] = parts
   if (parts.length === 1 && first?.type === "text") return { content: first.text, ...extraFields(first) }
   return {
@@ -62,7 +62,7 @@ function imageURL({ mediaType, data: file }: LanguageModelV4FilePart) {
 
 const unsupported = (functionality: string) => new UnsupportedFunctionalityError({ functionality })
 
-function answered(parts: Content<"assistant">) {
+function assistantMessage(parts: Content<"assistant">) {
   const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("")
   const thought = parts.filter((part) => part.type === "reasoning").findLast(({ text }) => text !== "")
   const opaque = parts.map((part) => part.providerOptions?.["copilot"]?.["reasoningOpaque"]).find(Boolean)

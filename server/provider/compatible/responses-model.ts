@@ -44,7 +44,7 @@ function getResponsesModelConfig(id: string) {
 
 function prepare(id: string, endpoint: Endpoint, options: LanguageModelV4CallOptions) {
   const traits = getResponsesModelConfig(id)
-  const { serviceTier, ...given } = options.providerOptions?.["copilot"] ?? {}
+  const { serviceTier, ...otherOptions } = options.providerOptions?.["copilot"] ?? {}
   const isRefused =
     (serviceTier === "flex" && !traits.supportsFlexProcessing) ||
     (serviceTier === "priority" && !traits.supportsPriorityProcessing)
@@ -55,7 +55,7 @@ function prepare(id: string, endpoint: Endpoint, options: LanguageModelV4CallOpt
     // If this is undefined, the toolkit requests a summary.
     reasoningSummary: null,
     ...(traits.requiredAutoTruncation && { truncation: "auto" }),
-    ...given,
+    ...otherOptions,
     forceReasoning: traits.isReasoningModel,
     systemMessageMode: traits.systemMessageMode
   }
@@ -75,9 +75,9 @@ const withTier =
 
 /** The toolkit's model reads and stores under "openai" what we keep under "copilot". */
 function asTheirs({ content, ...message }: LanguageModelV4Message) {
-  const refiled = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(told: T): T => {
-    const openai = told.providerOptions?.["copilot"]
-    return openai === undefined ? told : { ...told, providerOptions: { openai } }
+  const refiled = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(item: T): T => {
+    const openai = item.providerOptions?.["copilot"]
+    return openai === undefined ? item : { ...item, providerOptions: { openai } }
   }
   return {
     ...refiled(message),
@@ -85,7 +85,7 @@ function asTheirs({ content, ...message }: LanguageModelV4Message) {
   } as LanguageModelV4Message
 }
 
-function asOurs<T extends object>(said: T): T {
-  const copilot = (said as { readonly providerMetadata?: SharedV4ProviderOptions }).providerMetadata?.["openai"]
-  return copilot === undefined ? said : { ...said, providerMetadata: { copilot } }
+function asOurs<T extends object>(item: T): T {
+  const copilot = (item as { readonly providerMetadata?: SharedV4ProviderOptions }).providerMetadata?.["openai"]
+  return copilot === undefined ? item : { ...item, providerMetadata: { copilot } }
 }

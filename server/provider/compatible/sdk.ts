@@ -30,11 +30,11 @@ export function createOpenaiCompatible(settings: Settings = {}) {
 
 /** Sets the headers last, because the toolkit would overwrite the "User-Agent" that the server expects. */
 const withHeaders =
-  ({ apiKey, headers: given = {}, fetch = send }: Settings): typeof globalThis.fetch =>
+  ({ apiKey, headers: configuredHeaders = {}, fetch = send }: Settings): typeof globalThis.fetch =>
   (url, init) => {
     const headers = new Headers(init?.headers)
     if (apiKey) headers.set("authorization", `Bearer ${apiKey}`)
-    for (const [name, value] of Object.entries(given)) headers.set(name, value)
+    for (const [name, value] of Object.entries(configuredHeaders)) headers.set(name, value)
     headers.set("user-agent", `${headers.get("user-agent") ?? ""} kestrune-openai-compatible/${version}`)
     return fetch(url, { ...init, headers: Object.fromEntries(headers) })
   }

@@ -61,18 +61,18 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
   return {
     autoload: true,
     options: { instanceUrl, apiKey: token, featureFlags },
-    optionsFor: (options) => ({ ...options, fetch: insisting(fetchOverride(options) ?? send, instanceUrl) }),
+    optionsFor: (options) => ({ ...options, fetch: failingOn401(fetchOverride(options) ?? send, instanceUrl) }),
     getModel,
     ...(storedToken !== undefined && { discoverModels })
   }
 }
 
 /**
- * If the instance refuses the token, the package would search the computer for another one, which may belong to another
- * account. This throws before that. If the gateway responds with 401, the package only requests a new access token from
+ * Throws if the instance refuses the token. Otherwise, the package would search the computer for another token, which
+ * may belong to another account. If the gateway responds with 401, the package only requests a new access token from
  * the instance.
  */
-const insisting =
+const failingOn401 =
   (send: typeof fetch, instanceUrl: string): typeof fetch =>
   async (url, init) => {
     const response = await send(url, init)

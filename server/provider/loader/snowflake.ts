@@ -13,9 +13,9 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
     oauth?.accountId,
     options["account"]
   )
-  const given = firstText(environment["SNOWFLAKE_CORTEX_TOKEN"], environment["SNOWFLAKE_CORTEX_PAT"], api?.key)
+  const accessToken = firstText(environment["SNOWFLAKE_CORTEX_TOKEN"], environment["SNOWFLAKE_CORTEX_PAT"], api?.key)
   const configured = firstText(options["token"], options["apiKey"])
-  const token = given ?? oauth?.access ?? configured
+  const token = accessToken ?? oauth?.access ?? configured
   if (account === undefined || token === undefined) {
     const names = [...(account ? [] : ["SNOWFLAKE_ACCOUNT"]), ...(token ? [] : ["SNOWFLAKE_CORTEX_TOKEN"])]
     const missing = `Snowflake Cortex: missing credentials (${names.join(", ")}). Provide a bearer token (OAuth, JWT, or PAT) via env var, kestrune auth, or provider options.`
@@ -27,7 +27,7 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
       baseURL: firstText(options["baseURL"]) ?? `https://${account}.snowflakecomputing.com/api/v2/cortex/v1`,
       apiKey: token,
       // With an OAuth sign-in only, the plugin that implements it sends the requests.
-      ...((given ?? configured) !== undefined && { fetch: mended(fetchOverride(options) ?? send) })
+      ...((accessToken ?? configured) !== undefined && { fetch: mended(fetchOverride(options) ?? send) })
     }
   }
 }
@@ -50,18 +50,18 @@ function renamed(body: string) {
 
 /** If the model has nothing more to say, the server responds with status 400. */
 async function saysComplete(response: Response) {
-  const told = parseJson(await response.clone().text())
-  return isRecord(told) && /conversation complete/i.test(`${told["message"] ?? told["error"]}`)
+  const body = parseJson(await response.clone().text())
+  return isRecord(body) && /conversation complete/i.test(`${body["message"] ?? body["error"]}`)
 }
 
 /** Uses the requested format, because a caller that expects a stream would treat anything else as a broken answer. */
 function emptyAnswer(body: string) {
   const request = parseJson(body)
-  const said = { content: "", role: "assistant" }
+  const emptyMessage = { content: "", role: "assistant" }
   if (!isRecord(request) || request["stream"] !== true) {
-    return Response.json({ choices: [{ finish_reason: "stop", message: said }] })
+    return Response.json({ choices: [{ finish_reason: "stop", message: emptyMessage }] })
   }
-  return answerAsStream({ choices: [{ finish_reason: "stop", delta: said }] })
+  return answerAsStream({ choices: [{ finish_reason: "stop", delta: emptyMessage }] })
 }
 
 /** Decoded as Latin-1, which keeps every byte, even if a character is split between two chunks. */

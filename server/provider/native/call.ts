@@ -42,7 +42,7 @@ export function stream(call: NativeCall): NativeAnswer {
 function requestOf(call: NativeCall, apiKey: string): LLMRequest {
   const { access, provider, generation, providerOptions } = call
   const withoutUsage = provider.options["includeUsage"] === false && { openaiCompatible: { includeUsage: false } }
-  const asked = request({
+  const llmRequest = request({
     ...call,
     ...access,
     headers: { ...access.headers, ...call.headers },
@@ -51,5 +51,5 @@ function requestOf(call: NativeCall, apiKey: string): LLMRequest {
     maxOutputTokens: generation.maxTokens,
     providerOptions: { ...providerOptions, ...withoutUsage }
   })
-  return { ...asked, cache: call.isCached ? "auto" : "none" }
+  return { ...llmRequest, cache: call.isCached ? "auto" : "none" }
 }

@@ -57,11 +57,11 @@ const facades = new Map<string, Facade<FacadeSettings, unknown>>([
   [Package.openrouter.npm, openRouter]
 ])
 
-function nativeModel({ model, apiKey, ...given }: NativeRequestInput): Model {
+function nativeModel({ model, apiKey, ...input }: NativeRequestInput): Model {
   const { providerID, api, limit } = model
   const facade = facades.get(api.npm)
   if (facade === undefined) throw new Error(`Native LLM request adapter does not support provider package ${api.npm}`)
-  const baseURL = given.baseURL || api.url || undefined
+  const baseURL = input.baseURL || api.url || undefined
   if (baseURL === undefined && isServedBy(model, "azure", "compatible")) {
     throw new Error(`Native LLM request adapter needs a base URL for provider package ${api.npm}`)
   }
@@ -69,7 +69,7 @@ function nativeModel({ model, apiKey, ...given }: NativeRequestInput): Model {
     ...(isServedBy(model, "compatible") && { provider: providerID }),
     apiKey,
     baseURL,
-    headers: { ...model.headers, ...given.headers },
+    headers: { ...model.headers, ...input.headers },
     limits: { context: limit.context, ...(limit.output > 0 && { output: limit.output }) }
   }
   if (api.endpoint === "chat" && isServedBy(model, "openai")) return openAI.configure(settings).chat(api.id)
@@ -122,8 +122,8 @@ const marksOf = ({ providerOptions, providerExecuted }: Marks) => ({
   ...(providerExecuted !== undefined && { providerExecuted })
 })
 
-function mediaOf({ mediaType = "application/octet-stream", data: given }: Pick<FilePart, "mediaType" | "data">) {
-  const data = isRecord(given) && given["type"] === "data" ? given["data"] : given
+function mediaOf({ mediaType = "application/octet-stream", data: content }: Pick<FilePart, "mediaType" | "data">) {
+  const data = isRecord(content) && content["type"] === "data" ? content["data"] : content
   if (typeof data === "string" || data instanceof Uint8Array) return { mediaType, data }
   throw refusal("only supports file parts with string or Uint8Array data")
 }

@@ -1,4 +1,5 @@
-// Which model calls our own client supports. The toolkit makes all others. A module of its own, so that a test can replace it.
+// Decides which model calls our own client makes. The toolkit makes all others. This is a separate module, so that
+// tests can replace it.
 
 import type { AuthInfo } from "#common/auth.ts"
 import type { ProviderInfo, ProviderModel } from "#common/provider.ts"

@@ -130,12 +130,12 @@ const fromPluginModels: Pass = Effect.fnUntraced(function* (draft, sources) {
     const provider = draft.providers.get(hook.id)
     if (provider === undefined) continue
     const auth = sources.credentials[provider.id]
-    const given = yield* outside(provider, "a plugin's list of models", () => hook.models?.(provider, { auth }))
-    if (!isRecord(given)) continue
+    const listed = yield* outside(provider, "a plugin's list of models", () => hook.models?.(provider, { auth }))
+    if (!isRecord(listed)) continue
 
     const known = new Set(Object.values(provider.models).map(({ api }) => api.npm))
     const models: Record<string, ProviderModel> = {}
-    for (const [id, record] of Object.entries<Partial<ProviderModel>>(given)) {
+    for (const [id, record] of Object.entries<Partial<ProviderModel>>(listed)) {
       const model = { variants: {}, ...record, id, providerID: provider.id }
       if (!isModel(model)) {
         yield* Effect.logWarning("a plugin gave an incomplete model", { providerID: provider.id, modelID: id })

@@ -60,12 +60,12 @@ export function languageModels(npm: Npm["Service"], named: ReadonlySet<string>) 
 }
 
 function optionsOf({ provider, model, access, findings }: Target): JsonRecord {
-  const { apiKey: _, baseURL: _address, ...given } = provider.options
+  const { apiKey: _, baseURL: _address, ...otherOptions } = provider.options
   const isNamed = hasTrait(model, "named")
   const options = {
     ...((isNamed || !isListed(model.api.npm)) && { name: provider.id }),
     ...(isNamed && { includeUsage: true }),
-    ...given,
+    ...otherOptions,
     // Some packages accept a function that fetches the key.
     ...(typeof provider.options["apiKey"] === "function" && { apiKey: provider.options["apiKey"] }),
     ...access

@@ -99,9 +99,9 @@ export async function* toEvents(
         const { unified: end, raw } = part.finishReason
         if (end === "interrupted" || (end === "other" && raw === undefined)) throw incompleteAnswer()
         // Packages report finish reasons that they don't know as "other", so the original one is looked up as well.
-        const told = reasons[end] ?? finishReasons[raw ?? ""] ?? "unknown"
-        if (end === "error" || told === "error") throw finishedWithError(raw)
-        const reason = reasonInSubstance(told, { hasText, hasCalls })
+        const finishReason = reasons[end] ?? finishReasons[raw ?? ""] ?? "unknown"
+        if (end === "error" || finishReason === "error") throw finishedWithError(raw)
+        const reason = reasonInSubstance(finishReason, { hasText, hasCalls })
         const counts = usage(part.usage)
         const finished = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }
         yield { type: "step-finish", index: 0, ...finished }

@@ -33,11 +33,11 @@ export const withStandardEvents =
 const closingMs = 250
 
 function standardised({ read, join }: Standard) {
-  let told = ""
+  let pendingText = ""
   /**
    * The last event, which the next text may still join. A package needs as much time for one word as for a whole page.
    */
-  let held: JsonRecord | undefined
+  let pendingEvent: JsonRecord | undefined
   let lastType: unknown
   let late: NodeJS.Timeout | undefined
   const { push, end } = serverSentEvents((frame) => {
@@ -45,27 +45,27 @@ function standardised({ read, join }: Standard) {
     // Invalid JSON is passed on, so that the package reports it.
     if (sent === undefined) {
       release()
-      told += `data: ${frame}\n\n`
+      pendingText += `data: ${frame}\n\n`
       return
     }
     const event = read(sent)
     if (event === undefined) return
-    const joined = held && join(held, event)
+    const joined = pendingEvent && join(pendingEvent, event)
     if (joined === undefined) release()
-    held = joined ?? event
+    pendingEvent = joined ?? event
   })
   const release = () => {
-    if (held === undefined) return
-    lastType = held["type"]
+    if (pendingEvent === undefined) return
+    lastType = pendingEvent["type"]
     // Some packages read the event name in addition to the data.
-    if (typeof lastType === "string") told += `event: ${lastType}\n`
-    told += `data: ${JSON.stringify(held)}\n\n`
-    held = undefined
+    if (typeof lastType === "string") pendingText += `event: ${lastType}\n`
+    pendingText += `data: ${JSON.stringify(pendingEvent)}\n\n`
+    pendingEvent = undefined
   }
   const tell = (output: TransformStreamDefaultController<Uint8Array>) => {
     release()
-    if (told !== "") output.enqueue(Buffer.from(told))
-    told = ""
+    if (pendingText !== "") output.enqueue(Buffer.from(pendingText))
+    pendingText = ""
   }
   return new TransformStream<Uint8Array, Uint8Array>({
     transform(bytes, output) {
@@ -78,7 +78,7 @@ function standardised({ read, join }: Standard) {
       end?.()
       release()
       // Some servers end the stream without this event.
-      if (lastType === "message_delta") told += 'event: message_stop\ndata: {"type":"message_stop"}\n\n'
+      if (lastType === "message_delta") pendingText += 'event: message_stop\ndata: {"type":"message_stop"}\n\n'
       tell(output)
     }
   })

@@ -1,5 +1,5 @@
-// Keeps the server running after an unhandled rejection, with which Node would end the process. A bug in a plugin, tool
-// or library must not end every running turn.
+// Keeps the server running after an unhandled rejection. By default, Node would exit, so a bug in a plugin, tool or
+// library would end every running turn.
 
 import { Cause, Effect } from "effect"
 

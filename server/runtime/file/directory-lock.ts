@@ -83,8 +83,8 @@ const acquire = Effect.fn("Flock.acquire")(function* (
     const delay = Math.round(
       Math.min(baseDelayMs * 1.7 ** (count - 1), maxDelayMs) * (0.7 + 0.6 * (yield* Random.next))
     )
-    const told = onWait?.({ key, attempt: count, delay, waited }) ?? Effect.void
-    yield* restore(Effect.andThen(told, Effect.sleep(delay)))
+    const reported = onWait?.({ key, attempt: count, delay, waited }) ?? Effect.void
+    yield* restore(Effect.andThen(reported, Effect.sleep(delay)))
     waited += delay
   }
 })

@@ -162,12 +162,12 @@ const aborted = (signal: AbortSignal) => Effect.flatMap(fired(signal), () => Eff
 /** Keeps the first `maxBytes` and reads the rest too, so that a full pipe never blocks the command. */
 const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>
   Effect.gen(function* () {
-    const kept: Uint8Array[] = []
+    const chunks: Uint8Array[] = []
     let size = 0
     const keep = (chunk: Uint8Array) => {
-      if (size < maxBytes) kept.push(chunk.subarray(0, maxBytes - size))
+      if (size < maxBytes) chunks.push(chunk.subarray(0, maxBytes - size))
       size += chunk.length
     }
     const reading = yield* Effect.forkScoped(Stream.runForEach(output, (chunk) => Effect.sync(() => keep(chunk))))
-    return { reading, bytes: () => Buffer.concat(kept), isTruncated: () => size > maxBytes }
+    return { reading, bytes: () => Buffer.concat(chunks), isTruncated: () => size > maxBytes }
   })

@@ -21,7 +21,7 @@ export const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
 /** The environment of every program that the server starts, such as commands, terminals, MCP servers and formatters. */
 export function commandEnvironment(environment = process.env, platform = process.platform): NodeJS.ProcessEnv {
   const isWindows = platform === "win32"
-  const kept = Object.fromEntries(
+  const inherited = Object.fromEntries(
     Object.entries(environment)
       .filter(([name]) => !secretNames.includes(name) && !/^(npm_|INIT_CWD$)/i.test(name))
       // Set for the server's own programs. The user's commands may also run programs in the current folder.
@@ -31,12 +31,12 @@ export function commandEnvironment(environment = process.env, platform = process
   )
   // If npm has started the server, it has put the package's own programs first in PATH, up to "node-gyp-bin".
   const { basename, delimiter } = isWindows ? win32 : posix
-  const folders = kept["PATH"]?.split(delimiter) ?? []
+  const folders = inherited["PATH"]?.split(delimiter) ?? []
   const own = folders.findLastIndex((folder: string) => basename(folder) === "node-gyp-bin")
   return {
     // Apps started from the dock have no locale. Then `wc -m` counts bytes and shells reject Chinese input.
     ...(isWindows ? textOnWindows : { LANG: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" }),
-    ...kept,
+    ...inherited,
     ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) })
   }
 }

@@ -25,11 +25,11 @@ export function answerParts(
   { sessionID, id: messageID }: AssistantMessage,
   model: ProviderModel
 ) {
-  const place = { sessionID, messageID }
-  const calls = toolCalls(sessions, scope, place)
+  const ids = { sessionID, messageID }
+  const calls = toolCalls(sessions, scope, ids)
   const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
   /** All text and reasoning parts of this attempt, open or finished. */
-  const said: GrowingPart[] = []
+  const allParts: GrowingPart[] = []
   let hasStarted = false
   let hasWords = false
   let end: (StepUsage & { readonly finish: string }) | undefined
@@ -70,7 +70,7 @@ export function answerParts(
 
   const startStep = () => {
     hasStarted = true
-    return sessions.updatePart({ ...place, id: generateID("part"), type: "step-start" })
+    return sessions.updatePart({ ...ids, id: generateID("part"), type: "step-start" })
   }
 
   const append = (type: Kind, { id, text }: { readonly id: string; readonly text: string }) =>
@@ -81,15 +81,15 @@ export function answerParts(
     Effect.map(Clock.currentTimeMillis, (start) => {
       const known = open[type].get(id)
       if (known !== undefined) return known
-      const part = growingPart(sessions, scope, { ...place, id: generateID("part"), type, text: "", time: { start } })
+      const part = growingPart(sessions, scope, { ...ids, id: generateID("part"), type, text: "", time: { start } })
       open[type].set(id, part)
-      said.push(part)
+      allParts.push(part)
       return part
     })
 
   const finishStep = Effect.fnUntraced(function* ({ reason, usage = {}, providerMetadata }: EventOf<"step-finish">) {
     const used = getUsage({ usage, model, ...(providerMetadata !== undefined && { metadata: providerMetadata }) })
-    const part = { ...place, id: generateID("part"), type: "step-finish", reason } as const
+    const part = { ...ids, id: generateID("part"), type: "step-finish", reason } as const
     yield* sessions.updatePart({ ...part, ...used })
     end = { ...used, finish: reason }
   })
@@ -113,7 +113,7 @@ export function answerParts(
     abandon: Effect.gen(function* () {
       takeOpen()
       hasWords = false
-      for (const part of said.splice(0)) yield* part.abandon
+      for (const part of allParts.splice(0)) yield* part.abandon
       yield* calls.abandon
     }).pipe(Effect.uninterruptible),
     hasWords: () => hasWords,

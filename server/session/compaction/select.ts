@@ -54,7 +54,7 @@ export function select(
   const all = turns(messages)
   const candidates = all.slice(Math.max(all.length - (tailTurns ?? all.length), 0))
 
-  let kept = messages.length
+  let tailStart = messages.length
   let left = budget
   let openQuestion = 0
   for (const { start, end } of candidates.toReversed()) {
@@ -64,25 +64,25 @@ export function select(
       end === messages.length && messages.every(({ info }, at) => at < start || info.role === "user" || sizes[at] === 0)
     if (isOpenQuestion) openQuestion = start
     if (turn <= left || isOpenQuestion) {
-      kept = start
+      tailStart = start
       left = Math.max(left - turn, 0)
       continue
     }
-    kept = splitTurn(sizes, { start, end }, left)
+    tailStart = splitTurn(sizes, { start, end }, left)
     break
   }
 
   // Keeping everything would make no room.
-  if (kept === 0) kept = openQuestion
-  const first = messages[kept]
-  return first === undefined || kept === 0
+  if (tailStart === 0) tailStart = openQuestion
+  const first = messages[tailStart]
+  return first === undefined || tailStart === 0
     ? { head: messages }
-    : { head: messages.slice(0, kept), tail_start_id: first.info.id }
+    : { head: messages.slice(0, tailStart), tail_start_id: first.info.id }
 }
 
 /**
- * Returns where the last steps of a turn begin that fit into the budget, or the turn's end if none fits. The prompt is
- * never among them.
+ * Splits a turn that exceeds the budget. Returns the index of the first message to keep, or the turn's end if not even
+ * the last message fits. The prompt is never kept.
  */
 function splitTurn(sizes: readonly number[], { start, end }: Turn, budget: number) {
   let first = end

@@ -20,8 +20,8 @@ const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
 export function summaryRequest(messages: readonly StoredMessage[], maxBytes: number) {
   const earlier = completedCompactions(messages).at(-1)
   const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`
-  const said = messages.filter(({ info }) => info.role === "user" || info.summary !== true)
-  return request(start + fitted(said, Math.max(maxBytes - Buffer.byteLength(start), maxBytes / 4)))
+  const conversation = messages.filter(({ info }) => info.role === "user" || info.summary !== true)
+  return request(start + fitted(conversation, Math.max(maxBytes - Buffer.byteLength(start), maxBytes / 4)))
 }
 
 /** Returns the texts of all completed summaries, oldest first. */

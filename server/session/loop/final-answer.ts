@@ -26,8 +26,8 @@ export const isFinal = (finish: string | undefined) =>
   finish !== undefined && finish !== "tool-calls" && finish !== "unknown"
 
 /**
- * Whether the model still has to get the result of this call. The provider's reason for the answer's end doesn't always
- * tell that.
+ * Whether the model still has to get the result of this call. The provider's finish reason isn't
+ * reliable for this.
  */
 const isOpenCall = (part: Part) =>
   part.type === "tool" && part.metadata?.["providerExecuted"] !== true && !isOrphanedInterruptedTool(part)

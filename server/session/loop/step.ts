@@ -54,12 +54,12 @@ export const makeStep = Effect.gen(function* () {
       let structured: unknown
       const schema = user.format?.type === "json_schema" ? user.format.schema : undefined
       const own = schema && [yield* createStructuredOutputTool({ schema, onSuccess: (value) => (structured = value) })]
-      const asked = history.findLast(({ info }) => info.id === user.id)?.parts ?? []
-      const extra = { promptOps: ops, bypassAgentCheck: asked.some(({ type }) => type === "agent") }
+      const promptParts = history.findLast(({ info }) => info.id === user.id)?.parts ?? []
+      const extra = { promptOps: ops, bypassAgentCheck: promptParts.some(({ type }) => type === "agent") }
       const tools = yield* resolveTools({ agent, session, model, processor, messages: history, extra, own: own ?? [] })
 
-      const told = yield* plugins.trigger("experimental.chat.messages.transform", {}, { messages: history })
-      const messages = toModelMessages(told.messages, model)
+      const transformed = yield* plugins.trigger("experimental.chat.messages.transform", {}, { messages: history })
+      const messages = toModelMessages(transformed.messages, model)
       if (isLast) messages.push({ role: "assistant", content: MAX_STEPS_PROMPT })
       const system = [
         ...(yield* systemPrompt.environment(model)),

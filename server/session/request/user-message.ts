@@ -52,14 +52,14 @@ export const makeUserMessage = Effect.gen(function* () {
       })
     }
 
-    const place = { sessionID, messageID: message.id }
-    const reader = { ...place, agent: agent.name, rules: merge(agent.permission, session.permission ?? []) }
+    const ids = { sessionID, messageID: message.id }
+    const reader = { ...ids, agent: agent.name, rules: merge(agent.permission, session.permission ?? []) }
     const resolved = yield* Effect.forEach(input.parts, (part) => resolvePart(part, reader), {
       concurrency: "unbounded"
     }).pipe(Effect.ensuring(instructions.clear(message.id)))
-    const named = resolved.flat().map((part): Part => ({ ...part, ...place, id: part.id ?? generateID("part") }))
-    const given = Struct.pick(input, ["sessionID", "agent", "model", "messageID", "variant"])
-    const changed = yield* plugins.trigger("chat.message", given, { message, parts: named })
+    const named = resolved.flat().map((part): Part => ({ ...part, ...ids, id: part.id ?? generateID("part") }))
+    const hookInput = Struct.pick(input, ["sessionID", "agent", "model", "messageID", "variant"])
+    const changed = yield* plugins.trigger("chat.message", hookInput, { message, parts: named })
     const parts = yield* withFittingPictures(images, changed.parts)
 
     yield* logIssues({ info: changed.message, parts })
@@ -72,7 +72,7 @@ export const makeUserMessage = Effect.gen(function* () {
   })
 })
 
-/** Only logs what is wrong: the user's message is stored in any case. */
+/** Logs validation errors. An invalid message is stored anyway. */
 const logIssues = Effect.fnUntraced(function* ({ info, parts }: StoredMessage<UserMessage>) {
   const about = { "session.id": info.sessionID, messageID: info.id }
   const issues = issuesOf(UserMessage, info)

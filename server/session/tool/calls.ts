@@ -208,10 +208,10 @@ export function toolCalls(
 export type ToolCalls = ReturnType<typeof toolCalls>
 
 /** Makes an attachment a part of the message, with a new identifier if it has none. */
-export const attachedTo = (place: Pick<FilePart, "sessionID" | "messageID">, file: Attachment): FilePart => ({
+export const attachedTo = (ids: Pick<FilePart, "sessionID" | "messageID">, file: Attachment): FilePart => ({
   id: generateID("part"),
   ...file,
-  ...place
+  ...ids
 })
 
 const executed = { providerExecuted: true }

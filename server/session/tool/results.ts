@@ -26,7 +26,7 @@ export const withToolResults = <E, R>(
   Stream.unwrap(
     Effect.map(Effect.scope, (scope) => {
       const callIDs = new Set<string>()
-      const told: Call[] = []
+      const readyCalls: Call[] = []
       const doubtful: Call[] = []
       const running: Fiber.Fiber<Settlement>[] = []
       const ends: LLMEvent[] = []
@@ -55,9 +55,9 @@ export const withToolResults = <E, R>(
         return [acceptable(call, tools)]
       }
 
-      const beginTold = Effect.suspend(() => {
-        if (told.length === 0) return Effect.void
-        return Effect.forEach(told.splice(0), (call) =>
+      const startReadyCalls = Effect.suspend(() => {
+        if (readyCalls.length === 0) return Effect.void
+        return Effect.forEach(readyCalls.splice(0), (call) =>
           Effect.forkIn(ToolRuntime.dispatch(nativeTools(tools), call), scope, { startImmediately: true }).pipe(
             Effect.map((fiber) => running.push(fiber))
           )
@@ -69,13 +69,15 @@ export const withToolResults = <E, R>(
        * on one by one.
        */
       const tell = (event: LLMEvent) => {
-        if (event.type === "tool-call" && event.providerExecuted !== true) told.push(event)
+        if (event.type === "tool-call" && event.providerExecuted !== true) readyCalls.push(event)
         return event
       }
 
       const sorted = Stream.map(Stream.flattenIterable(Stream.map(answer, sort)), tell)
       // The consumer pulls again only after it has handled all previous events.
-      const said = Stream.transformPull(sorted, (pull) => Effect.succeed(Effect.andThen(beginTold, pull))).pipe(
+      const answerEvents = Stream.transformPull(sorted, (pull) =>
+        Effect.succeed(Effect.andThen(startReadyCalls, pull))
+      ).pipe(
         Stream.catch((error) => {
           end = Exit.fail(error)
           return Stream.empty
@@ -84,16 +86,16 @@ export const withToolResults = <E, R>(
       const lastCalls = Stream.suspend(() => {
         const isCut = ends.some((event) => event.type === "step-finish" && event.reason === "length")
         const calls = Exit.isSuccess(end) ? doubtful.map((call) => acceptable(call, tools, isCut)) : []
-        told.push(...calls)
+        readyCalls.push(...calls)
         return Stream.fromArray(calls)
       })
       const results = Stream.fromIterableEffect(
-        Effect.andThen(beginTold, () =>
+        Effect.andThen(startReadyCalls, () =>
           Effect.map(Fiber.joinAll(running), (settled) => settled.flatMap(({ events }) => events))
         )
       )
       const last = Stream.fromIterableEffect(Effect.suspend(() => Effect.as(end, ends)))
-      return said.pipe(Stream.concat(lastCalls), Stream.concat(results), Stream.concat(last))
+      return answerEvents.pipe(Stream.concat(lastCalls), Stream.concat(results), Stream.concat(last))
     })
   )
 
@@ -107,7 +109,7 @@ export function unused(id: string, used: Set<string>) {
   return free
 }
 
-/** Sends a call that can't run as it is to the tool "invalid", which tells the model what is wrong with it. */
+/** Redirects an invalid call to the tool "invalid", which returns the error to the model. */
 function acceptable(call: Call, tools: LocalTools, isCut = false): Call {
   const name = [call.name, call.name.toLowerCase()].find((name) => Object.hasOwn(tools, name))
   if (name !== undefined && isRecord(call.input)) return { ...call, name }
@@ -116,7 +118,7 @@ function acceptable(call: Call, tools: LocalTools, isCut = false): Call {
   return { ...call, name: "invalid", input: { tool: call.name, error } }
 }
 
-/** Explains what is wrong with the arguments. Invalid JSON has stayed a string. */
+/** Returns the error message for invalid arguments. Arguments that aren't valid JSON arrive as a string. */
 function whatIsWrong(input: unknown, isCut: boolean) {
   try {
     if (typeof input === "string") JSON.parse(input)

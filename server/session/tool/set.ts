@@ -78,19 +78,19 @@ export const makeToolSet = Effect.gen(function* () {
         messages: input.messages,
         metadata: (update) => processor.updateToolCall(callID, update),
         ask: (request) => {
-          const asked = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset })
-          return Effect.raceFirst(asked, interruptAfter(processor.signal, 0))
+          const decision = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset })
+          return Effect.raceFirst(decision, interruptAfter(processor.signal, 0))
         }
       }
       const about = { tool: tool.id, sessionID, callID }
       const work = Effect.gen(function* () {
-        const given = yield* plugins.trigger("tool.execute.before", about, { args })
-        const after = { ...about, args: given.args }
+        const changed = yield* plugins.trigger("tool.execute.before", about, { args })
+        const after = { ...about, args: changed.args }
         if ("convert" in tool) {
-          const answer = yield* plugins.trigger("tool.execute.after", after, yield* tool.execute(given.args, context))
+          const answer = yield* plugins.trigger("tool.execute.after", after, yield* tool.execute(changed.args, context))
           return yield* tool.convert(answer, context)
         }
-        const result = yield* tool.execute(given.args, context)
+        const result = yield* tool.execute(changed.args, context)
         const attachments = result.attachments?.map((file) => attachedTo({ sessionID, messageID }, file))
         const output = { ...result, ...(attachments !== undefined && { attachments }) }
         return yield* plugins.trigger("tool.execute.after", after, output)

@@ -208,12 +208,12 @@ interface Selection {
 export function select(messages: readonly SessionMessage[], budget: number): Selection | undefined {
   const texts = messages.map(serialize).filter((text) => text !== "")
   if (texts.length === 0) return undefined
-  let kept = texts.length
-  for (let left = budget; kept > 0; kept--) {
-    left -= estimateTokens(texts[kept - 1]!)
+  let headLength = texts.length
+  for (let left = budget; headLength > 0; headLength--) {
+    left -= estimateTokens(texts[headLength - 1]!)
     if (left < 0) break
   }
-  return { head: texts.slice(0, kept).join("\n\n"), recent: texts.slice(kept).join("\n\n") }
+  return { head: texts.slice(0, headLength).join("\n\n"), recent: texts.slice(headLength).join("\n\n") }
 }
 
 export function buildPrompt(context: readonly string[], previous?: string) {

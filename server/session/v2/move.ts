@@ -138,12 +138,12 @@ function* make() {
       new ResetSourceChangesError({ directory, ...reason })
     const repository = yield* repo.discover(directory)
     if (repository === undefined) return yield* failed(notGit("Source"))
-    const kept = yield* Effect.mapError(
+    const leftBehind = yield* Effect.mapError(
       change.takeOut({ repository, path: directory, to, changes }),
       ({ message, cause }) => failed({ message, cause })
     )
-    if (kept.length === 0) return
-    const names = kept.length > 5 ? [...kept.slice(0, 5), `${kept.length - 5} more`] : kept
+    if (leftBehind.length === 0) return
+    const names = leftBehind.length > 5 ? [...leftBehind.slice(0, 5), `${leftBehind.length - 5} more`] : leftBehind
     yield* failed({
       message: `The session has moved, but these files stay in ${repository.worktree} too, as they were written to meanwhile or can't be copied whole: ${names.join(", ")}`
     })

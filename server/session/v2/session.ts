@@ -114,7 +114,7 @@ function* make() {
     Effect.catchTag(db.withTransaction(work), "SqlError", Effect.die)
 
   const create: SessionV2["Service"]["create"] = Effect.fn("SessionV2.create")(function* (input) {
-    const { id = generateID("session"), location: named, ...given } = input
+    const { id = generateID("session"), location: named, ...fields } = input
     const known = yield* store.get(id)
     if (known !== undefined) return known
     // Lists find sessions by the real path of their folder.
@@ -126,7 +126,7 @@ function* make() {
     const info = newSession(place, yield* Clock.currentTimeMillis, {
       id,
       ...(workspaceID && { workspaceID }),
-      ...given
+      ...fields
     })
     const insert = Effect.gen(function* () {
       // Another request may have created it meanwhile.
@@ -187,7 +187,7 @@ function* make() {
     return (yield* SessionInput.find(db, id))!
   })
 
-  /** Tells the first runtime, which changes the records of both, to which location its events belong. */
+  /** Provides the location for the events of the first runtime, which changes the records of both runtimes. */
   const at = ({ projectID, location }: SessionInfoV2) =>
     Effect.provideService(Location, { ...location, project: { id: projectID, directory: location.directory } })
 

@@ -1,5 +1,5 @@
-// Tells the model of the second runtime where it works, what day it is, and what the user has written into "AGENTS.md"
-// files, both in the project and in the settings folder.
+// The system context of the second runtime: the working directory, the date, and the "AGENTS.md" files of the project
+// and of the settings folder.
 
 import { platform } from "node:os"
 import { join } from "node:path"

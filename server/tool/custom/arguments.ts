@@ -76,9 +76,9 @@ function* metadataIn(value: unknown, seen: Set<object>): Generator<readonly [z.Z
 function withoutBooleanBounds(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutBooleanBounds)
   if (!isRecord(value)) return value
-  const kept = Record.filter(
+  const members = Record.filter(
     value,
     (member, key) => typeof member !== "boolean" || !/^exclusiveM(in|ax)imum$/.test(key)
   )
-  return Record.map(kept, withoutBooleanBounds)
+  return Record.map(members, withoutBooleanBounds)
 }

@@ -31,9 +31,9 @@ export const fromDefinition = Effect.fnUntraced(function* (id: string, definitio
   const declared = yield* argumentsOf(isRecord(definition.args) ? definition.args : {})
   const execute = Effect.fnUntraced(function* (args: unknown, context: ToolContext) {
     const { bind } = yield* makeEffectBridge()
-    const given = yield* pluginContext(question, context)
+    const hookContext = yield* pluginContext(question, context)
     // Copied, because the stored call shares these arguments and a plugin may change them.
-    return yield* toResult(id, yield* Effect.promise(bind(async () => definition.execute(draftOf(args), given))))
+    return yield* toResult(id, yield* Effect.promise(bind(async () => definition.execute(draftOf(args), hookContext))))
   })
   // The arguments are not checked here: the plugin gets them as the model sent them and reports what is wrong.
   const info = { description: String(definition.description ?? ""), parameters: Schema.Unknown, execute }
@@ -86,8 +86,8 @@ const Answer = Schema.Struct({
 })
 
 /** Validates the answer, because an invalid value would make the stored conversation unreadable. */
-const toResult = Effect.fnUntraced(function* (id: string, answer: unknown): Effect.fn.Return<ToolResult, Error> {
-  const json = JSON.stringify(typeof answer === "string" ? { output: answer } : (answer ?? null))
+const toResult = Effect.fnUntraced(function* (id: string, result: unknown): Effect.fn.Return<ToolResult, Error> {
+  const json = JSON.stringify(typeof result === "string" ? { output: result } : (result ?? null))
   const { output, title, metadata, attachments } = yield* Schema.decodeEffect(Schema.fromJsonString(Answer))(json).pipe(
     Effect.mapError(({ message }) => new Error(`The ${id} tool ran, but its answer cannot be used: ${message}`))
   )

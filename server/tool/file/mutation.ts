@@ -81,11 +81,11 @@ function* make() {
     const diagnostics = yield* lsp.diagnostics()
     // Errors name files and may quote them, so those of files that the agent may not read are left out.
     const readable = yield* disclosureIn(context, directory)
-    const told = Record.filter(
+    const readableDiagnostics = Record.filter(
       diagnostics,
       (_, path) => written.includes(path) || readable.content(relative(directory, path))
     )
-    return { changes, diagnostics, errors: describeErrors(told, written) }
+    return { changes, diagnostics, errors: describeErrors(readableDiagnostics, written) }
   })
 
   /** Restores the byte-order mark if the formatter has removed it. */

@@ -50,13 +50,13 @@ const computeReplacements = (
         replacements.push({ start, count: 0, lines: patch.map((line) => line.text) })
         continue
       }
-      const place = locate(lines, patch, cursor, isEndOfFile)
-      if (place === undefined) {
+      const replacement = locate(lines, patch, cursor, isEndOfFile)
+      if (replacement === undefined) {
         const wanted = old.map((line) => line.text).join("\n")
         return yield* fail(`Failed to find expected lines in ${path}:\n${wanted}`)
       }
-      replacements.push(place)
-      cursor = place.start + place.count
+      replacements.push(replacement)
+      cursor = replacement.start + replacement.count
     }
     return replacements.toSorted((one, other) => one.start - other.start)
   })

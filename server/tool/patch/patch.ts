@@ -85,6 +85,6 @@ function typeOf({ movedFrom, before, after }: FileChange) {
 const summary = ({ type, relativePath, movePath }: ReturnType<typeof toEntry>) =>
   `${type} ${relativePath}${movePath === undefined ? "" : ` to ${movePath}`}`
 
-/** Tells the model about skipped lines: one that only lacks its mark would otherwise be lost unnoticed. */
+/** Lists the skipped lines for the model. They may be changes that only lack their "+" or "-". */
 const skippedNote = (lines: readonly string[]) =>
   lines.length === 0 ? "" : `\n\nThese lines of the patch fit nowhere and were skipped:\n${lines.join("\n")}`

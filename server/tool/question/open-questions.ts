@@ -38,10 +38,10 @@ export function makeOpenQuestions<Rejected, NotFound>(runtime: Runtime<Rejected,
   /** Removes a question from the list. Fails if it is answered already, so that only the first answer counts. */
   const take = Effect.fnUntraced(function* (requestID: string) {
     const list = yield* waiting
-    const asked = list.get(requestID)
-    if (asked === undefined) return yield* Effect.fail(notFound(requestID))
+    const entry = list.get(requestID)
+    if (entry === undefined) return yield* Effect.fail(notFound(requestID))
     list.delete(requestID)
-    return { answer: asked.answer, settled: { sessionID: asked.request.sessionID, requestID } }
+    return { answer: entry.answer, settled: { sessionID: entry.request.sessionID, requestID } }
   })
 
   return {

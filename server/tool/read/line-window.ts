@@ -79,7 +79,7 @@ export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
 
 const lineFeed = 10
 
-/** Characters have four bytes at most. One more than is shown tells that the line is truncated. */
+/** Characters have four bytes at most. Reads one more than is shown, to detect a truncated line. */
 const maxRawLength = (MAX_LINE_LENGTH + 1) * 4
 
 const shorten = (line: string) =>

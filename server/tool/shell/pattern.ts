@@ -19,7 +19,7 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const args = rest.map((word) => word.text)
   const action = prefixOf([name, ...args]).slice(1)
   const isInterpreter = interpreters.has([name.toLowerCase().replace(/[\d.]+$/, ""), ...action].join(" "))
-  // With an option first, as in "git -C a status", the first words don't tell what the command does.
+  // With an option first, as in "git -C a status", the first words don't identify the subcommand.
   const isWhole = isInterpreter || action.some((word) => word.startsWith("-"))
   const judge = (start: string, pattern: string): CommandPattern => {
     if (program.value.includes(unknown)) return { pattern, always: undefined }
@@ -40,7 +40,7 @@ const isFullName = /^([/\\]|[a-z]:)|\.(exe|com|cmd|bat)$/i
 /** Returns undefined if the text contains wildcards, because a rule with them would match other commands too. */
 const literal = (text: string) => (/[*?]/.test(text) ? undefined : text)
 
-/** The first words, which tell what a command does: "git push", but only "rm". */
+/** Returns the words that identify a command: "git push", but only "rm". */
 function prefixOf(tokens: readonly string[]) {
   const [program = "", action] = tokens
   return tokens.slice(0, ARITY.get(`${program} ${action}`) ?? ARITY.get(program) ?? 1)
@@ -64,7 +64,7 @@ const interpreters = new Set(
   )
 )
 
-/** How many words tell what a command does: one for the first list, two for the second, three for the third. */
+/** The number of words that identify a command: one for the first list, two for the second, three for the third. */
 const ARITY: ReadonlyMap<string, number> = new Map(
   [
     list(

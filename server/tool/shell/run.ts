@@ -74,12 +74,12 @@ const decodeOutput = <E, R>(bytes: Stream.Stream<Uint8Array, E, R>): Stream.Stre
   Stream.mapAccum(
     bytes,
     (): Buffer => Buffer.alloc(0),
-    (held, chunk) => {
-      const all = Buffer.concat([held, chunk])
+    (rest, chunk) => {
+      const all = Buffer.concat([rest, chunk])
       const end = isUtf8(all) || all.length > maxHeldBytes ? all.length : wholeCharacters(all)
       return [all.subarray(end), end === 0 ? [] : [decode(all.subarray(0, end))]]
     },
-    { onHalt: (held) => (held.length === 0 ? [] : [decode(held)]) }
+    { onHalt: (rest) => (rest.length === 0 ? [] : [decode(rest)]) }
   )
 
 /** Output can be split after white space: in both encodings, these bytes are never part of another character. */

@@ -200,7 +200,7 @@ interface Assignment {
 const runSubagent = Effect.fn("TaskTool.runSubagent")(
   function* (ops: PromptOps, { sessionID, prompt, subagent, request }: Assignment) {
     const { variant, ...chosen }: UserMessage["model"] = subagent.model ?? request.model
-    const answer = yield* ops
+    const result = yield* ops
       .prompt({
         sessionID,
         messageID: generateID("message"),
@@ -211,9 +211,9 @@ const runSubagent = Effect.fn("TaskTool.runSubagent")(
         parts: yield* ops.resolvePromptParts(prompt)
       })
       .pipe(Effect.mapError((error) => subagentFailed(sessionID, errorMessage(error))))
-    const failure = failureOf(answer)
+    const failure = failureOf(result)
     if (failure !== undefined) return yield* subagentFailed(sessionID, failure)
-    return answer.parts.findLast((part) => part.type === "text")?.text ?? ""
+    return result.parts.findLast((part) => part.type === "text")?.text ?? ""
   },
   (run, ops, { sessionID }) => Effect.onInterrupt(run, () => ops.cancel(sessionID))
 )

@@ -102,13 +102,14 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
 
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     const begun = yield* Clock.currentTimeMillis
-    const answer = yield* exchange(address, accept).pipe(within(leftMs))
+    const response = yield* exchange(address, accept).pipe(within(leftMs))
     // Waiting for the user's answer doesn't count towards the timeout.
     leftMs -= (yield* Clock.currentTimeMillis) - begun
-    if (!("location" in answer)) return answer
+    if (!("location" in response)) return response
     // Chinese sites send unescaped UTF-8 paths, but headers are decoded as Latin-1.
-    const next = URL.parse(Buffer.from(answer.location, "latin1").toString(), address)?.href ?? ""
-    if (!isWebAddress(next)) return yield* new WebError({ message: `Redirected to no web address: ${answer.location}` })
+    const next = URL.parse(Buffer.from(response.location, "latin1").toString(), address)?.href ?? ""
+    if (!isWebAddress(next))
+      return yield* new WebError({ message: `Redirected to no web address: ${response.location}` })
     // Without this check, any redirecting site could be used to reach a denied address.
     if (evaluate("webfetch", next, rules).action === "deny") {
       return yield* new WebError({ message: `Redirected to ${next}, which a rule of the user forbids.` })

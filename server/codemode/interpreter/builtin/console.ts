@@ -38,10 +38,10 @@ export function invokeConsole(outside: Outside, name: string, args: Value[], nod
 function formatConsoleTable([data, columns]: Value[]) {
   if (data === undefined) return "undefined"
   if (containsOpaqueReference(data)) return "[CodeMode reference]"
-  const given = Array.isArray(columns) ? columns.filter((name) => typeof name === "string") : undefined
+  const chosenColumns = Array.isArray(columns) ? columns.filter((name) => typeof name === "string") : undefined
   const rows = rowsOf(boundedData(data, "console.table argument"))
   const cells = rows.map(([, item]) => (isDataObject(item) ? item : { Value: item }))
-  const names = given ?? [...new Set(cells.flatMap(Object.keys))]
+  const names = chosenColumns ?? [...new Set(cells.flatMap(Object.keys))]
   const lines = rows.map(([index], row) => [index, ...names.map((name) => cellText(cells[row]?.[name]))])
   const texts = [["(index)", ...names], ...lines].map((line) => joinTexts(line, "\t", "console.table output"))
   return joinTexts(texts, "\n", "console.table output")

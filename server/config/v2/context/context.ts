@@ -18,16 +18,16 @@ interface Source<Value> {
   readonly removed?: (value: Value) => string
 }
 
-const Told = Schema.Struct({ value: Schema.Json, removed: Schema.optionalKey(Schema.String) })
-type Told = typeof Told.Type
+const Sent = Schema.Struct({ value: Schema.Json, removed: Schema.optionalKey(Schema.String) })
+type Sent = typeof Sent.Type
 
 /** The last values that were sent in a conversation, by the key of the source. */
-const Snapshot = Schema.Record(Schema.String, Told)
+const Snapshot = Schema.Record(Schema.String, Sent)
 type Snapshot = typeof Snapshot.Type
 
 interface Rendered {
   readonly text: string
-  readonly told: Told
+  readonly sent: Sent
 }
 
 /** The current state of a source. */
@@ -73,7 +73,7 @@ function make<Value>(source: Source<Value>): SystemContext {
 
   const rendered = (value: Value, stage: Stage, text: string): Rendered => ({
     text: requireText(key, stage, text),
-    told: {
+    sent: {
       value: encode(value) as Schema.Json,
       ...(source.removed && { removed: requireText(key, "removal", source.removed(value)) })
     }
@@ -120,7 +120,7 @@ function initializeObservation(entries: readonly Observed[]): Generation {
   const all = entries.flatMap((entry) => (entry._tag === "Available" ? [{ key: entry.key, ...entry.baseline() }] : []))
   return {
     baseline: render(all.map(({ text }) => text)),
-    snapshot: Object.fromEntries(all.map(({ key, told }) => [key, told]))
+    snapshot: Object.fromEntries(all.map(({ key, sent }) => [key, sent]))
   }
 }
 
@@ -139,10 +139,10 @@ const replaceObservation = (entries: readonly Observed[]): Replacement =>
 /** Returns undefined if the changes can't be described by an update. */
 function reconcileObservation(entries: readonly Observed[], stored: Snapshot): Reconciliation | undefined {
   const texts: string[] = []
-  const snapshot: Record<string, Told> = {}
-  const say = (key: string, { text, told }: Rendered) => {
+  const snapshot: Record<string, Sent> = {}
+  const add = (key: string, { text, sent }: Rendered) => {
     texts.push(text)
-    snapshot[key] = told
+    snapshot[key] = sent
   }
   const current = new Set(entries.map(({ key }) => key))
   const gone = Object.entries(stored).filter(([key]) => !current.has(key))
@@ -155,9 +155,9 @@ function reconcileObservation(entries: readonly Observed[], stored: Snapshot): R
   if (gone.some(([, { removed }]) => removed === undefined)) return undefined
 
   for (const { entry, known, comparison } of comparisons) {
-    if (comparison?._tag === "Updated") say(entry.key, comparison.render())
+    if (comparison?._tag === "Updated") add(entry.key, comparison.render())
     else if (known !== undefined) snapshot[entry.key] = known
-    else if (entry._tag === "Available") say(entry.key, entry.baseline())
+    else if (entry._tag === "Available") add(entry.key, entry.baseline())
   }
   for (const [, { removed = "" }] of gone.toSorted(([one], [other]) => (one < other ? -1 : 1))) texts.push(removed)
   return texts.length === 0 ? { _tag: "Unchanged" } : { _tag: "Updated", text: render(texts), snapshot }

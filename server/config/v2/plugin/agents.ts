@@ -30,8 +30,8 @@ export const configuredAgentsPlugin = {
 
 function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[]) {
   const general = documents.flatMap(({ permissions }) => expandPermissions(permissions))
-  const usual = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
-  if (usual !== undefined) agents.default(usual)
+  const defaultAgent = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
+  if (defaultAgent !== undefined) agents.default(defaultAgent)
 
   for (const { id } of agents.list()) {
     // The rules of built-in agents override the general ones: if the user allows all edits, the plan agent still can't

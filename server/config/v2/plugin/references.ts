@@ -48,10 +48,7 @@ const toSource = Effect.fnUntraced(function* (written: Written, base: string): E
   return { type: "git", repository, ...withoutAbsent({ branch }), ...described }
 })
 
-/**
- * A text like "data/notes" could also be a repository on GitHub. An existing local folder is preferred to a stranger's
- * files.
- */
+/** Whether a text like "data/notes" is a local folder. If none exists, it may be a repository on GitHub. */
 const isFolder = (written: string, path: string) =>
   /^[.~]/.test(written) || isAbsolute(written) || parseRepositoryReference(written) === undefined
     ? Effect.succeed(true)

@@ -30,7 +30,7 @@ export const configuredSkillsPlugin = {
         }
         for (const entry of entries) {
           const named = entry.type === "document" ? (entry.info.skills ?? []) : []
-          for (const place of named) yield* add(toSource(place, directory), entry)
+          for (const written of named) yield* add(toSource(written, directory), entry)
         }
       }).pipe(Effect.provideService(FSUtil, fs))
     )

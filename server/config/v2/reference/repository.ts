@@ -76,9 +76,9 @@ interface RemoteParts {
   readonly protocol?: string
 }
 
-function buildRemote({ host: written, segments: given, remote, protocol }: RemoteParts) {
+function buildRemote({ host: written, segments: rawSegments, remote, protocol }: RemoteParts) {
   const host = written.toLowerCase()
-  const segments = given.map((segment) => segment.replace(/\.git$/, "")).filter(Boolean)
+  const segments = rawSegments.map((segment) => segment.replace(/\.git$/, "")).filter(Boolean)
   if (segments.length === 0 || !isSafeHost(host) || !segments.every(isSafeSegment)) return undefined
   const path = segments.join("/")
   const isPair = segments.length === 2

@@ -49,8 +49,11 @@ export const EventHandlersV2 = HttpApiBuilder.group(
         const stopping = yield* ServerStopping
         const connected = { id: generateID("event"), type: Event.ServerConnected.type, created: Date.now(), data: {} }
         // These events store text that clients have already received.
-        const told = Stream.filter(events.allBounded(capacity), ({ type }) => !/^session\.next\.\w+\.kept$/.test(type))
-        const frames = Stream.map(told, (event) => frame(toWireEvent(event, ordinalOf(event))))
+        const publicEvents = Stream.filter(
+          events.allBounded(capacity),
+          ({ type }) => !/^session\.next\.\w+\.kept$/.test(type)
+        )
+        const frames = Stream.map(publicEvents, (event) => frame(toWireEvent(event, ordinalOf(event))))
         const items = Stream.merge(frames, Stream.prepend(heartbeat, [frame(connected)]), { haltStrategy: "left" })
         const bytes = items.pipe(Stream.interruptWhen(stopping.await), Stream.encodeText)
         return HttpServerResponse.stream(bytes, { headers: eventStreamHeaders })

@@ -90,14 +90,14 @@ interface Query {
 const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLength, order, cursor }: Query) {
   const refuse = (message: string) => new InvalidCursorError({ message })
   if (cursor !== undefined && order !== undefined) return yield* refuse("Cursor cannot be combined with order")
-  const place = cursor === undefined ? undefined : cursors.decode(cursor)
-  if (cursor !== undefined && place === undefined) return yield* refuse("Invalid cursor")
+  const decoded = cursor === undefined ? undefined : cursors.decode(cursor)
+  if (cursor !== undefined && decoded === undefined) return yield* refuse("Invalid cursor")
 
-  const pageOrder = place?.order ?? order ?? "desc"
+  const pageOrder = decoded?.order ?? order ?? "desc"
   const messages = yield* inWordsOfApi(
     readable(
       SessionStore.use((store) =>
-        store.messages({ sessionID, order: pageOrder, limit, ...(place && { cursor: place }) })
+        store.messages({ sessionID, order: pageOrder, limit, ...(decoded && { cursor: decoded }) })
       )
     )
   )

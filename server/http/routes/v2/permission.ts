@@ -126,8 +126,8 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
     ),
 
     create: Effect.fn("PermissionV2HttpApi.create")(function* ({ params, payload }) {
-      const asked = PermissionV2.use((permission) => permission.ask({ ...payload, ...params }))
-      return { data: yield* inWordsOfApi(asked) }
+      const decision = PermissionV2.use((permission) => permission.ask({ ...payload, ...params }))
+      return { data: yield* inWordsOfApi(decision) }
     }),
     list: Effect.fn("PermissionV2HttpApi.list")(function* ({ params: { sessionID } }) {
       return { data: yield* PermissionV2.use((permission) => permission.forSession(sessionID)) }

@@ -177,20 +177,20 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
     ),
 
     prompt: Effect.fn("SessionV2HttpApi.prompt")(({ params, payload }) =>
-      admit({ ...params, ...given(payload), ...choicesOf(payload), prompt: promptOf(payload) })
+      admit({ ...params, ...promptOptions(payload), ...choicesOf(payload), prompt: promptOf(payload) })
     ),
     compact: Effect.fn("SessionV2HttpApi.compact")(({ params, payload = {} }) =>
-      admit({ ...params, ...given(payload), ...choicesOf(payload), prompt: { text: "" }, delivery: "compact" })
+      admit({ ...params, ...promptOptions(payload), ...choicesOf(payload), prompt: { text: "" }, delivery: "compact" })
     ),
     command: Effect.fn("SessionV2HttpApi.command")(function* ({ params, payload }) {
       const { command, arguments: typed = "", files } = payload
-      const { text, ...asked } = yield* inWordsOfApi(
+      const { text, ...promptFields } = yield* inWordsOfApi(
         SessionCommandV2.use(({ expand }) => expand({ ...params, command, arguments: typed }))
       )
-      const choices = { ...choicesOf(payload), ...asked }
+      const choices = { ...choicesOf(payload), ...promptFields }
       return yield* admit({
         ...params,
-        ...given(payload),
+        ...promptOptions(payload),
         ...choices,
         prompt: promptOf({ text, ...(files && { files }) })
       })
@@ -212,7 +212,7 @@ const requireFolder = Effect.fnUntraced(function* (directory: string) {
   if (!(yield* Effect.promise(() => isDirectory(directory)))) yield* noSuchFolder(directory)
 })
 
-const given = ({ id, delivery }: Pick<PromptPayload, "id" | "delivery">) => ({
+const promptOptions = ({ id, delivery }: Pick<PromptPayload, "id" | "delivery">) => ({
   ...(id !== undefined && { id }),
   ...(delivery !== undefined && { delivery })
 })

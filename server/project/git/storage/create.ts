@@ -29,8 +29,8 @@ export const create = Effect.fnUntraced(function* ({ worktree, gitDirectory, see
     await mkdir(join(draft, "info"), { recursive: true, mode: 0o700 })
   })
   const format = seed && (yield* gitValue(["rev-parse", "--show-object-format"], { cwd: seed.worktree }))
-  const place = inside({ worktree, gitDirectory: draft, commonDirectory: draft }, { GIT_DEFAULT_HASH: format })
-  yield* gitOutput(["init", "--quiet", "--template="], place)
+  const gitOptions = inside({ worktree, gitDirectory: draft, commonDirectory: draft }, { GIT_DEFAULT_HASH: format })
+  yield* gitOutput(["init", "--quiet", "--template="], gitOptions)
   if (seed !== undefined) yield* onDisk("Failed to configure shared Git objects", () => borrowObjects(draft, seed))
   yield* onDisk("Failed to create Git storage", async () => {
     await appendFile(join(draft, "config"), settings)

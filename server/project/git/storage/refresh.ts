@@ -37,9 +37,9 @@ export const largeFileBytes = 2 * 1024 ** 2
  */
 export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const { repository, scope, ignores, including = [] } = input
-  const place = inside(repository)
+  const gitOptions = inside(repository)
   const [changes, { untracked, placeholders }] = yield* Effect.all(
-    [Effect.map(gitOutput(["diff-files", "--raw", "-z", "--", scope], place), parseChanges), listUntracked(input)],
+    [Effect.map(gitOutput(["diff-files", "--raw", "-z", "--", scope], gitOptions), parseChanges), listUntracked(input)],
     { concurrency: 2 }
   )
   const modified = changes.filter(({ status }) => status !== "deleted").map(({ path }) => path)
@@ -71,7 +71,7 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const update = (options: readonly string[], names: readonly string[], config: readonly string[] = []) =>
     names.length === 0
       ? Effect.void
-      : gitOutput(["update-index", ...options, "-z", "--stdin"], { ...place, config, stdin: joinNames(names) })
+      : gitOutput(["update-index", ...options, "-z", "--stdin"], { ...gitOptions, config, stdin: joinNames(names) })
   const dropped = changes.map(({ path }) => path).filter((name) => !sizes.has(name))
   yield* input.beforeStaging?.([...dropped, ...sizes.keys()]) ?? Effect.void
   yield* update(["--force-remove"], [...dropped, ...placeholders])
@@ -92,18 +92,18 @@ const isCollected = (name: string) => /^(image|audio|video)\/|\/pdf$/.test(mimeT
 
 /** Git lists the files of a nested repository only if the index names something in it, so a placeholder is added. */
 const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores }: RefreshInput) {
-  const place = inside(repository)
+  const gitOptions = inside(repository)
   const rules = ignores && join(ignores.commonDirectory, "info", "exclude")
   const excluded = ["--exclude-standard", ...(rules && existsSync(rules) ? [`--exclude-from=${rules}`] : [])]
   const placeholders = new Set<string>()
   while (true) {
-    const names = splitNames(yield* gitOutput(["ls-files", "--others", ...excluded, "-z", "--", scope], place))
+    const names = splitNames(yield* gitOutput(["ls-files", "--others", ...excluded, "-z", "--", scope], gitOptions))
     const nested = names.filter((name) => name.endsWith("/")).map((folder) => `${folder}.kestrune-placeholder`)
     if (nested.every((name) => placeholders.has(name))) {
       return { untracked: names.filter((name) => !isTemporary(name)), placeholders }
     }
     for (const name of nested) placeholders.add(name)
-    yield* enterNames(place, nested)
+    yield* enterNames(gitOptions, nested)
   }
 })
 

@@ -60,11 +60,11 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   const fitArguments = names.join("").length < 20_000 && names.every((name) => name.isWellFormed())
   const compared = [...(yield* trees(input)), ...(changed.length < all.length && fitArguments ? names : [])]
   // Diffs of texts above 16 MB are useless, and with this limit git needn't read large binary files to recognise them.
-  const place = { ...inside(repository), config: ["core.bigFileThreshold=16m"] }
+  const gitOptions = { ...inside(repository), config: ["core.bigFileThreshold=16m"] }
   const [counts, patches] = yield* Effect.all(
     [
-      Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], place), parseCounts),
-      Effect.map(readPatch(compared, place, input), patchesByFile)
+      Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], gitOptions), parseCounts),
+      Effect.map(readPatch(compared, gitOptions, input), patchesByFile)
     ],
     { concurrency: 2 }
   )
@@ -95,17 +95,17 @@ export const preview = Effect.fnUntraced(
     readonly context?: number
   }) {
     const { repository, current, files, context } = input
-    const place = yield* scratchIndex(inside(repository), repository.gitDirectory)
-    yield* gitOutput(["read-tree", "--end-of-options", current], place)
+    const gitOptions = yield* scratchIndex(inside(repository), repository.gitDirectory)
+    yield* gitOutput(["read-tree", "--end-of-options", current], gitOptions)
     for (const tree of new Set(files.values())) {
       const taken = (yield* changes({ repository, from: current, to: tree })).filter(
         ({ path }) => files.get(path) === tree
       )
       // A file that is missing in the tree has the mode 0, which removes it from the index.
       const stdin = joinNames(taken.map(({ path, after }) => `${after.mode} ${after.id}\t${path}`))
-      yield* gitOutput(["update-index", "-z", "--index-info"], { ...place, stdin })
+      yield* gitOutput(["update-index", "-z", "--index-info"], { ...gitOptions, stdin })
     }
-    const target = (yield* gitOutput(["write-tree"], place)).toString().trim()
+    const target = (yield* gitOutput(["write-tree"], gitOptions)).toString().trim()
     return yield* treeDiff({ repository, from: current, to: target, context, paths: [...files.keys()] })
   },
   Effect.scoped,

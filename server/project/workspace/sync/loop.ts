@@ -80,7 +80,7 @@ const eventsOf = Effect.fnUntraced(function* (
 const isGlobalEvent = (item: unknown): item is GlobalEvent => isRecord(item) && isRecord(item["payload"])
 
 /** At least this many of the newest events are remembered. */
-const kept = 10_000
+const maxEntries = 10_000
 
 /**
  * Returns a function that tells whether this server has published an event recently, whatever its origin. Without this
@@ -91,7 +91,7 @@ const recentlyAnnounced = Effect.gen(function* () {
   let newer = new Set<string>()
   const remember = ({ payload }: GlobalEvent) => {
     newer.add(nameOf(payload))
-    if (newer.size < kept) return
+    if (newer.size < maxEntries) return
     older = newer
     newer = new Set()
   }

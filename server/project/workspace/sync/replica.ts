@@ -74,7 +74,7 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
     const known = [...passedOver, ...rows.map(({ id, seq }) => [id, seq] as const)]
     const body = Object.fromEntries(known.filter(([id]) => id !== doubtful))
     const path = `/sync/history?${new URLSearchParams({ project: projectID })}`
-    const answer = yield* askWell(target, { path, body }, "Workspace history HTTP failure: ")
+    const response = yield* askWell(target, { path, body }, "Workspace history HTTP failure: ")
 
     const refused = new Set<string>()
     const ours = new Set<string>()
@@ -96,7 +96,7 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
       )
       if (Exit.isFailure(together)) yield* takeEach(batch)
     })
-    const history = Stream.fromAsyncIterable(readHistory(answer), (error) => error as Error)
+    const history = Stream.fromAsyncIterable(readHistory(response), (error) => error as Error)
     yield* Stream.runForEach(Stream.grouped(history, batchLength), takeBatch)
   })
 

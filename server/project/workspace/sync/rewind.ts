@@ -28,9 +28,9 @@ export const makeRoom = Effect.fn("Workspace.makeRoom")(function* (
     WHERE aggregate_id = ${aggregateID} AND event.seq = ${seq} AND id <> ${id} AND owner_id = ${ownerID}`)
   if (other === undefined) return false
 
-  const [said] = yield* Effect.orDie(db`
+  const [lostMessage] = yield* Effect.orDie(db`
     SELECT 1 FROM event WHERE aggregate_id = ${aggregateID} AND seq >= ${seq} AND type <> ${sessionUpdated} LIMIT 1`)
-  if (said !== undefined) yield* Effect.orDie(keep(aggregateID))
+  if (lostMessage !== undefined) yield* Effect.orDie(keep(aggregateID))
   yield* Effect.gen(function* () {
     const before = yield* db<{ id: string; seq: number; type: string; data: string }>`
       SELECT id, seq, type, data FROM event WHERE aggregate_id = ${aggregateID} AND seq < ${seq} ORDER BY seq`

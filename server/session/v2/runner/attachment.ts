@@ -46,16 +46,16 @@ export const makePromotion = Effect.gen(function* () {
     const parts = yield* Effect.forEach(read, (part) => withFitting(images, part))
     const files = parts.flatMap((part): readonly FileAttachment[] => {
       if (part.type !== "file") return []
-      const given = prompt.files?.find(({ name, uri }) => name === part.filename || uri === part.url)
-      return [{ ...given, uri: part.url, mime: part.mime }]
+      const original = prompt.files?.find(({ name, uri }) => name === part.filename || uri === part.url)
+      return [{ ...original, uri: part.url, mime: part.mime }]
     })
     const notes = parts.flatMap((part) => (part.type === "text" ? [part.text] : []))
 
-    const told = Effect.gen(function* () {
+    const publishPrompt = Effect.gen(function* () {
       yield* announce(SessionEvent.Prompted, { messageID, prompt: { ...prompt, ...(prompt.files && { files }) } })
       if (notes.length === 0) return
       yield* announce(SessionEvent.Synthetic, { messageID: generateID("message"), text: notes.join("\n\n") })
     })
-    yield* Effect.orDie(db.withTransaction(told))
+    yield* Effect.orDie(db.withTransaction(publishPrompt))
   })
 })

@@ -64,8 +64,8 @@ const prepareOnce = Effect.fn("SessionContextEpoch.prepare")(function* (input: P
     const json = JSON.stringify(outcome.snapshot)
     // In the transaction of the event: after a crash between them, the model would get the change twice, or never.
     const advance = db`UPDATE session_context_epoch SET snapshot = ${json} WHERE session_id = ${sessionID}`
-    const told = { messageID: generateID("message"), text: outcome.text }
-    yield* announce(SessionEvent.ContextUpdated, told, { commit: () => Effect.asVoid(Effect.orDie(advance)) })
+    const update = { messageID: generateID("message"), text: outcome.text }
+    yield* announce(SessionEvent.ContextUpdated, update, { commit: () => Effect.asVoid(Effect.orDie(advance)) })
   }
   return stored
 })

@@ -26,13 +26,13 @@ export function toLLMMessages(
   messages: readonly SessionMessage[],
   model: Parameters<typeof toLLMMessage>[1]
 ): readonly Message[] {
-  const told: Message[] = []
+  const merged: Message[] = []
   for (const next of withDistinctCalls(messages).flatMap((message) => toLLMMessage(message, model))) {
-    const last = told.at(-1)
-    if (last?.role !== "user" || next.role !== "user") told.push(next)
-    else told[told.length - 1] = { ...last, content: [...last.content, ...next.content] }
+    const last = merged.at(-1)
+    if (last?.role !== "user" || next.role !== "user") merged.push(next)
+    else merged[merged.length - 1] = { ...last, content: [...last.content, ...next.content] }
   }
-  return told.at(-1)?.role === "assistant" ? [...told, Message.user(goOn)] : told
+  return merged.at(-1)?.role === "assistant" ? [...merged, Message.user(goOn)] : merged
 }
 
 /**
@@ -60,16 +60,16 @@ export function toLLMMessage(
       const { text, files = [], agents = [] } = message
       const metadata = { ...message.metadata, ...(agents.length > 0 && { agents }) }
       const readable = readableBy(model)
-      return [said(message, [textPart(text), ...files.map((file) => attached(file, readable))], metadata)]
+      return [userMessage(message, [textPart(text), ...files.map((file) => attached(file, readable))], metadata)]
     }
     case "synthetic":
-      return [said(message, [textPart(message.text)])]
+      return [userMessage(message, [textPart(message.text)])]
     case "system":
       return [Message.system(message.text)]
     case "shell":
-      return [said(message, [textPart(`Shell command: ${message.command}\n\n${message.output}`)])]
+      return [userMessage(message, [textPart(`Shell command: ${message.command}\n\n${message.output}`)])]
     case "compaction":
-      return [said(message, [textPart(checkpoint(message.summary, message.recent))])]
+      return [userMessage(message, [textPart(checkpoint(message.summary, message.recent))])]
     case "assistant":
       return answered(message, message.model.providerID === model.providerID && message.model.id === model.id)
   }
@@ -78,7 +78,7 @@ export function toLLMMessage(
 /** Providers reject a whole request if it contains half a surrogate pair. */
 const textPart = (text: string): TextPart => ({ type: "text", text: text.toWellFormed() })
 
-const said = (
+const userMessage = (
   { id, metadata: noted }: { readonly id: string; readonly metadata?: JsonRecord },
   content: readonly (TextPart | MediaPart)[],
   metadata: JsonRecord = noted ?? {}

@@ -46,7 +46,7 @@ export const makePreparation = Effect.gen(function* () {
       { concurrency: "unbounded" }
     )
     const messages = yield* store.runnerContext(session.id, epoch.baselineSeq)
-    const told = yield* SessionHistory.withFilesOfPrompt(db, session.id, messages.filter(isSaid))
+    const sentMessages = yield* SessionHistory.withFilesOfPrompt(db, session.id, messages.filter(isRelevant))
     const ref = {
       providerID: info.providerID,
       id: info.id,
@@ -58,7 +58,7 @@ export const makePreparation = Effect.gen(function* () {
       // Other protocols have no cache markers, or cache automatically.
       cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
       system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
-      messages: toLLMMessages(told, info),
+      messages: toLLMMessages(sentMessages, info),
       tools: mayCall(info) ? offered.definitions : [],
       http: agent.info?.request
     })
@@ -73,7 +73,7 @@ const mayCall = ({ capabilities }: ModelV2) => capabilities.tools || capabilitie
  * Leaves out failed answers without tool calls, because the next attempt writes them again. Answers that the user has
  * stopped stay.
  */
-const isSaid = (message: SessionMessage) =>
+const isRelevant = (message: SessionMessage) =>
   message.type !== "assistant" ||
   message.error === undefined ||
   message.error.type === "MessageAbortedError" ||

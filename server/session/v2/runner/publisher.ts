@@ -63,8 +63,8 @@ export function createLLMEventPublisher(announce: ReturnType<typeof announceIn>,
     const raw = provider.executed ? { result: settlement.result } : {}
     if ("error" in settled) return tell(SessionEvent.ToolFailed, { callID, ...settled, ...raw, provider })
     const { outputPaths = [] } = settlement
-    const kept = outputPaths.length > 0 ? { outputPaths } : {}
-    return tell(SessionEvent.ToolSuccess, { callID, ...settled, ...kept, ...raw, provider })
+    const savedOutput = outputPaths.length > 0 ? { outputPaths } : {}
+    return tell(SessionEvent.ToolSuccess, { callID, ...settled, ...savedOutput, ...raw, provider })
   }
 
   /**

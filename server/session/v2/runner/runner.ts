@@ -186,7 +186,7 @@ function* make() {
     yield* inBackground("generate title", title(session, info, messages))
     const files = watchFiles(snapshots)
     const assistantMessageID = generateID("message")
-    const said = yield* answer({
+    const result = yield* answer({
       announce,
       assistantMessageID,
       begin: announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref }),
@@ -206,12 +206,12 @@ function* make() {
           .pipe(files.during(name, input)),
       changes: files.changes
     }).pipe(Effect.result)
-    if (Result.isSuccess(said)) return isLast ? "answered" : said.success
-    const isFull = ContextOverflowError.isInstance(said.failure.error)
+    if (Result.isSuccess(result)) return isLast ? "answered" : result.success
+    const isFull = ContextOverflowError.isInstance(result.failure.error)
     if (isFull && mayCompact && (yield* compaction.compactAfterOverflow({ announce, request, info, messages }))) {
       return "compacted"
     }
-    return yield* said.failure
+    return yield* result.failure
   })
 
   /** Failures of background work are only logged, and don't affect the run. */
@@ -272,9 +272,9 @@ function* make() {
           return Effect.ensuring(showWaiting(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))
         }
         const error = toSessionError(reasonOf(exit.cause))
-        const isTold = Cause.squash(exit.cause) instanceof AnswerFailed
+        const isReported = Cause.squash(exit.cause) instanceof AnswerFailed
         return Effect.ensuring(
-          isTold ? Effect.void : writeDown(session, error),
+          isReported ? Effect.void : writeDown(session, error),
           announce(SessionEvent.ExecutionFailed, { error })
         )
       })

@@ -14,7 +14,7 @@ import { collectText, titleFrom } from "#server/session/title.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
 
-/** In characters. The beginning of a long text tells enough. */
+/** In characters. The beginning of a long text is enough for a title. */
 const longestText = 8000
 
 export const makeTitle = Effect.gen(function* () {

@@ -97,11 +97,11 @@ function* make() {
   })
 
   /** Adds the request to the open ones and announces it, unless there is one with this id. */
-  const putBeforeUser = ({ id = generateID("permission"), agent: _agent, root: _root, ...asked }: Input) =>
+  const putBeforeUser = ({ id = generateID("permission"), agent: _agent, root: _root, ...fields }: Input) =>
     Effect.suspend(() => {
       const known = waiting.get(id)
       if (known !== undefined) return Effect.succeed(known)
-      const ask = { request: { id, ...asked }, answer: Deferred.makeUnsafe<void, Refusal>() }
+      const ask = { request: { id, ...fields }, answer: Deferred.makeUnsafe<void, Refusal>() }
       waiting.set(id, ask)
       return Effect.as(events.publish(AskEvent.PermissionAsked, ask.request, { location }), ask)
     })

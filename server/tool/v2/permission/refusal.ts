@@ -17,8 +17,8 @@ import {
 /** Used by tools whose refusal the model has to understand, with the user's feedback. */
 export const explainingRefusal = <A, E, R>(call: Effect.Effect<A, E, R>) =>
   Effect.mapError(call, (error) => {
-    const told = firstRuntimeError(error)
-    return told === undefined ? error : new ToolFailure({ message: told.message, error })
+    const runtimeError = firstRuntimeError(error)
+    return runtimeError === undefined ? error : new ToolFailure({ message: runtimeError.message, error })
   })
 
 function firstRuntimeError(error: unknown) {

@@ -7,7 +7,7 @@ import { localRoutes } from "#desktop/local/routes.ts"
 import { openServices } from "#desktop/local/services.ts"
 
 const parent = process.parentPort
-const tell = (report: Report) => parent.postMessage(report)
+const send = (report: Report) => parent.postMessage(report)
 let running: ReturnType<typeof start> | undefined
 
 parent.on("message", ({ data }: { data: Command }) => void obey(data).catch(fail))
@@ -19,9 +19,9 @@ async function obey(command: Command) {
   switch (command.type) {
     case "start":
       await (running = start(command))
-      return tell({ type: "ready", pid: process.pid })
+      return send({ type: "ready", pid: process.pid })
     case "sign-in":
-      return running && tell({ type: "session", session: (await running).signIn() })
+      return running && send({ type: "session", session: (await running).signIn() })
     case "stop":
       await (await running)?.stop()
       process.exit(0)

@@ -152,7 +152,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   loseFocus() {
     if (!this.isFocused()) return
     focused = undefined
-    this.#frame?.tell("unfocus")
+    this.#frame?.send("unfocus")
   }
   /** The protocol's own command would reload the whole window. */
   reload = () => this.#later("reload", ({ page }) => page.frame.call("reload", this.id))
@@ -239,10 +239,10 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   async unload(mayObject = true): Promise<boolean> {
     if (this.#opened?.health.state !== "responsive") return true
     const { page } = this.#opened
-    const tell = (name: "beforeunload" | "pagehide") =>
+    const dispatch = (name: "beforeunload" | "pagehide") =>
       within(5000, page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(report("unload a page")))
-    if (mayObject && (await tell("beforeunload")) && !prevented(this, "will-prevent-unload")) return false
-    await tell("pagehide")
+    if (mayObject && (await dispatch("beforeunload")) && !prevented(this, "will-prevent-unload")) return false
+    await dispatch("pagehide")
     return true
   }
 
@@ -251,7 +251,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     if (this.#hasEnded) return
     all.delete(this.id)
     this.#opening.reject(new Gone())
-    this.#frame?.tell("remove", this.id, webContents.getFocusedWebContents()?.id)
+    this.#frame?.send("remove", this.id, webContents.getFocusedWebContents()?.id)
     this.#hasEnded = true
     retire(this)
     super.emit("destroyed")
@@ -274,7 +274,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     const onPopup = ifOwn((asked: FrameNotices["popup"][1]) => this.#openPopup(frame, asked))
     const onPermission = ifOwn(({ request, permission, url }: FrameNotices["permission"][1]) => {
       this.session.requestPermission(this, permission, fromBrowser(url), (granted) =>
-        frame.tell("permit", request, granted)
+        frame.send("permit", request, granted)
       )
     })
     const onClose = ifOwn(() => this.end())
@@ -298,7 +298,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     const known = disposition === "new_foreground_tab" || disposition === "new_background_tab"
     const details = { url: fromBrowser(url), frameName: name, features: "" }
     const answer = this.#openHandler?.({ ...details, disposition: known ? dispositions[disposition] : "new-window" })
-    if (answer?.action !== "allow" || !answer.createWindow || !this.#opened) return frame.tell("discardPopup", popup)
+    if (answer?.action !== "allow" || !answer.createWindow || !this.#opened) return frame.send("discardPopup", popup)
     const { preload, additionalArguments, ...inherited } = this.preferences
     const webPreferences = { ...inherited, session: this.session }
     const page = new WebContents(webPreferences)

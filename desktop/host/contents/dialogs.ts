@@ -16,7 +16,7 @@ export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: lab
   const isSilenced = new Set<string>()
   channel.on("Page.javascriptDialogOpening", (dialog) => void answer(dialog).catch(report("ask the user")))
   // A client at the debugging port may have answered the dialog.
-  channel.on("Page.javascriptDialogClosed", () => frame.tell("dismiss", page.targetId))
+  channel.on("Page.javascriptDialogClosed", () => frame.send("dismiss", page.targetId))
 
   async function answer({ type, url, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent) {
     if (type === "beforeunload")

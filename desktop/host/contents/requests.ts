@@ -169,7 +169,7 @@ export class Requests {
     if (!details) return
     this.#open.delete(requestId)
     logRequest(details, error)
-    this.#rules.tell(error ? "onErrorOccurred" : "onCompleted", { ...details, error: error ?? "net::OK" })
+    this.#rules.emitEvent(error ? "onErrorOccurred" : "onCompleted", { ...details, error: error ?? "net::OK" })
   }
 }
 

@@ -3,8 +3,8 @@
 export type Rectangle = { x: number; y: number; width: number; height: number }
 export type Language = "en" | "zh" | "zht"
 
-/** A page's place in its window, from bottom to top. Without bounds, it fills the window. */
-export type Place = { page: number; bounds?: Rectangle; radius?: number; visible: boolean }
+/** The position of a page in its window. A list of them is sorted from bottom to top. Without bounds, it fills the window. */
+export type PagePosition = { page: number; bounds?: Rectangle; radius?: number; visible: boolean }
 export type Look = { title: string; background: string; scheme: "light" | "dark" | "system"; language: Language }
 
 export type Message = {
@@ -52,7 +52,7 @@ export type FrameCalls = {
   add(page: number, partition: string, source: { address: string } | { popup: number }): Promise<void>
   /** `holder` is the page that has the keyboard focus and should keep it. */
   remove(page: number, holder: number | undefined): void
-  place(places: Place[], holder: number | undefined): void
+  place(places: PagePosition[], holder: number | undefined): void
   /** Adds headers to every request of the page. They replace those of the previous call. */
   addHeaders(page: number, headers: Record<string, string>): void
   zoom(page: number, factor: number): Promise<void>

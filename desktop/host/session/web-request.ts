@@ -62,7 +62,7 @@ export class WebRequest {
     return new Promise((answer) => (listener ? listener(details, answer) : answer({})))
   }
 
-  tell<Details extends RequestDetails>(notice: Notice, details: Details): void {
+  emitEvent<Details extends RequestDetails>(notice: Notice, details: Details): void {
     this.#listenerFor(notice, details)?.(details, () => undefined)
   }
 

@@ -108,7 +108,7 @@ export class Menu extends EventEmitter {
   async #show(window: BrowserWindow, { x, y, callback }: PopupOptions) {
     const frame = await window.framePage()
     const box = randomUUID()
-    this.#dismiss = () => frame.tell("dismiss", box)
+    this.#dismiss = () => frame.send("dismiss", box)
     this.emit("menu-will-show", createEvent())
     let items = this.shownItems()
     const rows = items.map((item) => item.row(texts[frame.language]))

@@ -31,7 +31,7 @@ export class Notification extends EventEmitter implements Like<Electron.Notifica
       await browser.root.send("Browser.setPermission", { origin: frameOrigin, permission, setting: "granted" })
       const box = randomUUID()
       const outcome = frame.call("notify", box, this.title, { body: this.body, silent: this.silent })
-      this.#dismiss = () => frame.tell("dismiss", box)
+      this.#dismiss = () => frame.send("dismiss", box)
       this.emit("show", createEvent())
       this.emit(await outcome, createEvent())
     }).catch(report("show a notification"))

@@ -121,14 +121,14 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   }
 
   /** Calls a function without waiting for its result. */
-  tell<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>): void {
+  send<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>): void {
     this.call(name, ...args).catch(report(`${name} in the window frame`))
   }
 
   dress(change: Partial<Look>) {
     this.#look = { ...this.#look, ...change }
     lastLanguage = this.#look.language
-    this.tell("dress", this.#look)
+    this.send("dress", this.#look)
   }
 
   /** Lets a page draw in a hidden window. The browser only does that if it believes that the window has the focus. */

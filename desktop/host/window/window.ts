@@ -226,7 +226,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
           visible: visible && this.#visible
         }))
         const holder = webContents.getFocusedWebContents()?.id
-        frame.tell("place", [{ page: this.webContents.id, visible: this.#visible }, ...places], holder)
+        frame.send("place", [{ page: this.webContents.id, visible: this.#visible }, ...places], holder)
       })
       .catch(report("arrange a window"))
   }

@@ -60,7 +60,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     if (!claim.isCurrent()) return false
     const page = createPage(tab, { ...prepared, labels })
     pages.set(tab.id, page)
-    const isPlaced = place(page, claim)
+    const isPlaced = positionPage(page, claim)
     page.load()
     return isPlaced
   }
@@ -68,7 +68,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
   function activate(id: string, bounds: PageBounds) {
     const claim = claimFor(id, bounds)
     const page = pages.get(id)
-    if (page) return place(page, claim)
+    if (page) return positionPage(page, claim)
     stage.hide("tab")
     return false
   }
@@ -79,7 +79,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     return claim
   }
 
-  function place(page: TabPage, claim: Claim) {
+  function positionPage(page: TabPage, claim: Claim) {
     const wasShown = isShown(page)
     if (!claim.place(page.view, () => input.onDocument(undefined))) return false
     input.onDocument(page.documentID())

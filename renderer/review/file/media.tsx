@@ -120,8 +120,8 @@ function createMediaSource(props: { kind: MediaKind; media: MediaOptions }) {
     const { current, path, readFile } = props.media
     return current === undefined && !removed() && !inlineUrl() && path && readFile ? { path, readFile } : undefined
   })
-  const answer = () => (loaded()?.path === request()?.path ? loaded() : undefined)
-  const candidate = () => inlineUrl() ?? answer()?.source
+  const loadedFile = () => (loaded()?.path === request()?.path ? loaded() : undefined)
+  const candidate = () => inlineUrl() ?? loadedFile()?.source
   const source = () => (candidate() === undecodable() ? undefined : candidate())
   const reportError = () => props.media.onError?.({ kind: props.kind })
 
@@ -138,7 +138,8 @@ function createMediaSource(props: { kind: MediaKind; media: MediaOptions }) {
 
   return {
     source,
-    state: () => (removed() ? "removed" : answer() || candidate() ? "error" : request() ? "loading" : "unavailable"),
+    state: () =>
+      removed() ? "removed" : loadedFile() || candidate() ? "error" : request() ? "loading" : "unavailable",
     fail() {
       setUndecodable(source())
       reportError()

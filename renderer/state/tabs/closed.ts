@@ -20,7 +20,7 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
   const [stack, update, ready] = persisted<ClosedTab[]>({ ...Persist.window("tabs.closed"), migrate }, [])
 
   function push(closed: ClosedTab) {
-    keep((entry) => tabKey(entry.tab) !== tabKey(closed.tab))
+    filterEntries((entry) => tabKey(entry.tab) !== tabKey(closed.tab))
     // Drops blank drafts first. Closing the last tab opens one, so holding the shortcut closes dozens of them.
     const surplus = stack.length >= MAX_CLOSED_TABS && (stack.find((entry) => entry.blank) ?? stack[0])
     if (surplus) drop((tab) => tabKey(tab) === tabKey(surplus.tab))
@@ -29,20 +29,20 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
 
   function take() {
     const latest = snapshot(stack.at(-1))
-    if (latest) keep((entry) => tabKey(entry.tab) !== tabKey(latest.tab))
+    if (latest) filterEntries((entry) => tabKey(entry.tab) !== tabKey(latest.tab))
     return latest
   }
 
   function drop(matches: (tab: WindowTab) => boolean) {
     const lost = stack.filter((entry) => matches(entry.tab))
-    keep((entry) => !matches(entry.tab))
+    filterEntries((entry) => !matches(entry.tab))
     for (const entry of lost) onLost(entry.tab)
   }
 
   const moveServer = (from: string, to: string) =>
     update((draft) => draft.forEach(({ tab }) => tab.server === from && (tab.server = to)))
 
-  function keep(stays: (entry: ClosedTab) => boolean) {
+  function filterEntries(stays: (entry: ClosedTab) => boolean) {
     update((draft) => draft.splice(0, draft.length, ...draft.filter(stays)))
   }
 

@@ -87,13 +87,13 @@ export function createVirtualRows(input: {
     isBusy = true
     try {
       change?.()
-      if (elements) untrack(() => place(elements!))
+      if (elements) untrack(() => positionRows(elements!))
     } finally {
       isBusy = false
     }
   }
 
-  function place({ root, container }: NonNullable<typeof elements>) {
+  function positionRows({ root, container }: NonNullable<typeof elements>) {
     const [total, top] = [virtualizer.getTotalSize(), root.scrollTop]
     const isFollowing = !auto.userScrolled()
     const drift = isFollowing ? 0 : anchorDrift(top, top + root.clientHeight)

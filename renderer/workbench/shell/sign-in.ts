@@ -9,12 +9,13 @@ import type { ShellState, ShellStore } from "#renderer/workbench/shell/state/she
 
 export function createSignIn({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   const reports = createFreshness()
-  const tell = (stage: EntryStage) => void native?.entryStage(stage).catch(failed("tell the window what it shows"))
+  const reportStage = (stage: EntryStage) =>
+    void native?.entryStage(stage).catch(failed("tell the window what it shows"))
 
   function show(account: DesktopAccount | null, more?: Partial<ShellState>) {
     reports.invalidate()
     setState({ account, login: !account, ...(account ? { error: false } : { menuOpen: false }), ...more })
-    tell(account ? "workbench" : "welcome")
+    reportStage(account ? "workbench" : "welcome")
   }
 
   async function readInfo(native: ShellBridge) {
@@ -28,12 +29,12 @@ export function createSignIn({ state, setState }: ShellStore, native: ShellBridg
   async function startLogin() {
     if (!native || state.busy) return
     setState({ login: true, busy: true, error: false })
-    tell("login")
+    reportStage("login")
     const answer = await native.login().catch(failed("sign in"))
     if (!answer?.ok) {
       setState({ busy: false, error: true })
       // The user may have signed in through another window in the meantime.
-      return state.login ? tell("welcome") : undefined
+      return state.login ? reportStage("welcome") : undefined
     }
     // The page is about to reload, so showing the workbench would only flash.
     if (answer.reload) return

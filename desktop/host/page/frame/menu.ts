@@ -12,15 +12,15 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
     onpointerdown: (event) => event.target === layer && layer.close()
   })
 
-  /** Opens a submenu at the position `way`, and closes all others at the same or a deeper level. */
-  function open(rows: MenuRow[], way: number[], at: Point, opener?: HTMLElement): HTMLElement {
-    closeFrom(way.length)
+  /** Opens the submenu with the index path `path`, and closes all others at the same or a deeper level. */
+  function open(rows: MenuRow[], path: number[], at: Point, opener?: HTMLElement): HTMLElement {
+    closeFrom(path.length)
     const checks = rows.some((row) => row.checked)
-    const items = rows.map((row, index) => (row.separator ? element("hr") : item(row, [...way, index], checks)))
+    const items = rows.map((row, index) => (row.separator ? element("hr") : item(row, [...path, index], checks)))
     const menu = element("div", { role: "menu", tabIndex: -1 }, ...items)
     menu.onkeydown = (event) => {
       if (event.key === "ArrowLeft" && opener) {
-        closeFrom(way.length)
+        closeFrom(path.length)
         opener.focus()
       } else if (moveFocus(menu, event.key)) event.preventDefault()
     }
@@ -30,10 +30,10 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
     return menu
   }
 
-  function item(row: MenuRow, way: number[], checks: boolean): HTMLElement {
+  function item(row: MenuRow, path: number[], checks: boolean): HTMLElement {
     const unfold = (rows: MenuRow[]) => {
       const { right, top } = button.getBoundingClientRect()
-      return open(rows, way, { x: right + edge, y: top - edge }, button)
+      return open(rows, path, { x: right + edge, y: top - edge }, button)
     }
     const button = element(
       "button",
@@ -43,12 +43,12 @@ export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise
         onpointerenter() {
           button.focus()
           if (row.rows && row.enabled) unfold(row.rows)
-          else closeFrom(way.length)
+          else closeFrom(path.length)
         },
         onkeydown: ({ key }) => void (key === "ArrowRight" && row.rows && button.click()),
         onclick() {
           if (row.rows) return void moveFocus(unfold(row.rows), "Home")
-          chosen = way
+          chosen = path
           layer.close()
         }
       },

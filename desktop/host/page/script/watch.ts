@@ -4,7 +4,7 @@
 import type { PageNotice, Pointed } from "#desktop/host/page/contract.ts"
 
 export default function watch(toMain: (text: string) => void) {
-  const tell = (notice: PageNotice) => toMain(JSON.stringify(notice))
+  const notify = (notice: PageNotice) => toMain(JSON.stringify(notice))
 
   // As in Electron, a page that failed to load is empty. The browser's error page would be in another language, and
   // white in a dark window.
@@ -18,7 +18,7 @@ export default function watch(toMain: (text: string) => void) {
 
   afterPage("contextmenu", (event) => {
     event.preventDefault()
-    tell({ kind: "context-menu", pointed: pointedAt(event) })
+    notify({ kind: "context-menu", pointed: pointedAt(event) })
   })
 
   // The browser would otherwise reload, print or zoom the whole window, or open a window of its own.
@@ -37,7 +37,7 @@ export default function watch(toMain: (text: string) => void) {
   addEventListener("keyup", (event) => event.ctrlKey || removeEventListener("wheel", cancel), true)
   addEventListener(
     "wheel",
-    ({ ctrlKey, deltaY }) => ctrlKey && deltaY !== 0 && tell({ kind: "zoom", direction: deltaY < 0 ? "in" : "out" }),
+    ({ ctrlKey, deltaY }) => ctrlKey && deltaY !== 0 && notify({ kind: "zoom", direction: deltaY < 0 ? "in" : "out" }),
     { passive: true }
   )
 
@@ -53,18 +53,18 @@ export default function watch(toMain: (text: string) => void) {
     const hear = ({ isTrusted, timeStamp }: Event) => {
       if (!isTrusted || timeStamp - toldAt < pauseMs) return
       toldAt = timeStamp
-      tell({ kind: "input", type })
+      notify({ kind: "input", type })
     }
     addEventListener(name, hear, { capture: true, passive: true })
   }
 
   if (window !== top) return
-  for (const name of ["focus", "blur"]) addEventListener(name, () => tell({ kind: "window" }))
+  for (const name of ["focus", "blur"]) addEventListener(name, () => notify({ kind: "window" }))
   addEventListener("DOMContentLoaded", () => {
     const root = document.documentElement
     // There is no event for a moved window, but afterwards the pointer returns to the page from the title bar.
-    root.addEventListener("pointerenter", () => tell({ kind: "window" }))
-    const tellLanguage = () => root.lang && tell({ kind: "language", tag: root.lang })
+    root.addEventListener("pointerenter", () => notify({ kind: "window" }))
+    const tellLanguage = () => root.lang && notify({ kind: "language", tag: root.lang })
     new MutationObserver(tellLanguage).observe(root, { attributeFilter: ["lang"] })
     tellLanguage()
   })

@@ -16,7 +16,7 @@ export const dialog = {
     const { buttons = [], cancelId = guessCancel(buttons) } = args.length === 1 ? args[0] : args[1]
     const answer = await draw(args, (frame, options) => {
       const box = randomUUID()
-      options.signal?.addEventListener("abort", () => frame.tell("dismiss", box))
+      options.signal?.addEventListener("abort", () => frame.send("dismiss", box))
       return frame.call("message", box, {
         message: options.message,
         detail: options.detail ?? "",

@@ -18,13 +18,13 @@ export function installWritingDock() {
   let isMoved = false
   let frame = 0
 
-  const schedule = () => (frame ||= requestAnimationFrame(place))
+  const schedule = () => (frame ||= requestAnimationFrame(positionPanel))
   const sizes = new ResizeObserver(schedule)
   const changes = new MutationObserver((records) => {
     if (records.some(({ type, target }) => type === "childList" || isPartOfDock(target))) schedule()
   })
 
-  function place() {
+  function positionPanel() {
     frame = 0
     follow()
     // The page has already positioned the panel.

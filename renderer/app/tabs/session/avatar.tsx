@@ -37,15 +37,15 @@ function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<str
     return connection && global.ensureServerCtx(connection).sync
   })
 
-  const asks = createMemo(() => {
+  const awaitsAnswer = createMemo(() => {
     const mirror = sync()
     if (!mirror || !directory()) return false
     return awaitsUser(mirror, permission.ensureServerState(key()), { id: id(), directory: directory() })
   })
 
   return {
-    unread: () => asks() || (!!sync() && notification.ensureServerState(key()).session.unseenCount(id()) > 0),
-    loading: () => !asks() && (sync()?.session.data.session_working(id()) ?? false)
+    unread: () => awaitsAnswer() || (!!sync() && notification.ensureServerState(key()).session.unseenCount(id()) > 0),
+    loading: () => !awaitsAnswer() && (sync()?.session.data.session_working(id()) ?? false)
   }
 }
 

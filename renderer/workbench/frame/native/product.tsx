@@ -52,10 +52,10 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
     const isNewest = begin()
     mark(true, false)
     // Waits one frame, until the panel has its size and the previous panel has released the view.
-    frame = requestAnimationFrame(() => void place(path, isNewest).catch((error) => isNewest() && fail(error)))
+    frame = requestAnimationFrame(() => void showView(path, isNewest).catch((error) => isNewest() && fail(error)))
   }
 
-  async function place(path: string, isNewest: () => boolean) {
+  async function showView(path: string, isNewest: () => boolean) {
     const isPlaced = await native?.show?.({ id: id(), path }, boundsOf(viewport))
     // The main process has shown another view meanwhile, but this panel still needs it.
     if (isPlaced === false && isNewest()) timer = setTimeout(show, RETRY_MS, path)

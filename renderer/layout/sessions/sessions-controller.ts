@@ -53,7 +53,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   })
   const shownDirectory = createMemo(() => {
     const route = tabs.route()
-    if (route.type === "dir-new-session") return route.dir
+    if (route.type === "dir-new-sesssion") return route.dir
     return activeDraft()?.directory ?? bundle().sync.session.get(activeID() ?? "")?.directory
   })
 

@@ -15,7 +15,7 @@ test.each([
   [legacySessionHref("/论文", "ses_1"), { type: "session", sessionId: "ses_1" }],
   [draftHref("a&b"), { type: "draft", draftID: "a&b" }],
   [legacyNewSessionHref("/论文", "a&b"), { type: "draft", draftID: "a&b" }],
-  [legacyNewSessionHref("/论文"), { type: "dir-new-session", dir: "/论文", dirBase64: slug }],
+  [legacyNewSessionHref("/论文"), { type: "dir-new-sesssion", dir: "/论文", dirBase64: slug }],
   ["/new-session", { type: "home" }],
   [`/server/${slug}/session`, { type: "home" }],
   ["/server/!/session/ses_1", { type: "home" }],

@@ -6,7 +6,8 @@ export type LayoutRoute =
   | { type: "home" }
   | { type: "draft"; draftID: string }
   | { type: "session"; sessionId: string; server?: string }
-  | { type: "dir-new-session"; dir: string; dirBase64: string }
+  /** The three s are part of the name. */
+  | { type: "dir-new-sesssion"; dir: string; dirBase64: string }
 
 export const sessionHref = (server: string, sessionID: string) => `/server/${base64Encode(server)}/session/${sessionID}`
 
@@ -45,5 +46,5 @@ export function currentRoute(pathname: string, search: string): LayoutRoute {
   const dir = decodeSegment(first)
   if (!dir || second !== "session") return { type: "home" }
   if (third) return { type: "session", sessionId: third }
-  return draftID ? { type: "draft", draftID } : { type: "dir-new-session", dir, dirBase64: first }
+  return draftID ? { type: "draft", draftID } : { type: "dir-new-sesssion", dir, dirBase64: first }
 }

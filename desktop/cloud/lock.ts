@@ -6,7 +6,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:f
 import { uptime } from "node:os"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
-import { isHeld } from "#common/held.ts"
+import { isFileInUse } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { errorCode, makePrivateDirectory } from "#desktop/cloud/private-file.ts"
@@ -98,7 +98,7 @@ function attempt(lock: string, unnamedLimitMs: number) {
   try {
     return take(lock) ?? (breakIfStale(lock, unnamedLimitMs) ? take(lock) : undefined)
   } catch (error) {
-    if (isHeld(error)) return undefined
+    if (isFileInUse(error)) return undefined
     throw error
   }
 }

@@ -5,7 +5,7 @@ import { createWriteStream } from "node:fs"
 import { rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
-import { move } from "#common/held.ts"
+import { move } from "#common/file-in-use.ts"
 import { discard } from "#desktop/cloud/request/stream.ts"
 
 /**

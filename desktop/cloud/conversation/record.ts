@@ -3,7 +3,7 @@
 import { createHash } from "node:crypto"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
-import { whenReleased } from "#common/held.ts"
+import { retryWhileInUse } from "#common/file-in-use.ts"
 import { type JsonRecord, parseJson } from "#common/json.ts"
 import { recordOf } from "#desktop/cloud/answer.ts"
 import { errorCode, writePrivateJson } from "#desktop/cloud/private-file.ts"
@@ -43,7 +43,7 @@ export const keyedPath = (directory: string, prefix: string, key: readonly strin
 /** Returns an empty record if the file is missing or invalid. */
 export async function readRecord(file: string) {
   try {
-    return recordOf(parseJson(await whenReleased(() => readFile(file, "utf8"))))
+    return recordOf(parseJson(await retryWhileInUse(() => readFile(file, "utf8"))))
   } catch (error) {
     if (errorCode(error) === "ENOENT") return {}
     throw error

@@ -3,7 +3,7 @@
 
 import { readFile, rename, stat } from "node:fs/promises"
 import { isReviewRunning, type ManuscriptReviewRecord, REVIEW_PHASES, type ReviewPhase } from "#common/cloud/review.ts"
-import { whenReleased } from "#common/held.ts"
+import { retryWhileInUse } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { keyedPath } from "#desktop/cloud/conversation/record.ts"
 import { errorCode, writePrivateJson } from "#desktop/cloud/private-file.ts"
@@ -37,7 +37,7 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
   async function read(): Promise<ManuscriptReviewRecord[]> {
     let text: string
     try {
-      text = await whenReleased(() => readFile(file, "utf8"))
+      text = await retryWhileInUse(() => readFile(file, "utf8"))
     } catch (error) {
       if (errorCode(error) === "ENOENT") return []
       throw error

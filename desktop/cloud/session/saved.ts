@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto"
 import { readFile, rm } from "node:fs/promises"
 import { join } from "node:path"
 import type { CloudIdentity } from "#common/cloud/account.ts"
-import { whenReleased } from "#common/held.ts"
+import { retryWhileInUse } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { withLock } from "#desktop/cloud/lock.ts"
@@ -38,7 +38,7 @@ export function locked<Result>(cloud: Cloud, work: () => Promise<Result>, signal
 
 /** Needs no lock, because the file is always replaced atomically. */
 export async function load(cloud: Cloud): Promise<CloudSession> {
-  const text = await whenReleased(() => readFile(sessionFile(cloud), "utf8")).catch((cause: unknown) => {
+  const text = await retryWhileInUse(() => readFile(sessionFile(cloud), "utf8")).catch((cause: unknown) => {
     throw new QuorvelError("login", "请先在终端运行Quorvel登录命令", { cause })
   })
   const session = parseJson(text)

@@ -4,7 +4,7 @@ import { createHash, randomUUID } from "node:crypto"
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { setImmediate } from "node:timers/promises"
-import { move } from "#common/held.ts"
+import { move } from "#common/file-in-use.ts"
 
 export type Originals = ReturnType<typeof createOriginals>
 

@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto"
 import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmdirSync, rmSync } from "node:fs"
 import { dirname, join, parse } from "node:path"
 import { Effect } from "effect"
-import { moveSync } from "#common/held.ts"
+import { moveSync } from "#common/file-in-use.ts"
 import { foldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
 

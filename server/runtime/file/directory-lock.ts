@@ -7,7 +7,7 @@ import { dirname, join } from "node:path"
 import { Effect, Random, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { isHeld, whenReleased } from "#server/runtime/file/held.ts"
+import { isFileInUse, retryWhileInUse } from "#server/runtime/file/file-in-use.ts"
 import { isLocked, lockFile } from "#server/runtime/file/lock-file.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -107,7 +107,7 @@ function hold(folder: string, token: string, staleMs: number) {
       attempt(() => removeFolder(aside)),
       { log: "Warn" }
     )
-  return { release: Effect.flatMap(whenReleased(free), remove) }
+  return { release: Effect.flatMap(retryWhileInUse(free), remove) }
 }
 
 /** Locks a file, which shows that the owner is alive even if its heartbeat is late after the computer has slept. */
@@ -209,7 +209,7 @@ function makeFolder(folder: string) {
     return true
   } catch (error) {
     // On Windows, deleting the last owner's folder can take a moment.
-    if (hasCode(error, "EEXIST") || isHeld(error as Error)) return false
+    if (hasCode(error, "EEXIST") || isFileInUse(error as Error)) return false
     throw error
   }
 }

@@ -4,8 +4,8 @@ import { stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
+import { retryWhileInUse } from "#server/runtime/file/file-in-use.ts"
 import { Glob, type GlobOptions } from "#server/runtime/file/glob.ts"
-import { whenReleased } from "#server/runtime/file/held.ts"
 import { isSamePath } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { replaceFile } from "#server/runtime/file/replace.ts"
@@ -89,8 +89,8 @@ function* make() {
         try: () => realPath(path),
         catch: (cause) => failure(isMissing(cause) ? "NotFound" : "Unknown", "realPath", path)(cause)
       }),
-    rename: (from, to) => whenReleased(system.rename(from, to)),
-    remove: (path, options) => whenReleased(system.remove(path, options))
+    rename: (from, to) => retryWhileInUse(system.rename(from, to)),
+    remove: (path, options) => retryWhileInUse(system.remove(path, options))
   }
 
   const existsSafe = (path: string) => Effect.orElseSucceed(fs.exists(path), () => false)

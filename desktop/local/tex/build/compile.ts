@@ -2,7 +2,7 @@
 
 import { mkdir, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
-import { move } from "#common/held.ts"
+import { move } from "#common/file-in-use.ts"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
 import { programNamedIn } from "#desktop/local/latex/archive/entry-point.ts"
@@ -84,8 +84,8 @@ async function attempt(order: Order, watchdog: ReturnType<typeof watch>) {
   const engine = LATEX_ENGINES[order.engine].program
   const sources = order.sources.filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
   const folder = await prepareFolder(order.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
-  const place = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }
-  const programs = programsIn(order.installation, place, watchdog.signal)
+  const folders = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }
+  const programs = programsIn(order.installation, folders, watchdog.signal)
   const notes = new Set<string>()
   const build: Build = { engine, mainFile, folder, programs, note: (text) => notes.add(text) }
 

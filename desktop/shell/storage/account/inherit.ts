@@ -2,7 +2,7 @@
 
 import { existsSync, mkdirSync, readdirSync } from "node:fs"
 import { join } from "node:path"
-import { moveSync } from "#common/held.ts"
+import { moveSync } from "#common/file-in-use.ts"
 import { isPageStoreName, storeName } from "#common/store-name.ts"
 import { type AccountStorage, DRAFTS_FILE, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"

@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Fiber } from "effect"
 import { TestClock } from "effect/testing"
-import { whenReleased } from "#server/runtime/file/held.ts"
+import { retryWhileInUse } from "#server/runtime/file/file-in-use.ts"
 
 it.effect.each<[string, NodeJS.Platform, number, boolean, number]>([
   ["EPERM", "win32", 3, true, 4],
@@ -14,7 +14,7 @@ it.effect.each<[string, NodeJS.Platform, number, boolean, number]>([
     const work = Effect.suspend(() =>
       ++count > refusals ? Effect.void : Effect.fail(new Error("no", { cause: Object.assign(new Error(), { code }) }))
     )
-    const fiber = yield* Effect.forkChild(whenReleased(work, platform))
+    const fiber = yield* Effect.forkChild(retryWhileInUse(work, platform))
     yield* TestClock.adjust("1 minute")
     assert.deepStrictEqual([Exit.isSuccess(yield* Fiber.await(fiber)), count], [succeeds, attempts])
   })

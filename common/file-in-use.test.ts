@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
-import { whenReleased, whenReleasedSync } from "#common/held.ts"
+import { retryWhileInUse, retryWhileInUseSync } from "#common/file-in-use.ts"
 
 type Work = () => string
 const ways = [
-  (work: Work, platform: NodeJS.Platform) => whenReleased(async () => work(), platform),
-  async (work: Work, platform: NodeJS.Platform) => whenReleasedSync(work, platform)
+  (work: Work, platform: NodeJS.Platform) => retryWhileInUse(async () => work(), platform),
+  async (work: Work, platform: NodeJS.Platform) => retryWhileInUseSync(work, platform)
 ]
 
 test.for<[string, NodeJS.Platform, string]>([

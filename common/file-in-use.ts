@@ -12,34 +12,34 @@ const RETRIES = 40
 const SYNC_RETRIES = 10
 
 /** Whether a retry may succeed. */
-export const isHeld = (error: unknown, platform = process.platform) =>
+export const isFileInUse = (error: unknown, platform = process.platform) =>
   platform === "win32" && REFUSALS.has((error as NodeJS.ErrnoException).code ?? "")
 
 /** Retries for two seconds, and then fails with the original error. */
-export async function whenReleased<Result>(work: () => Promise<Result>, platform = process.platform) {
+export async function retryWhileInUse<Result>(work: () => Promise<Result>, platform = process.platform) {
   for (let left = RETRIES; ; left--) {
     try {
       return await work()
     } catch (error) {
-      if (!isHeld(error, platform) || left === 0) throw error
+      if (!isFileInUse(error, platform) || left === 0) throw error
     }
     await sleep(PAUSE_MS)
   }
 }
 
 /** Node's `rename` with these retries. */
-export const move = (from: PathLike, to: PathLike) => whenReleased(() => rename(from, to))
+export const move = (from: PathLike, to: PathLike) => retryWhileInUse(() => rename(from, to))
 
 /** A synchronous version, which retries for half a second. */
-export function whenReleasedSync<Result>(work: () => Result, platform = process.platform) {
+export function retryWhileInUseSync<Result>(work: () => Result, platform = process.platform) {
   for (let left = SYNC_RETRIES; ; left--) {
     try {
       return work()
     } catch (error) {
-      if (!isHeld(error, platform) || left === 0) throw error
+      if (!isFileInUse(error, platform) || left === 0) throw error
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
   }
 }
 
-export const moveSync = (from: PathLike, to: PathLike) => whenReleasedSync(() => renameSync(from, to))
+export const moveSync = (from: PathLike, to: PathLike) => retryWhileInUseSync(() => renameSync(from, to))

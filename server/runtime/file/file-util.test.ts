@@ -83,6 +83,10 @@ describe("writeWithDirs", () => {
       const error = yield* Effect.flip(write(join(folder, "book"), "text"))
       assert.include(error.message, join(folder, "book"))
       assert.include(error.message, "EISDIR")
+
+      const loop = join(folder, "loop")
+      symlinkSync("loop", loop)
+      assert.match((yield* Effect.flip(write(loop, "text"))).message, /^BadResource.*ELOOP/s)
     })
   )
 

@@ -87,7 +87,8 @@ function* make() {
     realPath: (path) =>
       Effect.tryPromise({
         try: () => realPath(path),
-        catch: (cause) => failure(isMissing(cause) ? "NotFound" : "Unknown", "realPath", path)(cause)
+        catch: (cause) =>
+          failure(errorTags[(cause as NodeJS.ErrnoException).code ?? ""] ?? "Unknown", "realPath", path)(cause)
       }),
     rename: (from, to) => retryWhileInUse(system.rename(from, to)),
     remove: (path, options) => retryWhileInUse(system.remove(path, options))
@@ -154,7 +155,14 @@ export const isDirectory = (path: string) =>
     () => false
   )
 
-const isMissing = (cause: unknown) => (cause as NodeJS.ErrnoException).code === "ENOENT"
+/** As in the errors of the platform's other functions. */
+const errorTags: Readonly<Record<string, PlatformError.SystemErrorTag>> = {
+  EACCES: "PermissionDenied",
+  ELOOP: "BadResource",
+  ENOENT: "NotFound",
+  ENOTDIR: "BadResource",
+  EPERM: "PermissionDenied"
+}
 
 const failure = (_tag: PlatformError.SystemErrorTag, method: string, pathOrDescriptor: string) => (cause: unknown) =>
   PlatformError.systemError({ _tag, module: "FileSystem", method, pathOrDescriptor, cause })

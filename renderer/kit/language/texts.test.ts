@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { createTranslator, loadDictionary, type TextKey } from "#renderer/kit/language/texts.ts"
+import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 
 const placeholders = (text = "") => [...new Set(text.match(/{{\w+}}/g))].sort()
 
@@ -25,5 +25,5 @@ test.each([
     () => ({ text }),
     () => "zh"
   )
-  expect(t("text" as TextKey, { name } as never)).toBe(expected)
+  expect(t("text" as "error.chain.mcpFailed", { name })).toBe(expected)
 })

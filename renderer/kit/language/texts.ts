@@ -12,14 +12,16 @@ export type Dictionary = Readonly<Record<string, string>>
 type Names<T> = T extends `${string}{{${infer Name}}}${infer Rest}` ? Name | Names<Rest> : never
 type Params<Name extends string> = [Name] extends [never] ? [] : [Record<Name, string | number>]
 type Stem<Key> = Key extends `${infer Stem}.other` ? Stem : never
+/** For a missing text, `Key` is inferred as all of `Known`. Expects no parameters then, so that the error names the text. */
+type UnlessMissing<Key, Known, Expected extends unknown[]> = [Known] extends [Key] ? [] : Expected
 
 export interface Translator {
-  t: <Key extends TextKey>(key: Key, ...params: Params<Names<Texts[Key]>>) => string
+  t: <Key extends TextKey>(key: Key, ...params: UnlessMissing<Key, TextKey, Params<Names<Texts[Key]>>>) => string
   /** Chooses between the keys `….one` and `….other`, and fills in `count`. */
   plural: <Key extends Stem<TextKey>>(
     key: Key,
     count: number,
-    ...params: Params<Exclude<Names<Texts[`${Key}.other` & TextKey]>, "count">>
+    ...params: UnlessMissing<Key, Stem<TextKey>, Params<Exclude<Names<Texts[`${Key}.other` & TextKey]>, "count">>>
   ) => string
 }
 

@@ -2,9 +2,10 @@
 
 import { createMemo } from "solid-js"
 import { compareNames } from "#common/name-order.ts"
+import { needsKey, presets } from "#renderer/dialogs/provider/presets.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ListedModel } from "#renderer/state/model/models.ts"
-import { isFreeKestruneModel, popularProviders } from "#renderer/state/model/providers.ts"
+import { isFreeKestruneModel } from "#renderer/state/model/providers.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
 interface ModelGroup {
@@ -26,9 +27,9 @@ export function useSelectableModels(selection: { list: () => readonly ListedMode
 
 export const compareModels = (a: ListedModel, b: ListedModel) => compareNames(a.name, b.name)
 
-/** Ranks the primary provider first, then the popular ones in their order, then all others as equals. */
+/** Ranks the primary provider first, then the well-known services in their order, then all others as equals. */
 export function providerRank(id: string, primary: string | undefined) {
-  const order = [primary, ...popularProviders]
+  const order = [primary, ...presets.filter(needsKey).map((preset) => preset.id)]
   return order.includes(id) ? order.indexOf(id) : order.length
 }
 

@@ -3,17 +3,6 @@ import { type Accessor, createMemo } from "solid-js"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 
-/** In the order in which the dialogs list them. */
-export const popularProviders: readonly string[] = [
-  "deepseek",
-  "alibaba-cn",
-  "moonshotai-cn",
-  "zhipuai",
-  "siliconflow-cn",
-  "openrouter",
-  "openai"
-]
-
 /**
  * Returns the providers of a directory, by default the one in the address. Until they are loaded, those of the server.
  */
@@ -36,7 +25,6 @@ export function useProviders(directory?: Accessor<string | undefined>) {
     all: () => catalog().all,
     default: () => catalog().default,
     defaultModel: () => catalog().defaultModel,
-    popular: () => among(popularProviders),
     connected,
     /** Pairs of id and provider. The agent service's own provider is included only if it has a paid model. */
     paid: () =>

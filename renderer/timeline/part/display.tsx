@@ -1,7 +1,20 @@
-import { Match, Switch } from "solid-js"
+// Draws the parts of an answer, and chooses the card for each tool call.
+
+import { Match, Show, splitProps, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { ToolPart } from "#common/message.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useData } from "#renderer/state/directory/data.ts"
 import type { PartProps } from "#renderer/timeline/part/props.ts"
 import { ReasoningPartDisplay, TextPartDisplay } from "#renderer/timeline/part/text.tsx"
-import { ToolPartDisplay } from "#renderer/timeline/part/tool.tsx"
+import { GenericTool } from "#renderer/timeline/tool/basic.tsx"
+import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
+import { ToolErrorCard } from "#renderer/timeline/tool/error-card.tsx"
+import { describeCall } from "#renderer/timeline/tool/info.ts"
+import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
+
+for (const [name, render] of Object.entries(builtInCards)) ToolRendererRegistry.register({ name, render })
 
 /** Renders any part of an answer. Parts of other types, such as snapshots, are only for the server. */
 export const PartDisplay = (props: PartProps) => (
@@ -17,3 +30,71 @@ export const PartDisplay = (props: PartProps) => (
     </Match>
   </Switch>
 )
+
+/** Renders a call with its registered card, and a failed call with the error card. */
+function ToolPartDisplay(props: PartProps<ToolPart>) {
+  const [passed] = splitProps(props, [
+    "cardKey",
+    "earlierEdits",
+    "hideDetails",
+    "defaultOpen",
+    "virtualizeDiff",
+    "onContentRendered",
+    "onOpenFile",
+    "onOpenInApp",
+    "filePresentation",
+    "loadFile",
+    "getFileContent"
+  ])
+  const result = () => (props.part.state.status === "completed" ? props.part.state : undefined)
+  return (
+    <div
+      data-component="tool-part"
+      data-timeline-part-id={props.part.id}
+      data-tool={props.part.tool}
+      data-status={props.part.state.status}
+    >
+      <Show when={props.part.state.status !== "error"} fallback={<FailedCall {...props} />}>
+        <Dynamic
+          component={ToolRendererRegistry.find(props.part.tool)?.render ?? GenericTool}
+          {...passed}
+          tool={props.part.tool}
+          status={props.part.state.status}
+          input={props.part.state.input}
+          metadata={metadataOf(props.part)}
+          output={result()?.output}
+          attachments={result()?.attachments}
+          sessionID={props.part.sessionID}
+          revision={props.part.id}
+          open={props.toolOpen}
+          onOpenChange={props.onToolOpenChange}
+          deferContent={props.deferToolContent}
+        />
+      </Show>
+    </div>
+  )
+}
+
+function FailedCall(props: PartProps<ToolPart>) {
+  const [data, i18n] = [useData(), useI18n()]
+  const input = () => props.part.state.input
+  const info = () => describeCall(i18n, props.part.tool, input(), metadataOf(props.part))
+  const openChild = () => {
+    const child = props.part.tool === "task" ? textOf(metadataOf(props.part)["sessionId"]) : ""
+    const navigate = data.navigateToSession
+    return child && navigate ? () => navigate(child) : undefined
+  }
+  return (
+    <ToolErrorCard
+      tool={props.part.tool}
+      error={props.part.state.status === "error" ? props.part.state.error : ""}
+      title={ToolRendererRegistry.find(props.part.tool)?.label?.(input(), i18n) ?? info().title}
+      subtitle={info().subtitle}
+      href={props.part.tool === "webfetch" ? textOf(input()["url"]) : undefined}
+      onSubtitleClick={openChild()}
+      defaultOpen={props.defaultOpen}
+      open={props.toolOpen}
+      onOpenChange={props.onToolOpenChange}
+    />
+  )
+}

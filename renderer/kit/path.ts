@@ -23,8 +23,8 @@ export function getFilenameTruncated(path: string | undefined, maxLength = 20) {
   const dot = all.lastIndexOf(".")
   const extension = dot > 0 ? all.slice(dot) : []
   const room = maxLength - extension.length - 1
-  const kept = room > 0 ? [...all.slice(0, room), "…", ...extension] : [...all.slice(0, maxLength - 1), "…"]
-  return kept.join("")
+  const shortened = room > 0 ? [...all.slice(0, room), "…", ...extension] : [...all.slice(0, maxLength - 1), "…"]
+  return shortened.join("")
 }
 
 function split(path = "") {

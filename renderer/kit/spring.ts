@@ -25,7 +25,7 @@ export function useSpring(
   let frame: number | undefined
   const [value, setValue] = createSignal(position)
 
-  function rest(at: number) {
+  function stopAt(at: number) {
     position = at
     velocity = 0
     setValue(at)
@@ -39,7 +39,7 @@ export function useSpring(
         velocity += (stiffness * (goal - position) - damping * velocity) / 1000
         position += velocity / 1000
       }
-      if (Math.abs(goal - position) < 0.001 && Math.abs(velocity) < 0.01) return rest(goal)
+      if (Math.abs(goal - position) < 0.001 && Math.abs(velocity) < 0.01) return stopAt(goal)
       advance(goal, now)
       setValue(position)
     })
@@ -50,7 +50,7 @@ export function useSpring(
       onCleanup(() => frame && cancelAnimationFrame(frame))
       const snaps = !before || key !== before[1] || matchMedia("(prefers-reduced-motion: reduce)").matches
       if (!snaps) advance(goal, performance.now())
-      else if (before || goal !== position) rest(goal)
+      else if (before || goal !== position) stopAt(goal)
     })
   )
 

@@ -75,14 +75,14 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     onChange()
   }
 
-  const place = async (name: string) => moveInto(await downloadDirectory(directory, folders), name, file)
+  const moveToDownloads = async (name: string) => moveInto(await downloadDirectory(directory, folders), name, file)
 
   async function save() {
     const { bytes, format } = await inspectDownloadFile(download.filename, file, item.getMimeType())
     // Many papers have only a number as their name, as in "/pdf/2301.00001". Without ".pdf", no program would open
     // them.
     const isNameless = format === "pdf" && !/\.pdf$/i.test(download.filename)
-    const path = await place(download.filename + (isNameless ? ".pdf" : "")).catch((cause: unknown) => {
+    const path = await moveToDownloads(download.filename + (isNameless ? ".pdf" : "")).catch((cause: unknown) => {
       write("research-browser", "failed to save a download", { error: cause }, "warn")
       throw new Error(say("downloadNotSaved"), { cause })
     })

@@ -196,8 +196,8 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     route("POST", "/search/precise", async ({ json }) => {
       const request = await json(Query)
       const { page, page_size: limit } = request
-      const place = { offset: (page - 1) * limit, limit }
-      const { phrases, total, documents } = search.documents(request.query, scopeOf(request), place)
+      const range = { offset: (page - 1) * limit, limit }
+      const { phrases, total, documents } = search.documents(request.query, scopeOf(request), range)
       return {
         items: documents.map((passages) => {
           const { documentID, baseID, name, work } = passages[0]!

@@ -7,8 +7,8 @@ import type { LatexLogError } from "#common/latex/records.ts"
 type Texts = ReadonlyMap<string, () => string>
 
 export function atCause(error: LatexLogError, mainFile: string, texts: Texts): LatexLogError {
-  const place = missingPackage(error, texts) ?? openBrace(error, mainFile, texts) ?? openEnvironment(error, texts)
-  return { ...error, ...place }
+  const cause = missingPackage(error, texts) ?? openBrace(error, mainFile, texts) ?? openEnvironment(error, texts)
+  return { ...error, ...cause }
 }
 
 /**

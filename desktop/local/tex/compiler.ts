@@ -103,14 +103,14 @@ export function openCompiler(
     const { id, root, engine, mainFile } = get(projectID, jobID)
     if (root === null || !artifact(id, "pdf")) throw new HttpError("conflict", "这次编译没有生成 PDF")
     const signal = AbortSignal.timeout(LOOKUP_TIMEOUT_MS)
-    const place = { root: join(jobFolders, id), home: join(buildFolders, projectID, "home"), directory: "." }
-    await mkdir(place.home, { recursive: true })
-    const programs = programsIn(await requireInstallation(engine, signal), place, signal)
+    const folders = { root: join(jobFolders, id), home: join(buildFolders, projectID, "home"), directory: "." }
+    await mkdir(folders.home, { recursive: true })
+    const programs = programsIn(await requireInstallation(engine, signal), folders, signal)
     const textOf = (path: string) => {
       const file = latex.files.list(projectID).find((own) => own.path === path)
       return file?.kind === "text" ? latex.files.text(file) : ""
     }
-    return { jobFolder: place.root, origin: { root, directory: posix.dirname(mainFile) }, programs, textOf }
+    return { jobFolder: folders.root, origin: { root, directory: posix.dirname(mainFile) }, programs, textOf }
   }
 
   return {

@@ -16,8 +16,8 @@ const CUT = {
 }
 
 export function boundedJson(value: unknown) {
-  const whole = JSON.stringify(value ?? null)
-  if (fits(whole)) return whole
+  const json = JSON.stringify(value ?? null)
+  if (fits(json)) return json
 
   const record = isRecord(value) ? value : { [Array.isArray(value) ? "items" : "text"]: value }
   let best = JSON.stringify(CUT)

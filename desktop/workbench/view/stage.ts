@@ -81,10 +81,10 @@ function createStage(window: BrowserWindow) {
   }
 
   function clear() {
-    const left = placed
+    const previous = placed
     placed = undefined
-    if (left) detach(left.view)
-    left?.onLeave?.()
+    if (previous) detach(previous.view)
+    previous?.onLeave?.()
   }
 
   function fit() {

@@ -118,7 +118,7 @@ export function createNavigationTiming() {
   const place = () => location.pathname + location.search
   const show = (dur: number | undefined, pending: boolean) => update((draft) => Object.assign(draft, { dur, pending }))
 
-  let left = untrack(place)
+  let previousAddress = untrack(place)
   let startedAt: number | undefined
   let frame = 0
 
@@ -129,12 +129,12 @@ export function createNavigationTiming() {
       if (startedAt !== undefined) return
       startedAt = performance.now()
       // If a second navigation starts before the first one has ended, the first one has no result.
-      if (isSession(left) || untrack(() => nav.pending)) show(undefined, isSession(left))
+      if (isSession(previousAddress) || untrack(() => nav.pending)) show(undefined, isSession(previousAddress))
       return
     }
-    const [start, concernsSession] = [startedAt, isSession(left) || isSession(now)]
+    const [start, concernsSession] = [startedAt, isSession(previousAddress) || isSession(now)]
     startedAt = undefined
-    left = now
+    previousAddress = now
     if (start === undefined || !concernsSession) return
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {

@@ -45,8 +45,8 @@ function ToastCard(props: { toast: Toast; pile: ToastPile }) {
   const dismiss = () => dismissToast(props.toast.id)
   const removed = () => !toasts().includes(props.toast)
   // A toast that is being removed keeps its last position.
-  const place = createMemo<ReturnType<ToastPile["place"]>>((last) => props.pile.place(props.toast) ?? last)
-  const index = () => place()?.index ?? 0
+  const position = createMemo<ReturnType<ToastPile["place"]>>((last) => props.pile.place(props.toast) ?? last)
+  const index = () => position()?.index ?? 0
   const visible = () => index() < visibleToasts
   const swipe = createSwipe(dismiss)
   createLifetime(options, dismiss, () => props.pile.expanded() || !visible())
@@ -79,7 +79,7 @@ function ToastCard(props: { toast: Toast; pile: ToastPile }) {
       data-swiping={swipe.active()}
       inert={!visible() || removed()}
       tabIndex={visible() ? 0 : -1}
-      style={{ "--index": index(), "--offset": `${place()?.offset}px`, "--swipe": `${swipe.distance()}px` }}
+      style={{ "--index": index(), "--offset": `${position()?.offset}px`, "--swipe": `${swipe.distance()}px` }}
       on:pointerdown={swipe.start}
     >
       <div ref={body} data-slot="toast-v2-body">

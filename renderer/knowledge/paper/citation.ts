@@ -24,8 +24,8 @@ export function citation(work: Work) {
 
   const volume = work.volume && work.volume + (work.issue ? `(${work.issue})` : "")
   const source = joined(", ", sourceOf(work), work.year, volume)
-  const place = source + (work.pages ? `: ${work.pages}` : "")
-  const entry = joined(". ", namesOf(work.authors, ", ", rest), `${title}[${typeOf(work)}]`, place)
+  const sourceAndPages = source + (work.pages ? `: ${work.pages}` : "")
+  const entry = joined(". ", namesOf(work.authors, ", ", rest), `${title}[${typeOf(work)}]`, sourceAndPages)
   return `${entry}.${work.doi ? ` DOI: ${work.doi}.` : ""}`
 }
 

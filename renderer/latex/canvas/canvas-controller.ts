@@ -90,8 +90,8 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   function quote(selection: LatexSourceSelection) {
     const { projectID, path, version } = state
     const projectTitle = props.projectTitle || state.project?.title || "LaTeX"
-    const whole = { ...selection, projectID, projectTitle, path, version }
-    return Boolean(sendRequest("quorvel:latex-selection", { selection: whole }))
+    const payload = { ...selection, projectID, projectTitle, path, version }
+    return Boolean(sendRequest("quorvel:latex-selection", { selection: payload }))
   }
 
   // The message box may handle a request late. It must then still be about the failure that is shown.

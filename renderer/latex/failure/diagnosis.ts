@@ -121,8 +121,8 @@ export function latexCompileLocations(errors: readonly LatexCompileError[], file
   const locations = new Map<string, LatexCompileError>()
   for (const { file: given, line, message } of errors) {
     const file = given.replaceAll("\\", "/").replace(/^(\.\/)+/, "")
-    const place = `${file}:${line}`
-    if (isLineNumber(line) && sources.has(file) && !locations.has(place)) locations.set(place, { file, line, message })
+    const key = `${file}:${line}`
+    if (isLineNumber(line) && sources.has(file) && !locations.has(key)) locations.set(key, { file, line, message })
   }
   return [...locations.values()]
 }

@@ -151,14 +151,14 @@ function createShownPdf(props: { url: string; job?: string | undefined }, isRest
     void Promise.resolve(opened?.close()).then(() => worker?.release())
   }
 
-  function rest() {
+  function unload() {
     freshness.invalidate()
     close()
     setShown(undefined)
   }
 
   const url = createMemo(() => (isResting() ? undefined : props.url))
-  createEffect(on(url, (url) => (url === undefined ? rest() : void open(url, props.job))))
+  createEffect(on(url, (url) => (url === undefined ? unload() : void open(url, props.job))))
   onCleanup(close)
 
   return { shown, hasFailed }

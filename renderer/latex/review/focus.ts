@@ -49,13 +49,13 @@ export function keepDecisionFocus(props: DecisionFocusProps) {
 }
 
 function nextOf(pressed: Element | null) {
-  const place = pressed?.closest(PLACES)
-  if (!place || !pressed?.matches("button:focus-visible")) return undefined
+  const container = pressed?.closest(PLACES)
+  if (!container || !pressed?.matches("button:focus-visible")) return undefined
   const alike = () =>
-    [...place.querySelectorAll("button")].filter((button) => button.textContent === pressed.textContent)
+    [...container.querySelectorAll("button")].filter((button) => button.textContent === pressed.textContent)
   const index = alike().findIndex((button) => button === pressed)
   return () => {
-    const left = place.isConnected ? alike().filter((button) => !button.disabled) : []
-    return left[index] ?? left.at(-1)
+    const enabled = container.isConnected ? alike().filter((button) => !button.disabled) : []
+    return enabled[index] ?? enabled.at(-1)
   }
 }

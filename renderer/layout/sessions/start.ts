@@ -9,12 +9,12 @@ import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
-import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import {
   createSessionPreparation,
   type PreparationFailure,
   type PreparationPhase
 } from "#renderer/session/draft/readiness/preparation.ts"
+import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
@@ -70,11 +70,11 @@ export function createSessionStart(input: {
     if (!service) return directory ? start(directory) : showStartPage()
     if (!directory) return start(NO_PROJECT)
 
-    const place = () => scope() + location.pathname + location.search
-    const asked = place()
+    const address = () => scope() + location.pathname + location.search
+    const asked = address()
     const answer = await service.inspect(directory).catch((error) => console.warn("Could not inspect a folder", error))
     // A folder that the app has created belongs to a single conversation.
-    if (place() === asked) await start(answer && !answer.managed ? directory : NO_PROJECT)
+    if (address() === asked) await start(answer && !answer.managed ? directory : NO_PROJECT)
   }
 
   function showStartPage() {

@@ -12,8 +12,8 @@ export function fileDiffFromPatch(path: string, patch: string, { partial = false
   const key = `${path}\0${patch}\0${partial}`
   const known = cache.get(key)
   if (known) return known
-  const whole = partial ? undefined : completePatchContents(patch)
-  if (whole) return cache.set(key, fileDiffFromTexts(path, whole.before, whole.after))
+  const texts = partial ? undefined : completePatchContents(patch)
+  if (texts) return cache.set(key, fileDiffFromTexts(path, texts.before, texts.after))
   const input = patchInput(path, patch)
   const parsed = input && parsePatchFiles(input)[0]?.files[0]
   return cache.set(key, parsed ? { ...parsed, lang: languageOfFile(path) } : fileDiffFromTexts(path, "", ""))

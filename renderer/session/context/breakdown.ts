@@ -15,20 +15,20 @@ export function estimateSessionContextBreakdown(input: {
   input: number | undefined
   systemPrompt?: string | undefined
 }) {
-  const whole = input.input
-  if (!whole) return []
+  const inputTokens = input.input
+  if (!inputTokens) return []
   const bytes = { system: bytesOf(input.systemPrompt ?? ""), user: 0, assistant: 0, tool: 0 }
   for (const { id, role } of input.messages) {
     for (const part of input.parts[id] ?? []) bytes[part.type === "tool" ? "tool" : role] += bytesOfPart(part)
   }
 
   const estimates = KINDS.map((key) => ({ key, tokens: Math.ceil(bytes[key] / BYTES_PER_TOKEN) }))
-  const estimated = Math.max(whole, sumOf(estimates))
-  const fitted = estimates.map(({ key, tokens }) => ({ key, tokens: Math.floor((tokens * whole) / estimated) }))
-  return [...fitted, { key: "other" as const, tokens: whole - sumOf(fitted) }]
+  const estimated = Math.max(inputTokens, sumOf(estimates))
+  const fitted = estimates.map(({ key, tokens }) => ({ key, tokens: Math.floor((tokens * inputTokens) / estimated) }))
+  return [...fitted, { key: "other" as const, tokens: inputTokens - sumOf(fitted) }]
     .filter(({ tokens }) => tokens > 0)
     .map(({ key, tokens }) => {
-      const width = (tokens / whole) * 100
+      const width = (tokens / inputTokens) * 100
       return { key, tokens, width, percent: Math.round(width * 10) / 10 }
     })
 }

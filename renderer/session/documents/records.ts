@@ -77,8 +77,8 @@ function newest<Value>(facts: Fact<Value>[]) {
 
 function olderFacts(items: ReadonlyMap<string, string>) {
   const name = [STORAGE_KEY, PREVIOUS_KEY, LEGACY_KEY].find((name) => items.has(name))
-  const whole = recordOf(name && parseJson(items.get(name) ?? "null"))
-  const { documents, unlinked } = name === STORAGE_KEY ? whole : { documents: whole, unlinked: {} }
+  const stored = recordOf(name && parseJson(items.get(name) ?? "null"))
+  const { documents, unlinked } = name === STORAGE_KEY ? stored : { documents: stored, unlinked: {} }
 
   const entries = Object.entries(recordOf(documents)).flatMap(([key, list]) =>
     listOf(list).flatMap((item, index): Fact<SessionDocument>[] => {

@@ -57,10 +57,10 @@ export function createPanelController() {
     close: (tab: string) => tabs().close(tab),
     /** Moves a tab to the position of the file tab at `index`. */
     move(tab: string, index: number) {
-      const place = tabs()
+      const position = tabs()
         .all()
         .indexOf(model.openedTabs()[index] ?? tab)
-      if (place >= 0) tabs().move(tab, place)
+      if (position >= 0) tabs().move(tab, position)
     },
     openFile: (path: string) => show(file.tab(path), "open"),
     previewFile: (path: string) => show(file.tab(path), "previewTab"),

@@ -69,9 +69,9 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     if (!ready()) return "user"
     const own = overrideOf(sessionID, directory)
     if (own !== undefined) return own ? "accept" : "user"
-    const whole = isAutoAcceptingDirectory(directory)
-    if (sessions.lineage.peek(sessionID)) return whole ? "accept" : "user"
-    return whole || hasSwitchOn(switches.autoAccept, directory) ? "lineage" : "user"
+    const isDirectoryAccepted = isAutoAcceptingDirectory(directory)
+    if (sessions.lineage.peek(sessionID)) return isDirectoryAccepted ? "accept" : "user"
+    return isDirectoryAccepted || hasSwitchOn(switches.autoAccept, directory) ? "lineage" : "user"
   }
 
   function overrideOf(sessionID: string, directory: string) {

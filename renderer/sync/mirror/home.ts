@@ -100,11 +100,11 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
   function store(session: Session) {
     const { id, directory, title, time } = session
     if (session.parentID || deleted.has(id)) return drop(id)
-    const place = isArchived(session) ? knownArchived : known
-    const before = place.get(id)
+    const list = isArchived(session) ? knownArchived : known
+    const before = list.get(id)
     if (before?.directory === directory && before.title === title && before.time.updated === time.updated) return false
     drop(id)
-    place.set(id, toListed(session))
+    list.set(id, toListed(session))
     return true
   }
 

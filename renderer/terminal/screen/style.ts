@@ -46,10 +46,10 @@ export function changeStyle(from: Style, to: Style) {
   if (isSameStyle(to, PLAIN)) return "\x1b[0m"
   const off = new Set(flagsIn(from.flags & ~to.flags).map((flag) => flag.off))
   // The same code switches off both bold and dim, so the remaining one is set again.
-  const kept = flagsIn(from.flags & to.flags).filter((flag) => off.has(flag.off))
+  const reenabled = flagsIn(from.flags & to.flags).filter((flag) => off.has(flag.off))
   const parameters = [
     ...off,
-    ...[...flagsIn(to.flags & ~from.flags), ...kept].map((flag) => flag.on),
+    ...[...flagsIn(to.flags & ~from.flags), ...reenabled].map((flag) => flag.on),
     ...(from.foreground === to.foreground ? [] : color(to.foreground, 30)),
     ...(from.background === to.background ? [] : color(to.background, 40))
   ]

@@ -49,13 +49,13 @@ function artifactIdentity(part: Part, directory: string) {
   if (part.type !== "tool" || !["read", "write", "edit"].includes(part.tool)) return undefined
   const path = inputPath(part.state.input)
   if (part.state.status === "error" || !isArtifactFile(path) || readDirectory(metadataOf(part))) return undefined
-  const whole = !directory || isAbsolute(path) ? path : `${directory}/${path}`
+  const fullPath = !directory || isAbsolute(path) ? path : `${directory}/${path}`
   const segments: string[] = []
-  for (const segment of whole.split(/[/\\]/)) {
+  for (const segment of fullPath.split(/[/\\]/)) {
     if (segment === ".." && segments.length > 0 && segments.at(-1) !== "..") segments.pop()
     else if (segment !== "" && segment !== ".") segments.push(segment)
   }
-  return `${isAbsolute(whole) ? "absolute" : "relative"}:${segments.join("/")}`
+  return `${isAbsolute(fullPath) ? "absolute" : "relative"}:${segments.join("/")}`
 }
 
 /** A card that shows a change is not replaced when the agent merely reads the same document again. */

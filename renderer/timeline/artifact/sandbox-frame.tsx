@@ -81,16 +81,16 @@ function RunningPage(props: FrameProps & { page: Pick<FrameProps, "html" | "onli
 export function InlineFrame(props: FrameProps) {
   const { t } = useI18n()
   let box!: HTMLDivElement
-  const place = (visible: boolean) =>
+  const setVisible = (visible: boolean) =>
     setOnScreen((boxes) => [...boxes.filter((other) => other !== box), ...(visible ? [box] : [])])
   const isLive = createMemo(() => onScreen().slice(-MAX_LIVE_FRAMES).includes(box))
 
   onMount(() => {
-    const observer = new IntersectionObserver((entries) => place(entries.at(-1)?.isIntersecting ?? false))
+    const observer = new IntersectionObserver((entries) => setVisible(entries.at(-1)?.isIntersecting ?? false))
     observer.observe(box)
     onCleanup(() => {
       observer.disconnect()
-      place(false)
+      setVisible(false)
     })
   })
 
@@ -100,7 +100,7 @@ export function InlineFrame(props: FrameProps) {
         <SandboxFrame {...props} html={withArtifactScroll(props.html)} />
       </Show>
       <Show when={!isLive() && onScreen().includes(box)}>
-        <Button size="compact" icon="eye" onClick={() => place(true)}>
+        <Button size="compact" icon="eye" onClick={() => setVisible(true)}>
           {t("ui.artifact.show")}
         </Button>
       </Show>

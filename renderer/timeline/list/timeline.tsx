@@ -148,14 +148,14 @@ function VirtualTimelineRow(props: {
   projection: TimelineProjection
   scope: RowScope
 }) {
-  const place = createMemo(() => props.rows.placed().get(props.key))
+  const position = createMemo(() => props.rows.placed().get(props.key))
   const row = createMemo(() => props.projection.rowByKey().get(props.key))
   const turn = createMemo(() => props.projection.turn(row()?.userMessageID ?? ""))
 
   // Diffs are rendered later than their row, so the row keeps its former height until then.
   const [reserved, setReserved] = createSignal(
     untrack(() => {
-      const [known, first, its] = [place(), row(), turn()]
+      const [known, first, its] = [position(), row(), turn()]
       const wasTall = known?.isMeasured && known.size > estimatedSizes.AssistantPart
       return wasTall && first && its && holdsFileEdit(first, its) ? `${known.size}px` : undefined
     })
@@ -169,8 +169,8 @@ function VirtualTimelineRow(props: {
   }
 
   return (
-    <div data-timeline-key={props.key} style={{ top: `${place()?.top}px`, height: `${place()?.size}px` }}>
-      <div ref={content} data-index={place()?.index} style={{ "min-height": reserved() }}>
+    <div data-timeline-key={props.key} style={{ top: `${position()?.top}px`, height: `${position()?.size}px` }}>
+      <div ref={content} data-index={position()?.index} style={{ "min-height": reserved() }}>
         <ErrorBoundary fallback={(error, reset) => <RowFailure error={error} onRetry={reset} />}>
           <Show when={turn()}>
             {(turn) => (

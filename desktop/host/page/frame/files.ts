@@ -21,7 +21,7 @@ async function createDialog(box: string, first: Listing) {
   const go = (path: string) => step.resolve({ kind: "go", path })
   const confirm = () => {
     // A typed path is used even without pressing Enter.
-    const typed = place.value === shown.folder || place.value === "" ? [] : [place.value]
+    const typed = locationField.value === shown.folder || locationField.value === "" ? [] : [locationField.value]
     if (wants === "name") return step.resolve({ kind: "choose", names: [[...typed, name.value.trim()].join("/")] })
     step.resolve({ kind: "choose", names: typed.length > 0 ? typed : selected() })
   }
@@ -31,10 +31,10 @@ async function createDialog(box: string, first: Listing) {
     else if (entry) confirm()
   }
 
-  const place = element("input", {
+  const locationField = element("input", {
     ariaLabel: texts.location,
     spellcheck: false,
-    onkeydown: onEnter(() => go(place.value))
+    onkeydown: onEnter(() => go(locationField.value))
   })
   const name = element("input", {
     ariaLabel: texts.name,
@@ -73,7 +73,7 @@ async function createDialog(box: string, first: Listing) {
       "nav",
       {},
       element("button", { title: texts.up, ariaLabel: texts.up, onclick: () => go("..") }, icon("arrow-up")),
-      place
+      locationField
     ),
     folderName,
     element("div", { className: "listing" }, list, empty),
@@ -97,8 +97,8 @@ async function createDialog(box: string, first: Listing) {
     empty.hidden = listing.entries.length > 0
     list.replaceChildren(...listing.entries.map(option))
     // After an error, the typed text is kept.
-    if (alert.hidden || place.value === "") {
-      place.value = listing.folder
+    if (alert.hidden || locationField.value === "") {
+      locationField.value = listing.folder
       folderName.hidden = true
       ;(wants === "name" ? name : list).focus()
     }

@@ -67,8 +67,11 @@ folder_id: of a document that quorvel_documents lists in a folder. page: where i
         message: message ?? "这份文件没有可读的正文"
       })
     }))
-    const left = ids.filter((id) => !found.rows.some((row) => row["id"] === id))
-    return citable({ items, ...(left.length > 0 && { not_read: left, message: "not_read 中的文件请再次调用读取" }) })
+    const unread = ids.filter((id) => !found.rows.some((row) => row["id"] === id))
+    return citable({
+      items,
+      ...(unread.length > 0 && { not_read: unread, message: "not_read 中的文件请再次调用读取" })
+    })
   }
 })
 

@@ -75,11 +75,11 @@ export function SessionList(props: { controller: SessionSidebarController }) {
   }
 
   function Item(item: { key: string }) {
-    const place = () => byKey().get(item.key)
+    const entry = () => byKey().get(item.key)
     return (
-      <Show when={place()?.row}>
+      <Show when={entry()?.row}>
         {(row) => (
-          <li data-kind={row().kind} style={{ top: `${place()?.start}px`, height: `${place()?.size}px` }}>
+          <li data-kind={row().kind} style={{ top: `${entry()?.start}px`, height: `${entry()?.size}px` }}>
             <Row row={row()} controller={props.controller} hasMenu={menu()?.row.key === item.key} onMenu={setMenu} />
           </li>
         )}

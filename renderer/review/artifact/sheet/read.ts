@@ -40,7 +40,7 @@ function inColumns(rows: HTMLTableCellElement[][]) {
       while (row[column] !== undefined) column++
       const end = Math.min(column + colSpan, MAX_COLUMNS + 1)
       for (const covered of texts.slice(index, index + rowSpan))
-        for (let place = column; place < end; place++) covered[place] = ""
+        for (let cell = column; cell < end; cell++) covered[cell] = ""
       if (column < end) row[column] = textContent.trim()
     }
   }

@@ -85,10 +85,10 @@ function restrictLink(link: HTMLAnchorElement) {
 function restrictImage(image: HTMLImageElement) {
   const address = image.getAttribute("src") ?? ""
   if (/^data:image\//i.test(address)) return
-  const place = image.ownerDocument.createElement("span")
+  const placeholder = image.ownerDocument.createElement("span")
   const url = URL.parse(address)
   if (url && /^https?:$/.test(url.protocol)) {
-    Object.assign(place.dataset, { slot: "markdown-image", address: url.href, alt: image.alt })
-  } else place.textContent = image.alt || address
-  image.replaceWith(place)
+    Object.assign(placeholder.dataset, { slot: "markdown-image", address: url.href, alt: image.alt })
+  } else placeholder.textContent = image.alt || address
+  image.replaceWith(placeholder)
 }

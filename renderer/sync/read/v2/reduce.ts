@@ -70,11 +70,11 @@ export function reduce(messages: readonly WireMessage[], event: ConversationEven
         error: data.error
       }))
     case "session.text.started":
-      return begun(messages, data, "text") ?? add({ type: "text", text: "", time: { created: now } })
+      return beginText(messages, data, "text") ?? add({ type: "text", text: "", time: { created: now } })
     case "session.reasoning.started": {
       const state = withoutAbsent({ state: data.providerMetadata })
       return (
-        begun(messages, data, "reasoning") ?? add({ type: "reasoning", text: "", ...state, time: { created: now } })
+        beginText(messages, data, "reasoning") ?? add({ type: "reasoning", text: "", ...state, time: { created: now } })
       )
     }
     case "session.text.delta":
@@ -158,7 +158,7 @@ const begin = (messages: readonly WireMessage[], message: WireMessage, sessionID
     ? unchanged(messages, sessionID)
     : { sessionID, messages: [...messages, message], touched: [message.id] }
 
-function begun(
+function beginText(
   messages: readonly WireMessage[],
   { sessionID, assistantMessageID, ordinal }: { sessionID: string; assistantMessageID: string; ordinal: number },
   kind: TextKind

@@ -27,7 +27,7 @@ export function toolResultDetail(tool: string, input: JsonRecord, output: unknow
   const { projectID, documentID, docType, renamedFile } = createdResource(operation, output)
   const isLatexEdit = tool === "quorvel_latex_edit"
   const [isApplied, page] = [record["applied"] === true, record["pdf_page"]]
-  const place =
+  const target =
     module === "latex"
       ? latexToolTarget(tool, input, output)
       : {
@@ -36,7 +36,7 @@ export function toolResultDetail(tool: string, input: JsonRecord, output: unknow
         }
   return {
     module,
-    ...place,
+    ...target,
     knowledge: tool === "quorvel_search" ? knowledgeResults(output, input["query"]) : undefined,
     documentID: firstText(documentID, record["document_id"], args["document_id"]),
     docType: tool === "quorvel_ppt_edit" && isApplied ? "deck" : firstText(docType),

@@ -114,9 +114,9 @@ function search({ matches, truncated }: JsonRecord): Finding {
   const found: Label = truncated
     ? [`${count} matches (truncated)`, `${count} 处（结果已裁剪）`, `${count} 處（結果已截短）`]
     : [`${count} ${count === 1 ? "match" : "matches"}`, `${count} 处`, `${count} 處`]
-  const place = ({ path, line }: JsonRecord) =>
+  const locationOf = ({ path, line }: JsonRecord) =>
     (firstText(path) ?? "LaTeX") + (typeof line === "number" ? `:${line}` : "")
-  return { fields: [[["Matches", "命中", "命中"], found]], items: rows.slice(0, MAX_ITEMS).map(place) }
+  return { fields: [[["Matches", "命中", "命中"], found]], items: rows.slice(0, MAX_ITEMS).map(locationOf) }
 }
 
 const cut = (truncated: unknown): Finding => (truncated ? { note: TRUNCATED } : {})

@@ -68,6 +68,6 @@ function excerpts(result: JsonRecord) {
   const listed = LISTS.flatMap((name) => recordsOf(result[name]).slice(0, 10)).flatMap(
     ({ text, body_preview, caption, block_id }) => firstText(text, body_preview, caption, block_id) ?? []
   )
-  const whole = firstText(result["text"])
-  return [...listed.map((text) => shorten(text, 180)), ...(whole ? [shorten(whole, 400)] : [])]
+  const fullText = firstText(result["text"])
+  return [...listed.map((text) => shorten(text, 180)), ...(fullText ? [shorten(fullText, 400)] : [])]
 }

@@ -139,8 +139,8 @@ export function mainCandidates(sources: readonly SourceText[]) {
   const texts = sources.filter(({ path }) => isTex(path))
   const documents = texts.filter(({ text }) => DOCUMENT_CLASS.test(uncomment(text)))
   // Subfiles are left out: the document that includes them is read, and their references start at its folder.
-  const whole = documents.filter(({ text }) => !SUBFILE_CLASS.test(uncomment(text)))
-  return ([whole, documents].find((list) => list.length > 0) ?? texts).map(({ path }) => path)
+  const mainDocuments = documents.filter(({ text }) => !SUBFILE_CLASS.test(uncomment(text)))
+  return ([mainDocuments, documents].find((list) => list.length > 0) ?? texts).map(({ path }) => path)
 }
 
 /**

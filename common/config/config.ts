@@ -13,13 +13,13 @@ const PermissionRuleConfig = Schema.Union([
   Schema.Record(text, PermissionAction).annotate({ identifier: "PermissionObjectConfig" })
 ]).annotate({ identifier: "PermissionRuleConfig" })
 
-const judgedAsAWhole = ["todowrite", "question", "webfetch", "websearch", "doom_loop"]
+const withoutPatterns = ["todowrite", "question", "webfetch", "websearch", "doom_loop"]
 
 /** The order of the rules matters: the last matching rule applies. */
 const PermissionRules = Schema.Record(text, PermissionRuleConfig).check(
   Schema.makeFilter(
     (rules) =>
-      judgedAsAWhole
+      withoutPatterns
         .filter((name) => typeof rules[name] === "object")
         .map((name) => ({ path: [name], issue: `"${name}" takes one action and no patterns` })),
     { expected: "permission rules" }

@@ -15,7 +15,7 @@ type Answered = Exclude<AssistantContent, string>
 /** Introduces a tool's pictures when the model accepts pictures only from the user. */
 export const attachedBy = "Attached by the tool "
 
-const say = (text: string) => ({ type: "text" as const, text })
+const textPart = (text: string) => ({ type: "text" as const, text })
 
 export function toModelMessages(history: readonly StoredMessage[], model: ProviderModel): ModelMessage[] {
   const converted: ModelMessage[] = []
@@ -34,24 +34,24 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
   for (const { info, parts } of answersInPlace(history)) {
     if (info.role === "user") {
       // A request for a summary has no text of its own.
-      if (summarised.has(info.id)) ask([say("What did we do so far?")])
-      ask(parts.flatMap(askedIn))
+      if (summarised.has(info.id)) ask([textPart("What did we do so far?")])
+      ask(parts.flatMap(userContent))
       continue
     }
     // Skip summaries that failed or are still being written.
     if (info.summary === true && !isSummary(info)) continue
 
-    const { content, results, media } = answered(info, parts, model, knownCalls)
+    const { content, results, media } = assistantContent(info, parts, model, knownCalls)
     if (!content.some(({ type }) => type !== "reasoning")) continue
-    if (!isModelsTurn()) ask([say("Continue.")])
+    if (!isModelsTurn()) ask([textPart("Continue.")])
     converted.push({ role: "assistant", content })
     if (results.length > 0) converted.push({ role: "tool", content: results })
     ask(media)
     // Models with signed reasoning refuse to continue directly after a tool call that they didn't make.
-    if (parts.some(isSubtaskResult)) ask([say("Tell me what came of that task, and go on from it.")])
+    if (parts.some(isSubtaskResult)) ask([textPart("Tell me what came of that task, and go on from it.")])
   }
 
-  if (converted.length > 0 && !isModelsTurn()) ask([say("Continue.")])
+  if (converted.length > 0 && !isModelsTurn()) ask([textPart("Continue.")])
   return converted
 }
 
@@ -69,9 +69,9 @@ function answersInPlace(history: readonly StoredMessage[]) {
   return ordered
 }
 
-function askedIn(part: Part): Asked {
-  if (part.type === "text") return isSent(part) ? [say(part.text)] : []
-  if (part.type === "subtask") return [say(`I am handing a task to the agent "${part.agent}" myself.`)]
+function userContent(part: Part): Asked {
+  if (part.type === "text") return isSent(part) ? [textPart(part.text)] : []
+  if (part.type === "subtask") return [textPart(`I am handing a task to the agent "${part.agent}" myself.`)]
   const media = part.type === "file" ? mediaIn(part) : undefined
   return media === undefined ? [] : [media]
 }
@@ -81,13 +81,18 @@ const isSubtaskResult = (part: Part) =>
 
 const isInterrupted = (state: ToolState) => state.status === "error" && state.metadata?.["interrupted"] === true
 
-function answered(info: AssistantMessage, parts: readonly Part[], model: ProviderModel, knownCalls: Set<string>) {
+function assistantContent(
+  info: AssistantMessage,
+  parts: readonly Part[],
+  model: ProviderModel,
+  knownCalls: Set<string>
+) {
   const content: Answered = []
   const results: ToolResultPart[] = []
   const media: Asked = []
   const isOwn = info.providerID === model.providerID && info.modelID === model.id
   for (const part of parts) {
-    if (part.type === "text" && isSent(part)) content.push({ ...say(part.text), ...(isOwn && marksOf(part)) })
+    if (part.type === "text" && isSent(part)) content.push({ ...textPart(part.text), ...(isOwn && marksOf(part)) })
     // Reasoning is sent back only to the model that wrote it, even without text, because its metadata may be required.
     if (part.type === "reasoning" && isOwn && (part.text !== "" || part.metadata !== undefined)) {
       content.push({ type: "reasoning", text: part.text, ...marksOf(part) })
@@ -101,7 +106,7 @@ function answered(info: AssistantMessage, parts: readonly Part[], model: Provide
     const result = resultOf(part, model)
     content.push({ type: "tool-call", ...call, input: part.state.input, ...(isOwn && marksOf(part)) })
     results.push({ type: "tool-result", ...call, output: result.output })
-    if (result.media.length > 0) media.push(say(`${attachedBy}${part.tool}:`), ...result.media)
+    if (result.media.length > 0) media.push(textPart(`${attachedBy}${part.tool}:`), ...result.media)
   }
   return { content, results, media }
 }

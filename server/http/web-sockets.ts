@@ -60,7 +60,7 @@ export function makeWebSocketTracker() {
       connections.set(socket, webSocket)
       // The socket closes by itself after an invalid frame.
       webSocket.on("error", () => {})
-      if (isClosing) sayGoodbye(webSocket)
+      if (isClosing) closeGracefully(webSocket)
       else serve(webSocket)
     })
     return true
@@ -72,7 +72,7 @@ export function makeWebSocketTracker() {
     /** Starts closing all WebSockets because the server stops. */
     close: () => {
       isClosing = true
-      for (const webSocket of connections.values()) if (webSocket !== undefined) sayGoodbye(webSocket)
+      for (const webSocket of connections.values()) if (webSocket !== undefined) closeGracefully(webSocket)
     },
     /** Closes all connections at once. */
     cut: () => {
@@ -82,7 +82,7 @@ export function makeWebSocketTracker() {
 }
 
 /** Waits only briefly for the client's close frame, since the terminals need the remaining time to end. */
-function sayGoodbye(webSocket: WebSocket) {
+function closeGracefully(webSocket: WebSocket) {
   webSocket.close(1001, "server closing")
   setTimeout(() => webSocket.terminate(), 100).unref()
 }

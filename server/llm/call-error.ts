@@ -2,7 +2,7 @@
 
 import { AISDKError, APICallError, TypeValidationError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
-import { isHopeless, LLMError } from "#server/llm/error.ts"
+import { isPermanentError, LLMError } from "#server/llm/error.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { failureIn } from "#server/llm/protocol/wire.ts"
 
@@ -94,7 +94,7 @@ export function streamError(reported: unknown) {
   const statusCode = [declaredStatus, status, code].map(Number).find((number) => number >= 400 && number < 600)
   return callError(typeof message === "string" ? message : JSON.stringify(reported), {
     ...(statusCode !== undefined && { statusCode }),
-    isRetryable: statusCode === undefined ? !isHopeless(`${type} ${code}`) : mayPass(statusCode),
+    isRetryable: statusCode === undefined ? !isPermanentError(`${type} ${code}`) : mayPass(statusCode),
     responseBody: JSON.stringify({ error: { message, type, code } })
   })
 }

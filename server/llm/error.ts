@@ -71,7 +71,7 @@ export const streamError = (module: string, message: string, cause?: unknown) =>
  * MiniMax: 1026 and 1027 content filter, 1004 and 2049 invalid key, 1008 and 2056 no balance left, 2013 invalid
  * request.
  */
-export const isHopeless = (code: string) =>
+export const isPermanentError = (code: string) =>
   /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection/i.test(code) ||
   /\b(1301|1004|1008|1026|1027|2013|2049|2056)\b/.test(code)
 

@@ -14,7 +14,7 @@ type Sent = Pick<HttpCall, "url" | "headers">
 type Refusal = HttpContext["response"] & {}
 
 /** Reads the error response's body, for five seconds at most. */
-export const refused = Effect.fnUntraced(function* (
+export const failWithErrorResponse = Effect.fnUntraced(function* (
   call: Sent,
   head: Omit<Refusal, "body">,
   read: () => Promise<string>
@@ -31,7 +31,7 @@ export function refusalError(call: Sent, { status, headers, body }: Refusal) {
   const reason = statusReason({
     status,
     // The message is read before masking, because masking can break the JSON around it.
-    message: maskSecrets(saidIn(body) ?? STATUS_CODES[status] ?? `Status ${status}`, call),
+    message: maskSecrets(errorMessageIn(body) ?? STATUS_CODES[status] ?? `Status ${status}`, call),
     http: { request: requestDetails(call), response },
     retryAfterMs: wait,
     rateLimit: rateLimitDetails(headers, wait)
@@ -95,7 +95,7 @@ function rateLimitDetails(headers: StringRecord, retryAfterMs?: number): HttpRat
 }
 
 /** Returns the error message of a response body, or undefined. Providers put it into different fields. */
-function saidIn(body: string): string | undefined {
+function errorMessageIn(body: string): string | undefined {
   const parsed = parseJson(body)
   const { error, message, Message } = isRecord(parsed) ? parsed : {}
   const words = [isRecord(error) ? error["message"] : error, message, Message]

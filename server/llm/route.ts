@@ -83,7 +83,7 @@ function make(input: RouteInput): ModelRoute {
       }))
       const headers = yield* Effect.mapError(auth.apply(unsigned), toLLMError)
       // The original error would contain the header's value, which can be the key.
-      yield* Effect.try({ try: () => new Headers(headers), catch: () => invalidRequest(unsendable) })
+      yield* Effect.try({ try: () => new Headers(headers), catch: () => invalidRequest(invalidHeaderMessage) })
       return { ...unsigned, headers, retries }
     }),
 
@@ -102,7 +102,7 @@ function mergeRouteDefaults(base: RouteDefaults | undefined, patch: RouteDefault
   return { ...base, ...patch, headers, limits, ...mergeCallOptions(base, patch, { http: { headers } }) }
 }
 
-const unsendable = "The provider's key or one of its headers holds characters that cannot be sent"
+const invalidHeaderMessage = "The provider's key or one of its headers holds characters that cannot be sent"
 
 /** Both the base URL and the protocol's path can contain a query. */
 function addressOf({ baseURL = "", query }: Endpoint, { path }: Protocol, { model, http }: ProtocolRequest) {

@@ -12,7 +12,7 @@ const schemaWords = (
   "type properties items prefixItems enum const $ref additionalProperties " +
   "patternProperties required not if then else"
 ).split(" ")
-const saysNothing = (node: JsonRecord) => !isCombined(node) && !schemaWords.some((word) => word in node)
+const isEmptySchema = (node: JsonRecord) => !isCombined(node) && !schemaWords.some((word) => word in node)
 
 /** Gemini requires string enums and typed array items, and allows `properties` only on objects. */
 function sanitizeNode(node: unknown): unknown {
@@ -29,7 +29,7 @@ function sanitizeNode(node: unknown): unknown {
   if (isCombined(result)) return result
   if (result["type"] === "array") {
     const items = result["items"] ?? {}
-    result["items"] = isRecord(items) && saysNothing(items) ? { ...items, type: "string" } : items
+    result["items"] = isRecord(items) && isEmptySchema(items) ? { ...items, type: "string" } : items
   }
   if (typeof result["type"] === "string" && result["type"] !== "object") {
     delete result["properties"]

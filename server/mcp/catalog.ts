@@ -142,10 +142,10 @@ export const convertTool = (server: string, def: Protocol.Tool, send: Send): Mcp
         // Servers report progress only if there is a callback. Each report resets the timeout.
         onprogress: () => {}
       })
-    ).pipe(Effect.flatMap((result) => judge(result as Protocol.CallToolResult)))
+    ).pipe(Effect.flatMap((result) => toMcpResult(result as Protocol.CallToolResult)))
 })
 
-function judge(result: Protocol.CallToolResult): Effect.Effect<McpResult, McpError> {
+function toMcpResult(result: Protocol.CallToolResult): Effect.Effect<McpResult, McpError> {
   const { content, isError, structuredContent, _meta } = result
   if (isError) {
     const texts = content.flatMap((item) => (item.type === "text" && item.text.trim() ? [item.text] : []))

@@ -104,7 +104,7 @@ export const beginAuthorization = Effect.fnUntraced(function* (
 ) {
   const transport = new StreamableHTTPClientTransport(url, httpOptions(config, authProvider))
   // The closed transport still has the authorization server's details.
-  const exchange = (code: string) => attempt(() => transport.finishAuth(code)).pipe(within(authorizationStepMs))
+  const exchange = (code: string) => attempt(() => transport.finishAuth(code)).pipe(withTimeout(authorizationStepMs))
   return yield* Effect.scoped(open(transport as Transport, authorizationStepMs)).pipe(
     Effect.as(undefined),
     Effect.catch((error) => (error.cause instanceof UnauthorizedError ? Effect.succeed(exchange) : error))
@@ -148,7 +148,7 @@ const open = Effect.fnUntraced(function* (
   )
   yield* Effect.addFinalizer(() => close)
   yield* attempt(() => client.connect(transport, { timeout })).pipe(
-    within(timeout),
+    withTimeout(timeout),
     Effect.tapError(() => close)
   )
   return client
@@ -161,7 +161,7 @@ function watch(client: Client, watcher: Watcher) {
   client.setNotificationHandler(ResourceListChangedNotificationSchema, watcher.resourcesChanged)
 }
 
-const within =
+const withTimeout =
   (ms: number) =>
   <A>(work: Effect.Effect<A, McpError>) =>
     Effect.timeoutOrElse(work, { duration: ms, orElse: () => new McpError({ message: timedOut(ms) }) })

@@ -114,7 +114,9 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const switchOn = Effect.fnUntraced(function* (server: Server) {
     const start = server.start ?? begin(server)
     const reportSlow = Effect.suspend(() =>
-      server.start === start && server.connection === undefined ? setStatus(server, slow(server)) : Effect.void
+      server.start === start && server.connection === undefined
+        ? setStatus(server, stillStartingStatus(server))
+        : Effect.void
     )
     // Starts of remote servers time out by themselves, and can be repeated without loss.
     const limit = server.config.type === "local" ? Effect.delay(reportSlow, startMs(server)) : Effect.never
@@ -292,7 +294,7 @@ export const isStarting = ({ start, connection }: Server) => start !== undefined
 
 const startMs = ({ config }: Server) => limitMs(config.timeout)
 
-const slow = (server: Server): McpStatus => ({
+const stillStartingStatus = (server: Server): McpStatus => ({
   status: "failed",
   error: `Still starting after ${startMs(server)} ms. It will connect as soon as it answers.`
 })

@@ -25,14 +25,14 @@ export const invalidSettingError = (
 ) =>
   new SettingError({
     providerID: provider.id,
-    message: `"options.${setting}" of the provider "${provider.id}" ${fault}${because(unset(setting))}.`
+    message: `"options.${setting}" of the provider "${provider.id}" ${fault}${unsetVariableNote(unset(setting))}.`
   })
 
 /**
  * Returns the failure, replaced by advice if the settings may be its cause. A failed connection counts only if the
  * provider has never answered: otherwise it is probably down for a while, and retrying makes sense.
  */
-export function advised(failure: unknown, connection: Connection, hasAnswered: boolean): unknown {
+export function withSettingAdvice(failure: unknown, connection: Connection, hasAnswered: boolean): unknown {
   const { provider, access, isSigned, unset } = connection
   const { id: providerID } = provider
   const address = URL.parse(access.baseURL ?? "")
@@ -45,7 +45,7 @@ export function advised(failure: unknown, connection: Connection, hasAnswered: b
   }
   if (fetchOverride(provider.options) !== undefined) return failure
 
-  const noKey = `The provider "${providerID}" has no key${because(unset("apiKey"))}. Connect it, or set "options.apiKey".`
+  const noKey = `The provider "${providerID}" has no key${unsetVariableNote(unset("apiKey"))}. Connect it, or set "options.apiKey".`
   if (LoadAPIKeyError.isInstance(failure)) return new LoadAPIKeyError({ message: noKey })
   if (!APICallError.isInstance(failure)) return failure
   const advise = (message: string) => new SettingError({ providerID, message, cause: failure })
@@ -61,7 +61,7 @@ export function advised(failure: unknown, connection: Connection, hasAnswered: b
 /** Whether the failure is a response of the provider. */
 export const isAnswer = (failure: unknown) => APICallError.isInstance(failure) && failure.statusCode !== undefined
 
-const because = (variable: string | undefined) =>
+const unsetVariableNote = (variable: string | undefined) =>
   variable === undefined ? "" : `: the environment variable ${variable} is not set`
 
 const connectCodes =

@@ -72,7 +72,7 @@ interface Attempt {
   ending?: Fiber.Fiber<void, OauthCallbackFailed | AuthError>
 }
 
-const patience = "300 seconds"
+const pluginTimeout = "300 seconds"
 
 function* make() {
   const credentials = yield* Auth
@@ -102,9 +102,9 @@ function* make() {
     if (method.type !== "oauth") return undefined
 
     const failed = Effect.catch((error) => Effect.andThen(logFailure(providerID, error), new AuthorizeFailed()))
-    const complaint = yield* failed(outside(() => complaintAbout(method, inputs)))
+    const complaint = yield* failed(callPlugin(() => validationError(method, inputs)))
     if (complaint !== undefined) return yield* complaint
-    const flow = yield* failed(outside(() => method.authorize!(inputs)))
+    const flow = yield* failed(callPlugin(() => method.authorize!(inputs)))
     const authorization = yield* failed(Schema.decodeUnknownEffect(ProviderAuthorization)(flow))
     const pending = yield* attempts
     pending.set(providerID, { method: input.method, flow })
@@ -112,7 +112,7 @@ function* make() {
   })
 
   const finish = Effect.fnUntraced(function* (providerID: string, attempt: Attempt, code: string | undefined) {
-    const credential = yield* outside(() => attempt.flow.callback(code)).pipe(
+    const credential = yield* callPlugin(() => attempt.flow.callback(code)).pipe(
       Effect.filterOrFail(
         (result) => result?.type === "success",
         () => "the provider refused"
@@ -153,7 +153,7 @@ const decodeMethods = Schema.decodeUnknownResult(Schema.Array(ProviderAuthMethod
 const decodeCredential = Schema.decodeUnknownEffect(AuthInfo)
 
 /** Returns the validation error of the first invalid answer. Questions that were not asked are skipped. */
-function complaintAbout({ prompts = [] }: SignInMethod, inputs: Readonly<Record<string, string>>) {
+function validationError({ prompts = [] }: SignInMethod, inputs: Readonly<Record<string, string>>) {
   for (const { key, when, validate } of prompts) {
     const isAsked = when === undefined || (inputs[when.key] === when.value) === (when.op === "eq")
     const message = isAsked ? validate?.(inputs[key] ?? "") : undefined
@@ -162,8 +162,8 @@ function complaintAbout({ prompts = [] }: SignInMethod, inputs: Readonly<Record<
   return undefined
 }
 
-const outside = <A>(call: () => A | Promise<A>) =>
-  Effect.timeout(Effect.tryPromise({ try: async () => call(), catch: errorMessage }), patience)
+const callPlugin = <A>(call: () => A | Promise<A>) =>
+  Effect.timeout(Effect.tryPromise({ try: async () => call(), catch: errorMessage }), pluginTimeout)
 
 const logFailure = (providerID: string, error: unknown) =>
   Effect.logWarning("sign-in failed", { providerID, error: maskSecrets(errorMessage(error), { url: "", headers: {} }) })

@@ -65,7 +65,7 @@ function* make() {
         })
       }
       const text = yield* Effect.tryPromise({
-        try: (abortSignal) => (isSubscription ? streamed : whole)(language, { ...call, abortSignal }),
+        try: (abortSignal) => (isSubscription ? streamText : generateText)(language, { ...call, abortSignal }),
         catch: failed
       })
       return yield* Effect.mapError(Schema.decodeEffect(Schema.fromJsonString(GeneratedAgent))(text), failed)
@@ -82,10 +82,10 @@ IMPORTANT: The following identifiers already exist and must NOT be used: ${names
 /** Providers with strict schemas require `additionalProperties: false`. */
 const answerSchema = () => ({ ...Schema.toJsonSchemaDocument(GeneratedAgent).schema, additionalProperties: false })
 
-const whole = async (language: LanguageModelV4, call: LanguageModelV4CallOptions) =>
+const generateText = async (language: LanguageModelV4, call: LanguageModelV4CallOptions) =>
   (await language.doGenerate(call)).content.map((part) => (part.type === "text" ? part.text : "")).join("")
 
-async function streamed(language: LanguageModelV4, call: LanguageModelV4CallOptions) {
+async function streamText(language: LanguageModelV4, call: LanguageModelV4CallOptions) {
   let text = ""
   for await (const part of (await language.doStream(call)).stream) {
     if (part.type === "error") throw part.error

@@ -46,7 +46,7 @@ export const limitedFetch =
     limit(timeout, timeoutError)
     const hasAnswered = limit(headerTimeout, (ms) => new HeaderTimeoutError(ms))
     const signal = init?.signal ? AbortSignal.any([init.signal, own.signal]) : own.signal
-    const response = await (fetchOverride(options) ?? sendAsAddressed)(input, { ...init, signal }).finally(hasAnswered)
+    const response = await (fetchOverride(options) ?? sendToSameServer)(input, { ...init, signal }).finally(hasAnswered)
 
     const type = response.headers.get("content-type") ?? ""
     const isAskedFor = response.ok && /"stream":true/.test(String(init?.body))
@@ -55,7 +55,7 @@ export const limitedFetch =
     const mayBePage = response.ok && type.includes("text/html")
     if (response.body === null || !(isAskedFor || isNamed || mayBePage)) return response
     const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
-    const body = watched(response.body, own.signal, () => limit(silenceMs, () => new ResponseStreamError()))
+    const body = withReadTimeout(response.body, own.signal, () => limit(silenceMs, () => new ResponseStreamError()))
     const stream = new Response(body, response)
     if (isNamed) return stream
     const begun = (await firstChunk(stream)).trimStart()
@@ -79,7 +79,7 @@ export const limitedFetch =
  * Follows redirects only within the same server. `fetch` would follow them to any server with all headers except
  * "Authorization", and change the request to GET.
  */
-const sendAsAddressed: typeof fetch = async (input, init) => {
+const sendToSameServer: typeof fetch = async (input, init) => {
   let url = new URL(String(input))
   for (let redirects = 0; ; redirects++) {
     const response = await send(url, { ...init, redirect: "manual" })
@@ -100,7 +100,7 @@ export const answerAsStream = (reply: JsonRecord) =>
   })
 
 /** Applies a timeout to each read. The signal ends it even if a plugin's fetch ignores the signal. */
-function watched(body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) {
+function withReadTimeout(body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) {
   const reader = body.getReader()
   signal.addEventListener("abort", () => reader.cancel(signal.reason).catch(() => {}))
   return new ReadableStream<Uint8Array>({

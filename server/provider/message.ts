@@ -18,7 +18,7 @@ export function message(messages: Messages, model: ProviderModel, options: JsonR
 
   const key = sdkKey(model.api.npm)
   if (key === undefined) return fitted
-  if (key !== model.providerID) fitted = mapProviderOptions(fitted, renamed(model.providerID, key))
+  if (key !== model.providerID) fitted = mapProviderOptions(fitted, renameProviderKey(model.providerID, key))
   // Item ids refer to stored responses. If nothing is stored, the provider would not find them.
   const forgets = hasTrait(model, "responseItems") && options["store"] !== true
   return forgets ? mapProviderOptions(fitted, withoutItemID(key)) : fitted
@@ -130,8 +130,8 @@ function applyCaching(messages: Messages, model: ProviderModel): Messages {
   return messages.map((message) => {
     if (!targets.has(message)) return message
     const last = typeof message.content === "string" ? undefined : message.content.at(-1)
-    if (marksMessages || last === undefined || isApproval(last)) return mark(message)
-    return mapParts(message, (part) => (part === last ? mark(part) : part))
+    if (marksMessages || last === undefined || isApproval(last)) return withCacheMark(message)
+    return mapParts(message, (part) => (part === last ? withCacheMark(part) : part))
   })
 }
 
@@ -146,14 +146,14 @@ const cacheMark = {
   alibaba: { cacheControl: ephemeral }
 }
 
-const mark = <T extends object>(target: T): T => ({
+const withCacheMark = <T extends object>(target: T): T => ({
   ...target,
   providerOptions: mergeRecords(optionsOf(target) ?? {}, cacheMark)
 })
 
 type Transform = (options: SharedV4ProviderOptions) => SharedV4ProviderOptions
 
-const renamed =
+const renameProviderKey =
   (from: string, to: string): Transform =>
   (options) => {
     const { [from]: settings, ...others } = options

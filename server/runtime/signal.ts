@@ -1,7 +1,7 @@
 import { Effect } from "effect"
 
 /** Waits until the signal is aborted. */
-export const fired = (signal: AbortSignal) =>
+export const untilAborted = (signal: AbortSignal) =>
   Effect.callback<void>((resume) => {
     const listener = () => resume(Effect.void)
     if (signal.aborted) return listener()

@@ -17,7 +17,7 @@ import { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { type LocalTools, nativeTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
-import { advised, type Connection, isAnswer } from "#server/provider/advice.ts"
+import { withSettingAdvice, type Connection, isAnswer } from "#server/provider/advice.ts"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
@@ -113,7 +113,7 @@ function* make() {
       Stream.onFirst(() => Effect.sync(() => reached.add(key))),
       Stream.mapError((failure) => {
         if (isAnswer(failure)) reached.add(key)
-        return advised(failure, connection, reached.has(key))
+        return withSettingAdvice(failure, connection, reached.has(key))
       })
     )
   }

@@ -15,12 +15,12 @@ import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import {
-  bringBack,
+  undoRevert,
   incomplete,
-  papersLeft,
+  describeKeptPapers,
   type RevertIncompleteError,
-  takeBack,
-  troubleOf,
+  revertFiles,
+  describeProblems,
   unrecorded
 } from "#server/session/reverted-files.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
@@ -92,7 +92,7 @@ function* make() {
       const point = findPoint(messages, wanted)
       if (point === undefined) return session
       // A second revert starts from the files as they were before the first.
-      const earlier = yield* bringBack(snapshots, session.revert)
+      const earlier = yield* undoRevert(snapshots, session.revert)
 
       const range = yield* withSubagents(
         (child) => Effect.andThen(steps.settled(child), sessions.messages({ sessionID: child })),
@@ -102,15 +102,15 @@ function* make() {
       const diffs = yield* summaries.computeDiff({ messages: range })
       const save = (files: Partial<SessionRecord["revert"]>) =>
         sessions.setRevert({ sessionID, revert: { ...point, ...files }, summary: totalOf(diffs) })
-      const outcome = yield* takeBack(snapshots, patches, (files) => Effect.orDie(save(files)))
+      const outcome = yield* revertFiles(snapshots, patches, (files) => Effect.orDie(save(files)))
       const { undo } = outcome
       const recorded = new Set(patches.flatMap(({ files, large = [] }) => [...files, ...large]))
       const beyond = yield* snapshots.beyond(writtenFiles(range).filter((file) => !recorded.has(file)))
       const left = { ...outcome, kept: [...outcome.kept, ...beyond] }
       const trouble = [
-        ...troubleOf(earlier),
-        ...troubleOf(left),
-        ...papersLeft(changedPapers(range)),
+        ...describeProblems(earlier),
+        ...describeProblems(left),
+        ...describeKeptPapers(changedPapers(range)),
         ...(range.some(isUnrecorded) ? [unrecorded] : [])
       ]
       yield* save({
@@ -132,12 +132,12 @@ function* make() {
       yield* Effect.logInfo("unreverting", { "session.id": sessionID })
       const session = yield* sessions.get(sessionID)
       if (session.revert === undefined) return session
-      const outcome = yield* bringBack(snapshots, session.revert)
+      const outcome = yield* undoRevert(snapshots, session.revert)
       // Restore the messages even if some files failed, because the next prompt would delete them.
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if (outcome.kept.length > 0) return yield* incomplete(outcome)
-      yield* warn(sessionID, troubleOf(outcome))
+      yield* warn(sessionID, describeProblems(outcome))
       return yield* sessions.get(sessionID)
     },
     (work, { sessionID }) => alone(sessionID, work)

@@ -21,7 +21,7 @@ type Files = Omit<RevertRecord, "messageID" | "partID">
  * Reverts the files. Calls `save` with the data for an undo before it changes any of them, so that a revert that
  * crashed halfway can be undone too.
  */
-export const takeBack = Effect.fnUntraced(function* (
+export const revertFiles = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   patches: readonly Patch[],
   save: (files: Files) => Effect.Effect<void>
@@ -33,7 +33,7 @@ export const takeBack = Effect.fnUntraced(function* (
 })
 
 /** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good. */
-export const bringBack = Effect.fnUntraced(function* (
+export const undoRevert = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   record: Files | undefined
 ): Effect.fn.Return<Outcome, RevertIncompleteError> {
@@ -45,7 +45,7 @@ export const bringBack = Effect.fnUntraced(function* (
   return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incomplete(outcome)
 })
 
-export const incomplete = (outcome: Outcome, trouble = troubleOf(outcome)) =>
+export const incomplete = (outcome: Outcome, trouble = describeProblems(outcome)) =>
   new RevertIncompleteError({ message: trouble.join(" "), files: outcome.kept.map(({ file }) => file) })
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
@@ -56,14 +56,14 @@ const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }:
 })
 
 /** Returns a sentence for each kind of problem, or none if everything worked. */
-export function troubleOf({ kept, copies }: Outcome) {
+export function describeProblems({ kept, copies }: Outcome) {
   const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
   const saved = copies.map((file) => basename(file))
   return [...sentence(REVERT_PHRASES.kept, files), ...sentence(REVERT_PHRASES.copies, saved)]
 }
 
 /** Names LaTeX files that a revert can't restore. Their editors can undo the changes. */
-export const papersLeft = (paths: readonly string[]) => sentence(REVERT_PHRASES.papers, paths)
+export const describeKeptPapers = (paths: readonly string[]) => sentence(REVERT_PHRASES.papers, paths)
 
 function sentence(start: string, items: readonly string[]) {
   const more = items.length > 5 ? ` and ${items.length - 5} more` : ""

@@ -85,7 +85,7 @@ function* make() {
   })
 
   const read = Effect.fnUntraced(function* (path: string) {
-    const content = yield* isAddress(path) ? download(path) : orLeftOut(path, readInstructions(fs, path))
+    const content = yield* isAddress(path) ? download(path) : orUndefined(path, readInstructions(fs, path))
     return content?.trim() ? [{ path, content }] : []
   })
   const readAll = (paths: readonly string[]) =>
@@ -141,10 +141,10 @@ const fetchText = (address: string) =>
       return response.text()
     },
     catch: (error) => error
-  }).pipe(Effect.timeout("5 seconds"), (text) => orLeftOut(address, text))
+  }).pipe(Effect.timeout("5 seconds"), (text) => orUndefined(address, text))
 
 /** Logs a text that can't be read and returns undefined, so that the conversation can go on. */
-const orLeftOut = <A>(source: string, text: Effect.Effect<A, unknown>) =>
+const orUndefined = <A>(source: string, text: Effect.Effect<A, unknown>) =>
   Effect.catch(text, (error) =>
     Effect.as(Effect.logWarning("instructions left out", { source, error: errorMessage(error) }), undefined)
   )

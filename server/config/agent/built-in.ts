@@ -44,9 +44,9 @@ type BuiltIn = Pick<AgentInfo, "mode" | "description" | "hidden" | "prompt"> & {
   readonly rules?: PermissionRuleset
 }
 
-export const editsNothing = fromConfig({ edit: "deny", ...suggestions("deny") })
+export const denyEdits = fromConfig({ edit: "deny", ...suggestions("deny") })
 /** An agent for internal requests. It answers with text and has no tools. */
-const servant = (prompt: string): BuiltIn => ({
+const internalAgent = (prompt: string): BuiltIn => ({
   mode: "primary",
   hidden: true,
   prompt,
@@ -58,16 +58,16 @@ export const builtInAgents: Readonly<Record<string, BuiltIn>> = {
   plan: {
     mode: "primary",
     description: "Looks into a task and says how to go about it. Edits no files.",
-    rules: editsNothing
+    rules: denyEdits
   },
   general: { mode: "subagent", description: "Takes on a task of several steps and reports what came of it." },
   explore: {
     mode: "subagent",
     description: "Finds files and passages and answers questions about them. Edits no files.",
     prompt: PROMPT_EXPLORE,
-    rules: editsNothing
+    rules: denyEdits
   },
-  title: servant(PROMPT_TITLE),
-  summary: servant(PROMPT_SUMMARY),
-  compaction: servant(PROMPT_COMPACTION)
+  title: internalAgent(PROMPT_TITLE),
+  summary: internalAgent(PROMPT_SUMMARY),
+  compaction: internalAgent(PROMPT_COMPACTION)
 }

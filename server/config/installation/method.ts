@@ -28,14 +28,14 @@ export const findMethod = Effect.fnUntraced(function* (started: string) {
   const program = yield* Effect.promise(() => realPath(started).catch(() => started))
   // The install script uses these folders.
   if ([".kestrune", ".local"].some((folder) => program.includes(join(folder, "bin")))) return "curl"
-  for (const { name, args, installed } of likelyFirst(program)) {
+  for (const { name, args, installed } of sortByLikelihood(program)) {
     if ((yield* run([name, ...args])).stdout.includes(installed)) return name
   }
   return "unknown"
 })
 
 /** Sorts package managers whose name occurs in the path of the program to the front. */
-function likelyFirst(program: string) {
+function sortByLikelihood(program: string) {
   const path = program.toLowerCase()
   return [...managers].sort((one, other) => Number(path.includes(other.name)) - Number(path.includes(one.name)))
 }

@@ -12,7 +12,7 @@ interface ConsoleSource {
   readonly sources: readonly Source[]
 }
 
-const nothing: ConsoleSource = { state: { consoleManagedProviders: [] }, sources: [] }
+const noConsole: ConsoleSource = { state: { consoleManagedProviders: [] }, sources: [] }
 
 /** Opening a folder waits for this request. */
 const timeoutMs = 5000
@@ -20,7 +20,7 @@ const timeoutMs = 5000
 /** The settings are only defaults, and the user can't fix them, so errors are only logged. */
 export const loadConsole = Effect.gen(function* () {
   const found = yield* Account.use((account) => account.remoteConfig(timeoutMs))
-  if (found === undefined) return nothing
+  if (found === undefined) return noConsole
   const { url, orgName, config } = found
   const source: Source = yield* loadText(JSON.stringify(config), {
     path: url,
@@ -32,6 +32,6 @@ export const loadConsole = Effect.gen(function* () {
   return { state: { orgName, consoleManagedProviders }, sources: [source] }
 }).pipe(
   Effect.catch((error) =>
-    Effect.as(Effect.logWarning("skipped the console's configuration", { error: errorMessage(error) }), nothing)
+    Effect.as(Effect.logWarning("skipped the console's configuration", { error: errorMessage(error) }), noConsole)
   )
 )

@@ -19,7 +19,7 @@ export const loadFolder = Effect.fnUntraced(function* (directory: string, env: C
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(directory), () => [])
   const folders = entries.filter(({ type }) => type !== "file").map(({ name }) => name)
   for (const dir of folders) {
-    const suggestion = meant(dir)
+    const suggestion = intendedFolder(dir)
     if (suggestion) return yield* Effect.fail(new ConfigDirectoryTypoError({ path: directory, dir, suggestion }))
   }
 
@@ -49,4 +49,4 @@ const typos: Readonly<Record<string, RegExp>> = {
   skills: /^(skil|skilll|sklil|skiil)s?$/
 }
 
-const meant = (name: string) => Object.keys(typos).find((folder) => typos[folder]?.test(name))
+const intendedFolder = (name: string) => Object.keys(typos).find((folder) => typos[folder]?.test(name))

@@ -98,7 +98,7 @@ const readSources = Effect.fnUntraced(function* (
     yield* inFolders(named),
     yield* text("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
     yield* text("KESTRUNE_PERMISSION", Flag.KESTRUNE_PERMISSION && `{"permission": ${Flag.KESTRUNE_PERMISSION}}`),
-    { path: "environment", directory, info: switchedOff() },
+    { path: "environment", directory, info: settingsFromFlags() },
     yield* files(filesOf(managedConfigDir())),
     preferences === undefined ? [] : yield* text(preferences.source, preferences.text)
   ].flat(2)
@@ -147,7 +147,7 @@ const namedFile = Effect.gen(function* () {
   return yield* Effect.fail(new ConfigInvalidError({ path, message: "KESTRUNE_CONFIG names a file that isn't there" }))
 })
 
-function switchedOff(): ConfigInfo {
+function settingsFromFlags(): ConfigInfo {
   const { KESTRUNE_DISABLE_AUTOCOMPACT: noAuto, KESTRUNE_DISABLE_PRUNE: noPrune } = Flag
   return noAuto || noPrune ? { compaction: { ...(noAuto && { auto: false }), ...(noPrune && { prune: false }) } } : {}
 }

@@ -21,7 +21,7 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
         SELECT message.session_id AS known, message.time_created AS created,
           (SELECT max(time_created) FROM message WHERE session_id = session.id) AS newest
         FROM session LEFT JOIN message ON message.id = ${id} WHERE session.id = ${sessionID}`
-      if (place === undefined) return yield* Effect.as(gone("message", message), message)
+      if (place === undefined) return yield* Effect.as(logLateWrite("message", message), message)
       if (place.known !== null && place.known !== sessionID) {
         return yield* Effect.die(new Error(`message ${id} belongs to another session`))
       }
@@ -46,7 +46,7 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
       const [place] = yield* db<{ known: string | null }>`
         SELECT part.message_id AS known FROM message LEFT JOIN part ON part.id = ${id}
         WHERE message.id = ${messageID} AND message.session_id = ${sessionID}`
-      if (place === undefined) return yield* Effect.as(gone("part", part), part)
+      if (place === undefined) return yield* Effect.as(logLateWrite("part", part), part)
       if (place.known !== null && place.known !== messageID) {
         return yield* Effect.die(new Error(`part ${id} belongs to another message`))
       }
@@ -91,6 +91,8 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
   }
 })
 
-/** A late write must not bring a removed conversation back. */
-const gone = (what: string, { id, sessionID }: Message | Part) =>
+/**
+ * Logs a write that arrived after its conversation was removed. It isn't stored, or it would restore the conversation.
+ */
+const logLateWrite = (what: string, { id, sessionID }: Message | Part) =>
   Effect.logDebug(`a late ${what} was not stored`, { id, "session.id": sessionID })

@@ -54,11 +54,11 @@ export function makeAccess(options: AccessOptions) {
         if (!timingSafeEqual(digest(credentialFromRequest(request)), expected)) return unauthorized
         // After the user has entered the password, the browser also sends it with requests of other pages.
         const isBorrowed = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
-        return isBorrowed ? borrowedPassword : undefined
+        return isBorrowed ? rememberedPasswordForbidden : undefined
       }
-      if (!isOwnPage(request, options)) return foreignPage
+      if (!isOwnPage(request, options)) return originForbidden
       // A foreign host name that resolves to this computer is a sign of DNS rebinding.
-      return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? foreignName : undefined
+      return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? hostForbidden : undefined
     }
   })
 }
@@ -72,9 +72,11 @@ const unauthorized = HttpServerResponse.empty({
   headers: { "www-authenticate": 'Basic realm="kestrune"' }
 })
 const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
-const foreignPage = forbidden("Pages of this origin may not use this server without a password.")
-const borrowedPassword = forbidden("Pages of this origin may not use the password that the browser remembers.")
-const foreignName = forbidden(
+const originForbidden = forbidden("Pages of this origin may not use this server without a password.")
+const rememberedPasswordForbidden = forbidden(
+  "Pages of this origin may not use the password that the browser remembers."
+)
+const hostForbidden = forbidden(
   "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
 )
 

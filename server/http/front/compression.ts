@@ -26,7 +26,7 @@ const compressibleTypes = [
 ]
 const compressible = new RegExp(`^(?:${compressibleTypes.join("|")})(?:[;\\s]|$)`, "i")
 /** Clients read the response to a prompt while it is sent. */
-const prompts = /^\/session\/[^/]+\/(?:message|prompt_async)(?:\?|$)/
+const promptRoutes = /^\/session\/[^/]+\/(?:message|prompt_async)(?:\?|$)/
 
 export function compress(
   response: HttpServerResponse.HttpServerResponse,
@@ -41,7 +41,7 @@ export function compress(
     headers["transfer-encoding"] !== undefined ||
     /(?:^|,)\s*no-transform\s*(?:,|$)/i.test(headers["cache-control"] ?? "") ||
     request.method === "HEAD" ||
-    (request.method === "POST" && prompts.test(request.url))
+    (request.method === "POST" && promptRoutes.test(request.url))
   ) {
     return Effect.succeed(response)
   }

@@ -40,12 +40,12 @@ export const ControlPlaneHandlers = HttpApiBuilder.group(api.add(ControlPlaneGro
         yield* LocationServiceMap.use(({ shared }) => shared),
         ControlPlaneMoveSession
       )
-      yield* Effect.mapError(moveSession(payload), explain)
+      yield* Effect.mapError(moveSession(payload), toHttpError)
     })
   })
 )
 
-function explain(error: MoveSessionError) {
+function toHttpError(error: MoveSessionError) {
   switch (error._tag) {
     case "Session.NotFoundError":
       return new NotFoundError({ message: `Session not found: ${error.sessionID}` })

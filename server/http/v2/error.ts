@@ -44,7 +44,7 @@ export class UnknownError extends Schema.TaggedError<UnknownError>()(
 export const sessionNotFound = (sessionID: string) =>
   new SessionNotFoundError({ sessionID, message: `Session not found: ${sessionID}` })
 
-const words = {
+const apiErrors = {
   "Session.NotFoundError": ({ sessionID }: MissingSession) => sessionNotFound(sessionID),
   "Session.MessageNotFoundError": ({ sessionID, messageID }: MissingMessage) =>
     new MessageNotFoundError({ sessionID, messageID, message: `Message not found: ${messageID}` }),
@@ -58,13 +58,13 @@ const words = {
       field: "command"
     })
 }
-type Words = typeof words
+type Words = typeof apiErrors
 
 type Translated<E> = E extends { readonly _tag: infer Tag extends keyof Words } ? ReturnType<Words[Tag]> : E
 
-export const inWordsOfApi = <A, E, R>(work: Effect.Effect<A, E, R>) =>
+export const withApiErrors = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   Effect.mapError(work, (error) => {
     const tag = typeof error === "object" && error !== null && "_tag" in error ? error._tag : undefined
-    const translate = words[tag as keyof Words] as ((error: E) => unknown) | undefined
+    const translate = apiErrors[tag as keyof Words] as ((error: E) => unknown) | undefined
     return (translate === undefined ? error : translate(error)) as Translated<E>
   })

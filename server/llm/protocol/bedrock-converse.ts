@@ -29,8 +29,13 @@ export const bedrockConverse: Protocol = {
       modelId: model.id,
       system: system.length > 0 ? system.flatMap((part) => blocksOf(part, "system")) : undefined,
       messages: toWire(messages),
-      inferenceConfig: orNothing({ maxTokens, temperature, topP, stopSequences: stop.length > 0 ? stop : undefined }),
-      additionalModelRequestFields: orNothing({
+      inferenceConfig: undefinedIfEmpty({
+        maxTokens,
+        temperature,
+        topP,
+        stopSequences: stop.length > 0 ? stop : undefined
+      }),
+      additionalModelRequestFields: undefinedIfEmpty({
         top_k: topK,
         ...(reasoningConfig && thinkingOf(model.id, reasoningConfig)),
         ...additionalModelRequestFields
@@ -173,14 +178,14 @@ function mapUsage(usage: Counts | undefined) {
 }
 
 /** Returns undefined if no member is set, so that the whole object is left out of the request. */
-const orNothing = (members: JsonRecord) =>
+const undefinedIfEmpty = (members: JsonRecord) =>
   Object.values(members).some((member) => member !== undefined) ? members : undefined
 
 /** Each model family has its own option for the amount of thinking. */
 function thinkingOf(modelID: string, { type, budgetTokens, display, maxReasoningEffort: effort }: Thinking) {
   if (modelID.includes("openai")) return { reasoning_effort: effort }
   if (!modelID.includes("anthropic")) return { reasoningConfig: { type, maxReasoningEffort: effort } }
-  return { thinking: { type, budget_tokens: budgetTokens, display }, output_config: orNothing({ effort }) }
+  return { thinking: { type, budget_tokens: budgetTokens, display }, output_config: undefinedIfEmpty({ effort }) }
 }
 
 function toWireChoice(choice: ToolChoice | undefined) {

@@ -2,7 +2,7 @@
 // before its deltas, and ends before the answer finishes.
 
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
-import { isHopeless } from "#server/llm/error.ts"
+import { isPermanentError } from "#server/llm/error.ts"
 import type { FinishReason, LLMEvent, Usage } from "#server/llm/event.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
@@ -109,7 +109,7 @@ export class StreamLifecycle {
     this.isOver = true
   }
 
-  providerError({ message, code = "", retryable = !isHopeless(code) }: ProviderFailure) {
+  providerError({ message, code = "", retryable = !isPermanentError(code) }: ProviderFailure) {
     const text = typeof message === "string" && message !== "" ? message : "The provider reported an error"
     const isOverflow = code.includes("context_length_exceeded") || isContextOverflow(text)
     this.emit({

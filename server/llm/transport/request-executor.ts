@@ -2,7 +2,7 @@
 
 import { Context, Effect, Layer } from "effect"
 import { errorText, LLMError } from "#server/llm/error.ts"
-import { refused } from "#server/llm/http-failure.ts"
+import { failWithErrorResponse } from "#server/llm/http-failure.ts"
 import { maskSecrets, requestDetails } from "#server/llm/secrets.ts"
 import { Fetch, type HttpCall } from "#server/llm/transport/call.ts"
 
@@ -42,7 +42,7 @@ const send = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
   })
   if (response.ok) return response
   const head = { status: response.status, headers: Object.fromEntries(response.headers) }
-  return yield* refused(call, head, () => response.text())
+  return yield* failWithErrorResponse(call, head, () => response.text())
 })
 
 function unsent(call: HttpCall, cause: unknown) {

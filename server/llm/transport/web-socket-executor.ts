@@ -4,7 +4,7 @@ import type { IncomingMessage } from "node:http"
 import { Context, Effect, Layer, type Scope } from "effect"
 import type { WebSocket } from "ws"
 import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
-import { refusalError, refused } from "#server/llm/http-failure.ts"
+import { refusalError, failWithErrorResponse } from "#server/llm/http-failure.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import type { HttpCall } from "#server/llm/transport/call.ts"
 
@@ -142,7 +142,11 @@ const opened = (socket: WebSocket, address: Address) =>
       if (status < 400) return resume(Effect.fail(invalidRequest(notSpoken)))
       const responseHeaders = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, `${value}`]))
       resume(
-        refused(address, { status, headers: responseHeaders }, async () => `${Buffer.concat(await response.toArray())}`)
+        failWithErrorResponse(
+          address,
+          { status, headers: responseHeaders },
+          async () => `${Buffer.concat(await response.toArray())}`
+        )
       )
     })
   })

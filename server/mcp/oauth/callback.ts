@@ -54,7 +54,7 @@ function make() {
     if (url === null || url.pathname !== listener?.path) return void response.writeHead(404).end("Not found")
     const state = url.searchParams.get("state") ?? ""
     const wait = waits.get(state)
-    const { status, page, outcome } = judge(url.searchParams, wait !== undefined)
+    const { status, page, outcome } = readCallback(url.searchParams, wait !== undefined)
     if (wait !== undefined && outcome !== undefined) {
       waits.delete(state)
       // The response is sent first, because the listener may close as soon as the sign-in has ended.
@@ -114,7 +114,7 @@ function make() {
 }
 
 /** Returns the response for the browser, and the result for the sign-in that waits for this state. */
-function judge(
+function readCallback(
   query: URLSearchParams,
   isExpected: boolean
 ): { readonly status: number; readonly page: string; readonly outcome?: Effect.Effect<string, McpError> } {

@@ -33,19 +33,19 @@ export const fold = (text: string) => text.normalize("NFKC").toLowerCase()
  * A match in the file name is better than one in its folders, and adjacent characters are better than scattered ones.
  */
 function costOf(path: string, word: string) {
-  const scattered = gapsIn(path, word)
+  const scattered = countGaps(path, word)
   if (scattered === Infinity) return Infinity
   const name = basename(path)
   if (name === word || name.startsWith(`${word}.`)) return 0
   if (name.startsWith(word)) return 1
   if (name.includes(word)) return 2
   if (path.includes(word)) return 3
-  const inName = gapsIn(name, word)
+  const inName = countGaps(name, word)
   return inName === Infinity ? 5 + scattered / 100 : 4 + inName / 100
 }
 
 /** Counts the characters between those of the word. Infinity if the word doesn't match. */
-function gapsIn(text: string, word: string) {
+function countGaps(text: string, word: string) {
   let gaps = 0
   let next = 0
   for (const character of word) {

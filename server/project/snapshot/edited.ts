@@ -11,7 +11,7 @@ import type { Capture, Store } from "#server/project/snapshot/store.ts"
  * LaTeX writes these files again on every run, beside an ".aux" file. Without one, an ".out" file may hold the results
  * of a long computation.
  */
-const byProduct = /\.(aux|bbl|bcf|blg|fdb_latexmk|fls|log|out|run\.xml|synctex\.gz|toc|xdv)$/
+const buildOutput = /\.(aux|bbl|bcf|blg|fdb_latexmk|fls|log|out|run\.xml|synctex\.gz|toc|xdv)$/
 
 interface Revert {
   readonly patches: readonly Patch[]
@@ -35,7 +35,7 @@ export const editedByOthers = Effect.fnUntraced(function* (
   { patches, plan, usual, isWhole }: Revert
 ) {
   const names = new Set(plan.changes.map(({ path }) => path))
-  const isCompiled = (name: string) => byProduct.test(name) && names.has(name.replace(byProduct, ".aux"))
+  const isCompiled = (name: string) => buildOutput.test(name) && names.has(name.replace(buildOutput, ".aux"))
   const dropped = plan.changes.filter(
     ({ path, before, after }) => before.mode.startsWith("100") && before.id !== after.id && !isCompiled(path)
   )

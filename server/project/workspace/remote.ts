@@ -22,12 +22,12 @@ interface RemoteRequest {
 const remoteURL = ({ url }: RemoteTarget, path: string) => url.replace(/\/+$/, "") + path
 
 /** A server that doesn't begin its response in this time counts as unreachable. */
-const patience = "30 seconds"
+const responseTimeout = "30 seconds"
 
-const reach = (request: (signal: AbortSignal) => Promise<Response>) =>
+const withResponseTimeout = (request: (signal: AbortSignal) => Promise<Response>) =>
   Effect.tryPromise({ try: request, catch: (cause) => unreachable(cause) }).pipe(
     Effect.interruptible,
-    Effect.timeoutOrElse({ duration: patience, orElse: () => Effect.fail(unreachable("it does not answer")) })
+    Effect.timeoutOrElse({ duration: responseTimeout, orElse: () => Effect.fail(unreachable("it does not answer")) })
   )
 
 function unreachable(cause: unknown) {
@@ -37,7 +37,7 @@ function unreachable(cause: unknown) {
 
 /** Returns any response, whatever its status. */
 const ask = (target: RemoteTarget, { path, body }: RemoteRequest) =>
-  reach((signal) =>
+  withResponseTimeout((signal) =>
     send(remoteURL(target, path), {
       signal,
       headers: { ...(body !== undefined && { "content-type": "application/json" }), ...target.headers },
@@ -52,7 +52,7 @@ export const open = Effect.fnUntraced(function* (target: RemoteTarget, path: str
     (controller) => Effect.sync(() => controller.abort())
   )
   const { signal } = controller
-  const response = yield* reach(() => send(remoteURL(target, path), { signal, headers: target.headers }))
+  const response = yield* withResponseTimeout(() => send(remoteURL(target, path), { signal, headers: target.headers }))
   if (response.ok) return { signal, response }
   const { status } = response
   return yield* new SyncHttpError({ message: `Workspace stream HTTP failure: ${status}`, status, body: "" })
@@ -62,7 +62,11 @@ const textOf = (response: Response) =>
   Effect.tryPromise({ try: () => response.text(), catch: (error) => error as Error })
 
 /** Returns a successful response. For any other status, fails with a message that begins with `failure`. */
-export const askWell = Effect.fnUntraced(function* (target: RemoteTarget, request: RemoteRequest, failure: string) {
+export const askForSuccess = Effect.fnUntraced(function* (
+  target: RemoteTarget,
+  request: RemoteRequest,
+  failure: string
+) {
   const response = yield* ask(target, request)
   if (response.ok) return response
   const body = yield* Effect.orElseSucceed(textOf(response), () => "")
@@ -70,4 +74,5 @@ export const askWell = Effect.fnUntraced(function* (target: RemoteTarget, reques
   return yield* new SyncHttpError({ message: `${failure}${status} ${body}`, status, body })
 })
 
-export const askForText = (...request: Parameters<typeof askWell>) => Effect.flatMap(askWell(...request), textOf)
+export const askForText = (...request: Parameters<typeof askForSuccess>) =>
+  Effect.flatMap(askForSuccess(...request), textOf)

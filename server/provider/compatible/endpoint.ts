@@ -21,7 +21,7 @@ export const languageModel = (provider: string, modelId: string, calls: Calls): 
 
   async doGenerate(options) {
     const result = await calls.doGenerate(options)
-    return billed(result, copilotTotalNanoAiu(result.response?.body))
+    return withBilledTokens(result, copilotTotalNanoAiu(result.response?.body))
   },
 
   async doStream(options) {
@@ -30,7 +30,7 @@ export const languageModel = (provider: string, modelId: string, calls: Calls): 
     const billing = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
       transform(part, output) {
         if (part.type === "raw") total = copilotTotalNanoAiu(part.rawValue) ?? total
-        if (part.type === "finish") output.enqueue(billed(part, total))
+        if (part.type === "finish") output.enqueue(withBilledTokens(part, total))
         else if (part.type !== "raw" || options.includeRawChunks === true) output.enqueue(part)
       }
     })
@@ -38,7 +38,7 @@ export const languageModel = (provider: string, modelId: string, calls: Calls): 
   }
 })
 
-const billed = <T extends Marked>(end: T, totalNanoAiu: number | undefined) =>
+const withBilledTokens = <T extends Marked>(end: T, totalNanoAiu: number | undefined) =>
   totalNanoAiu === undefined ? end : withMetadata(end, { totalNanoAiu })
 
 interface Marked {

@@ -15,7 +15,11 @@ export const responsesModel = (id: string, endpoint: Endpoint): Calls => ({
   async doGenerate(options) {
     const { model, call, warnings } = prepare(id, endpoint, options)
     const result = await model.doGenerate(call)
-    return { ...asOurs(result), content: result.content.map(asOurs), warnings: [...result.warnings, ...warnings] }
+    return {
+      ...toCopilotKeys(result),
+      content: result.content.map(toCopilotKeys),
+      warnings: [...result.warnings, ...warnings]
+    }
   },
 
   async doStream(options) {
@@ -24,7 +28,7 @@ export const responsesModel = (id: string, endpoint: Endpoint): Calls => ({
     const refiling = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
       transform: (part, output) =>
         output.enqueue(
-          part.type === "stream-start" ? { ...part, warnings: [...part.warnings, ...warnings] } : asOurs(part)
+          part.type === "stream-start" ? { ...part, warnings: [...part.warnings, ...warnings] } : toCopilotKeys(part)
         )
     })
     return { ...result, stream: result.stream.pipeThrough(refiling) }
@@ -62,7 +66,7 @@ function prepare(id: string, endpoint: Endpoint, options: LanguageModelV4CallOpt
   const fetch = serviceTier === undefined || isRefused ? endpoint.fetch : withTier(endpoint.fetch, serviceTier)
   return {
     model: new OpenAIResponsesLanguageModel(id, { ...endpoint, fetch, provider: "openai.responses" }),
-    call: { ...options, prompt: options.prompt.map(asTheirs), providerOptions: { openai: settings } },
+    call: { ...options, prompt: options.prompt.map(toOpenAIKeys), providerOptions: { openai: settings } },
     warnings
   }
 }
@@ -74,7 +78,7 @@ const withTier =
     send(url, { ...init, body: JSON.stringify({ ...JSON.parse(`${init?.body}`), service_tier: tier }) })
 
 /** The toolkit's model reads and stores under "openai" what we keep under "copilot". */
-function asTheirs({ content, ...message }: LanguageModelV4Message) {
+function toOpenAIKeys({ content, ...message }: LanguageModelV4Message) {
   const refiled = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(item: T): T => {
     const openai = item.providerOptions?.["copilot"]
     return openai === undefined ? item : { ...item, providerOptions: { openai } }
@@ -85,7 +89,7 @@ function asTheirs({ content, ...message }: LanguageModelV4Message) {
   } as LanguageModelV4Message
 }
 
-function asOurs<T extends object>(item: T): T {
+function toCopilotKeys<T extends object>(item: T): T {
   const copilot = (item as { readonly providerMetadata?: SharedV4ProviderOptions }).providerMetadata?.["openai"]
   return copilot === undefined ? item : { ...item, providerMetadata: { copilot } }
 }

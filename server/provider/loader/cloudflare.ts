@@ -35,7 +35,7 @@ export const aiGateway: Loader = ({ options, credential, environment }) => {
   }
   const apiKey = firstText(environment["CLOUDFLARE_API_TOKEN"], environment["CF_AIG_TOKEN"], api?.key)
   if (apiKey === undefined) return { autoload: false, missing: noToken }
-  return { autoload: true, getModel: (_, id) => routed({ accountId, gateway, apiKey }, id, options) }
+  return { autoload: true, getModel: (_, id) => gatewayModel({ accountId, gateway, apiKey }, id, options) }
 }
 
 const noToken =
@@ -43,7 +43,7 @@ const noToken =
 
 type Gateway = Readonly<Record<"accountId" | "gateway" | "apiKey", string>>
 
-async function routed(gateway: Gateway, id: string, options: JsonRecord): Promise<LanguageModelV4> {
+async function gatewayModel(gateway: Gateway, id: string, options: JsonRecord): Promise<LanguageModelV4> {
   const inner = await innerModel(id, gateway)
   if (inner === undefined) {
     const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible")

@@ -27,21 +27,24 @@ export const snowflake: Loader = ({ options, source, credential, environment }) 
       baseURL: firstText(options["baseURL"]) ?? `https://${account}.snowflakecomputing.com/api/v2/cortex/v1`,
       apiKey: token,
       // With an OAuth sign-in only, the plugin that implements it sends the requests.
-      ...((accessToken ?? configured) !== undefined && { fetch: mended(fetchOverride(options) ?? send) })
+      ...((accessToken ?? configured) !== undefined && { fetch: withFixes(fetchOverride(options) ?? send) })
     }
   }
 }
 
-const mended =
+const withFixes =
   (send: typeof fetch): typeof fetch =>
   async (url, init) => {
-    const response = await send(url, typeof init?.body === "string" ? { ...init, body: renamed(init.body) } : init)
-    if (response.status === 400 && (await saysComplete(response))) return emptyAnswer(`${init?.body}`)
+    const response = await send(
+      url,
+      typeof init?.body === "string" ? { ...init, body: renameMaxTokens(init.body) } : init
+    )
+    if (response.status === 400 && (await isConversationComplete(response))) return emptyAnswer(`${init?.body}`)
     if (response.body === null || !response.headers.get("content-type")?.includes("text/event-stream")) return response
     return new Response(response.body.pipeThrough(withRoles()), response)
   }
 
-function renamed(body: string) {
+function renameMaxTokens(body: string) {
   const request = parseJson(body)
   if (!isRecord(request) || !("max_tokens" in request)) return body
   const { max_tokens, ...rest } = request
@@ -49,7 +52,7 @@ function renamed(body: string) {
 }
 
 /** If the model has nothing more to say, the server responds with status 400. */
-async function saysComplete(response: Response) {
+async function isConversationComplete(response: Response) {
   const body = parseJson(await response.clone().text())
   return isRecord(body) && /conversation complete/i.test(`${body["message"] ?? body["error"]}`)
 }

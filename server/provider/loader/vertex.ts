@@ -21,7 +21,7 @@ export const vertex: Loader = ({ options, environment }) => {
   const optionsFor = (options: JsonRecord, model: ProviderModel) => {
     // Google's own packages fetch the token themselves.
     if (isServedBy(model, "compatible"))
-      return { ...options, fetch: signed(fetchOverride(options) ?? send, accessToken) }
+      return { ...options, fetch: withAccessToken(fetchOverride(options) ?? send, accessToken) }
     if (!isServedBy(model, "vertexAnthropic") || !isMultiRegion(location)) return options
     const baseURL = `https://${host}/v1/projects/${project}/locations/${location}/publishers/anthropic/models`
     return { baseURL, ...options }
@@ -42,7 +42,7 @@ function googleVertexEndpoint(location: string) {
 
 const isMultiRegion = (location: string) => location === "eu" || location === "us"
 
-const signed =
+const withAccessToken =
   (send: typeof fetch, accessToken: ReturnType<typeof googleAccount>): typeof fetch =>
   async (url, init) => {
     const headers = new Headers(init?.headers)

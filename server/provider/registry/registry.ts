@@ -54,12 +54,12 @@ export const usableProviders = Effect.fn("Provider.state")(function* (sources: S
 type Pass = (draft: Draft, sources: Sources) => Effect.Effect<void>
 
 /** A synchronous pass. */
-const atOnce =
+const syncPass =
   (pass: (draft: Draft, sources: Sources) => void): Pass =>
   (draft, sources) =>
     Effect.sync(() => pass(draft, sources))
 
-const fromConfiguration = atOnce(({ providers, namedPackages }, sources) => {
+const fromConfiguration = syncPass(({ providers, namedPackages }, sources) => {
   for (const [id, entry] of Object.entries(sources.config.provider ?? {})) {
     if (!isEnabled(sources.config, id)) continue
     providers.set(id, configuredProvider(knownProvider(sources, id) ?? { id, name: id, models: {} }, entry))
@@ -67,7 +67,7 @@ const fromConfiguration = atOnce(({ providers, namedPackages }, sources) => {
   }
 })
 
-const fromEnvironment = atOnce((draft, sources) => {
+const fromEnvironment = syncPass((draft, sources) => {
   for (const [id, { env = [] }] of [...Object.entries(sources.feed), ...draft.providers]) {
     const names = (draft.providers.get(id)?.env ?? env).filter(holdsKey)
     const key = names.map((name) => sources.environment[name]).find(Boolean)
@@ -80,7 +80,7 @@ const holdsKey = (name: string, _: number, all: readonly string[]) =>
   (all.length === 1 || isSensitiveName(name) || /_(KEY|PAT)$/i.test(name)) &&
   !/^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN)$|_CREDENTIALS$/.test(name)
 
-const fromCredentials = atOnce((draft, sources) => {
+const fromCredentials = syncPass((draft, sources) => {
   for (const [id, credential] of Object.entries(sources.credentials)) {
     if (credential.type === "wellknown") continue
     // An OAuth token expires and only a plugin can refresh it, so a key from the environment takes precedence.
@@ -93,14 +93,14 @@ const fromSignIns: Pass = Effect.fnUntraced(function* (draft, sources) {
   for (const { auth } of sources.hooks) {
     const provider = auth && draft.providers.get(auth.provider)
     if (!auth?.loader || provider === undefined || !Object.hasOwn(sources.credentials, provider.id)) continue
-    const options = yield* outside(provider, "a plugin's auth loader", () =>
+    const options = yield* callSafely(provider, "a plugin's auth loader", () =>
       auth.loader?.(() => sources.readCredential(provider.id), provider)
     )
     if (isRecord(options)) mergeProvider(draft, sources, provider.id, { options })
   }
 })
 
-const fromLoaders = atOnce((draft, sources) => {
+const fromLoaders = syncPass((draft, sources) => {
   const { credentials, environment, directory } = sources
   for (const [id, load] of Object.entries(loaders)) {
     const { options = {}, source = "custom" } = draft.providers.get(id) ?? {}
@@ -115,7 +115,7 @@ const fromLoaders = atOnce((draft, sources) => {
 const fromDiscovery: Pass = Effect.fnUntraced(function* ({ providers, findings }) {
   for (const provider of providers.values()) {
     const discover = findings.get(provider.id)?.discoverModels
-    const found = (discover && (yield* outside(provider, "the discovery of models", discover))) ?? []
+    const found = (discover && (yield* callSafely(provider, "the discovery of models", discover))) ?? []
     const added = found.filter(({ id }) => !Object.hasOwn(provider.models, id)).map((model) => [model.id, model])
     if (added.length === 0) continue
     providers.set(provider.id, { ...provider, models: { ...provider.models, ...Object.fromEntries(added) } })
@@ -130,7 +130,7 @@ const fromPluginModels: Pass = Effect.fnUntraced(function* (draft, sources) {
     const provider = draft.providers.get(hook.id)
     if (provider === undefined) continue
     const auth = sources.credentials[provider.id]
-    const listed = yield* outside(provider, "a plugin's list of models", () => hook.models?.(provider, { auth }))
+    const listed = yield* callSafely(provider, "a plugin's list of models", () => hook.models?.(provider, { auth }))
     if (!isRecord(listed)) continue
 
     const known = new Set(Object.values(provider.models).map(({ api }) => api.npm))
@@ -151,7 +151,7 @@ const fromPluginModels: Pass = Effect.fnUntraced(function* (draft, sources) {
 
 const isModel = Schema.is(ProviderModel)
 
-const keepOffered = atOnce(({ providers, namedPackages }, { config, enableExperimentalModels }) => {
+const keepOffered = syncPass(({ providers, namedPackages }, { config, enableExperimentalModels }) => {
   for (const provider of providers.values()) {
     const entry = config.provider?.[provider.id]
     const isOffered = (model: ProviderModel) => {
@@ -179,23 +179,23 @@ const passes = [
 ]
 
 /** The first prompt in a folder waits for this. */
-const patience = "10 seconds"
+const pluginTimeout = "10 seconds"
 
 /** Calls a plugin or loader. If it fails or hangs, the provider remains unchanged, and the others are not affected. */
-const outside = <A>({ id }: ProviderInfo, what: string, call: () => A | Promise<A>) =>
+const callSafely = <A>({ id }: ProviderInfo, what: string, call: () => A | Promise<A>) =>
   Effect.tryPromise({ try: async () => call(), catch: errorMessage }).pipe(
-    Effect.timeoutOrElse({ duration: patience, orElse: () => Effect.fail(`no answer within ${patience}`) }),
+    Effect.timeoutOrElse({ duration: pluginTimeout, orElse: () => Effect.fail(`no answer within ${pluginTimeout}`) }),
     Effect.catch((error) => Effect.as(Effect.logWarning(`${what} failed`, { providerID: id, error }), undefined))
   )
 
 /** Order of the providers: configured ones, then those with a stored credential, then those found on the computer. */
-const explicitness = ["config", "api", "env", "custom"]
+const sourceOrder = ["config", "api", "env", "custom"]
 
 /**
  * Providers without models come last. Such an entry may only contain a key or a URL, and must not become the default.
  */
 const rankOf = ({ source, models }: ProviderInfo) =>
-  Object.keys(models).length === 0 ? explicitness.length : explicitness.indexOf(source)
+  Object.keys(models).length === 0 ? sourceOrder.length : sourceOrder.indexOf(source)
 
 export const isEnabled = ({ enabled_providers: enabled, disabled_providers: disabled }: ConfigInfo, id: string) =>
   enabled?.includes(id) !== false && disabled?.includes(id) !== true

@@ -86,7 +86,7 @@ export const withConfigured = (own: Variants, configured: Variants = {}): Varian
   )
 
 const effortVariants = (target: Target, efforts: Efforts) =>
-  expressed(efforts.map((effort) => [effort, dialectOf(target).effort?.(effort, target)]))
+  definedVariants(efforts.map((effort) => [effort, dialectOf(target).effort?.(effort, target)]))
 
 function budgetVariants(target: Target, { min = 0, max = Infinity }: { min?: number; max?: number }) {
   const maximum = Math.min(max, target.limit.output - 1, OUTPUT_TOKEN_MAX - 1)
@@ -95,14 +95,18 @@ function budgetVariants(target: Target, { min = 0, max = Infinity }: { min?: num
 }
 
 const namedBudgets = (target: Target, high: number, max: number) =>
-  expressed(Object.entries({ high, max }).map(([name, tokens]) => [name, dialectOf(target).budget?.(tokens, target)]))
+  definedVariants(
+    Object.entries({ high, max }).map(([name, tokens]) => [name, dialectOf(target).budget?.(tokens, target)])
+  )
 
 function reasoningToggle(target: Target): Variants {
   const { toggle } = dialectOf(target)
   return toggle === undefined ? {} : { none: toggle(false), high: toggle(true) }
 }
 
-const expressed = (candidates: readonly (readonly [name: string, settings: JsonRecord | undefined])[]): Variants =>
+const definedVariants = (
+  candidates: readonly (readonly [name: string, settings: JsonRecord | undefined])[]
+): Variants =>
   Object.fromEntries(candidates.flatMap(([name, settings]) => (settings === undefined ? [] : [[name, settings]])))
 
 const nonEmptyVariants = (found: Variants) => (Object.keys(found).length > 0 ? found : undefined)

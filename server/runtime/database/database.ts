@@ -8,7 +8,7 @@ import { Reactivity } from "effect/reactivity"
 import type { SqlClient, SqlError } from "effect/sql"
 import { migrate } from "#server/runtime/database/migration.ts"
 import { databasePath } from "#server/runtime/database/path.ts"
-import { alone, bePresent, type Presence } from "#server/runtime/database/presence.ts"
+import { singleServer, markRunning, type Presence } from "#server/runtime/database/presence.ts"
 import { innermost } from "#server/runtime/error/text.ts"
 import { inCommitOrder, whileLocked } from "#server/runtime/event/announcement-queue.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
@@ -66,7 +66,7 @@ const open = Effect.fnUntraced(
     // Commits survive a crash of the process. A power cut can lose the last ones, but not damage the file.
     yield* client`PRAGMA synchronous = NORMAL`
     if (isFile) yield* Effect.try(() => closeToOthers(file))
-    const servers = isFile ? yield* bePresent(`${file}-servers`) : alone
+    const servers = isFile ? yield* markRunning(`${file}-servers`) : singleServer
     return Database.of({ db: inCommitOrder(client), servers })
   },
   (opening, file) =>

@@ -13,10 +13,10 @@ export interface Presence {
 }
 
 /** For a database in memory, which has only this server. */
-export const alone: Presence = { own: "own", isRunning: (server) => server === "own" }
+export const singleServer: Presence = { own: "own", isRunning: (server) => server === "own" }
 
 /** Marks this server as running until the scope closes. */
-export const bePresent = Effect.fnUntraced(function* (folder: string) {
+export const markRunning = Effect.fnUntraced(function* (folder: string) {
   const own = crypto.randomUUID()
   const isRunning = (server: string) => server === own || isLocked(join(folder, server))
 

@@ -37,7 +37,7 @@ export const replaceFile = (
 ): FileEffect<void> =>
   Effect.gen(function* () {
     const impossible = impossibleName(path)
-    if (impossible !== undefined) return yield* Effect.fail(unusable(path, impossible))
+    if (impossible !== undefined) return yield* Effect.fail(invalidNameError(path, impossible))
     const file = yield* linkTarget(fs, path)
     const old = yield* fs.stat(file).pipe(Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined))
     if (old === undefined) {
@@ -59,11 +59,11 @@ export const replaceFile = (
       Effect.catchReasons("PlatformError", { PermissionDenied: () => inPlace, Busy: () => inPlace })
     )
   }).pipe(
-    Effect.mapError((error) => describe(path, error)),
+    Effect.mapError((error) => describeError(path, error)),
     Effect.uninterruptible
   )
 
-const unusable = (path: string, name: string) =>
+const invalidNameError = (path: string, name: string) =>
   PlatformError.systemError({
     _tag: "InvalidData",
     module: "FileSystem",
@@ -155,7 +155,7 @@ const linkTarget = (fs: FileSystem.FileSystem, path: string): FileEffect<string>
   )
 
 /** Replaces the path of the temporary file in the error by the real one, and adds the system's message. */
-function describe(path: string, error: PlatformError.PlatformError) {
+function describeError(path: string, error: PlatformError.PlatformError) {
   const { reason, cause } = error
   if (reason._tag === "BadArgument") return error
   const description = cause instanceof Error ? cause.message.split(",")[0] : undefined

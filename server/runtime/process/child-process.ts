@@ -6,7 +6,7 @@ import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { withStarters } from "#server/runtime/process/spawner.ts"
 import { killAtExit } from "#server/runtime/process/tree.ts"
-import { fired } from "#server/runtime/signal.ts"
+import { untilAborted } from "#server/runtime/signal.ts"
 
 class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessError", {
   command: Schema.String,
@@ -157,7 +157,7 @@ const failureOf = (command: ChildProcess.Command) => (cause: unknown) =>
   cause instanceof AppProcessError ? cause : new AppProcessError({ command: describe(command), cause })
 
 const timedOut = Effect.failSync(() => new Error("Timed out"))
-const aborted = (signal: AbortSignal) => Effect.flatMap(fired(signal), () => Effect.fail<unknown>(signal.reason))
+const aborted = (signal: AbortSignal) => Effect.flatMap(untilAborted(signal), () => Effect.fail<unknown>(signal.reason))
 
 /** Keeps the first `maxBytes` and reads the rest too, so that a full pipe never blocks the command. */
 const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>

@@ -51,11 +51,11 @@ export async function start(program: Program): Promise<Started | undefined> {
   if (pid === undefined) {
     for (const pipe of Object.values(pipes)) pipe.destroy()
     // The program may be running, so it must not be started again.
-    throw lost()
+    throw starterKilledError()
   }
   const exited = starter.nextLine().then((code) => {
-    if (code === undefined) throw lost()
-    void rest(starter)
+    if (code === undefined) throw starterKilledError()
+    void reuseStarter(starter)
     return Number(code)
   })
   const { stdin, stdout, stderr } = pipes
@@ -76,7 +76,7 @@ async function directly({ command, args, cwd, env, input }: Program): Promise<St
   return { pid: child.pid!, stdout: child.stdout, stderr: child.stderr, exited }
 }
 
-const lost = () => new Error("The process that started the program has been killed")
+const starterKilledError = () => new Error("The process that started the program has been killed")
 
 /** Returns undefined if bash would change something: its own variables, unusual names, and its two marker bytes. */
 function lineFor({ command, args, cwd, env, input }: Program) {
@@ -114,7 +114,7 @@ async function launch() {
   return starter
 }
 
-async function rest(starter: Shell) {
+async function reuseStarter(starter: Shell) {
   if ((await starter.nextLine()) !== "ready" || idle.length >= maxIdle) return starter.end()
   starter.keepAlive(false)
   idle.push(Promise.resolve(starter))

@@ -15,7 +15,7 @@ export const hasGroups = process.platform !== "win32"
  */
 export async function descendants(pid: number): Promise<readonly number[]> {
   if (!hasGroups) return []
-  const all = (await processes()).filter(({ pid }) => !disowned.has(pid))
+  const all = (await processes()).filter(({ pid }) => !disownedPids.has(pid))
   const children = Map.groupBy(all, ({ parent }) => parent)
   // Includes orphans of a terminal's shell, which are still in its session.
   const found = new Set([pid, ...all.filter(({ session }) => session === pid).map(({ pid }) => pid)])
@@ -23,15 +23,15 @@ export async function descendants(pid: number): Promise<readonly number[]> {
   return [...found].slice(1)
 }
 
-const disowned = new Set<number>()
+const disownedPids = new Set<number>()
 
 /** Lets a child, such as the user's browser, and the processes that it starts outlive the server. */
 export function disown(child: ChildProcess) {
   const { pid } = child
   child.unref()
   if (pid === undefined) return
-  disowned.add(pid)
-  child.once("exit", () => disowned.delete(pid))
+  disownedPids.add(pid)
+  child.once("exit", () => disownedPids.delete(pid))
 }
 
 /**
@@ -53,17 +53,17 @@ interface EndOptions {
   readonly graceMs?: number
 }
 
-const doomed = new Set<readonly number[]>()
+const killedAtExit = new Set<readonly number[]>()
 process.once("exit", () => {
-  const targets = [...doomed].flat()
+  const targets = [...killedAtExit].flat()
   if (hasGroups) for (const target of targets) send(target, "SIGKILL")
   else if (targets.length > 0) spawnSync("taskkill", taskkill(targets.map(Math.abs)), { windowsHide: true })
 })
 
 /** Kills these processes when the server exits, unless the returned function was called. Negative ids are groups. */
 export function killAtExit(...targets: readonly number[]) {
-  doomed.add(targets)
-  return () => void doomed.delete(targets)
+  killedAtExit.add(targets)
+  return () => void killedAtExit.delete(targets)
 }
 
 /** Whether a process with this id exists, even one of another user. */

@@ -69,7 +69,7 @@ function visit(node: TypedNode, eraser: Eraser): void {
   const { code, blank } = eraser
   if (isOnlyType(node)) return eraser.end(node)
   const refusal = unsupported[node.type]
-  if (refusal !== undefined) throw refused(refusal, node)
+  if (refusal !== undefined) throw syntaxError(refusal, node)
 
   const expression = node["expression"] as TypedNode
   switch (node.type) {
@@ -85,7 +85,7 @@ function visit(node: TypedNode, eraser: Eraser): void {
     case "TSTypeAssertion":
       // After "return", the expression on the next line would be ignored.
       if (lineEnd.test(code.slice(node.start, expression.start)))
-        throw refused("A type assertion of several lines", node)
+        throw syntaxError("A type assertion of several lines", node)
       blank(node.start, code.indexOf(">", (node["typeAnnotation"] as Node).end) + 1)
       return visit(expression, eraser)
     case "TSInstantiationExpression":
@@ -186,7 +186,7 @@ const unsupported: Readonly<Record<string, string>> = {
   TSParameterProperty: "A parameter that is a property too"
 }
 
-function refused(what: string, { loc }: Node) {
+function syntaxError(what: string, { loc }: Node) {
   const start: Position | undefined = loc?.start
   return Object.assign(new SyntaxError(`${what} is not supported`), start && { loc: start })
 }

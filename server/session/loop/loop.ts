@@ -79,7 +79,7 @@ export const makeLoop = Effect.gen(function* () {
         continue
       }
       const request = tasks.findLast((task) => task.type === "compaction")
-      const failed = request && answerTo(request, history)
+      const failed = request && findSummary(request, history)
       if (request !== undefined && failed === undefined) {
         if ((yield* compaction.process({ messages: history, parentID: request.messageID, sessionID })) === "stop") break
         continue
@@ -131,7 +131,7 @@ export const makeLoop = Effect.gen(function* () {
 })
 
 /** Returns the answer to a request for a summary, or undefined if there is none yet. */
-const answerTo = ({ messageID }: CompactionPart, history: readonly StoredMessage[]) =>
+const findSummary = ({ messageID }: CompactionPart, history: readonly StoredMessage[]) =>
   history
     .map(({ info }) => info)
     .find((info): info is AssistantMessage => info.role === "assistant" && info.parentID === messageID)

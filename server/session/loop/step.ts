@@ -10,7 +10,7 @@ import { toModelMessages } from "#server/history/model-messages.ts"
 import { Session } from "#server/history/session/session.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
 import {
-  concluded,
+  withStructuredOutput,
   createStructuredOutputTool,
   STRUCTURED_OUTPUT_SYSTEM_PROMPT
 } from "#server/session/loop/structured-output.ts"
@@ -82,7 +82,7 @@ export const makeStep = Effect.gen(function* () {
         ...(schema !== undefined && { toolChoice: "required" })
       })
       const calls = processor.calls()
-      const last = schema && concluded(processor.message, structured)
+      const last = schema && withStructuredOutput(processor.message, structured)
       if (last === undefined) return { outcome, message: processor.message, calls }
       return { outcome: "stop" as const, message: yield* sessions.updateMessage(last), calls }
     },

@@ -34,7 +34,7 @@ export function createStructuredOutputTool(input: {
  * Returns the final message of the turn, with the value or with an error if the model gave none. Returns undefined if
  * the turn isn't over, or has failed for another reason.
  */
-export function concluded(message: AssistantMessage, structured: unknown): AssistantMessage | undefined {
+export function withStructuredOutput(message: AssistantMessage, structured: unknown): AssistantMessage | undefined {
   if (structured !== undefined) return { ...message, structured, finish: message.finish ?? "stop" }
   if (!isFinal(message.finish) || message.finish === "content-filter" || message.error !== undefined) return undefined
   const error = new StructuredOutputError({ message: "Model did not produce structured output", retries: 0 })

@@ -41,7 +41,7 @@ export const makePartResolver = Effect.gen(function* () {
     reader: Reader
   ): Effect.Effect<Parts> => {
     if (origin === "foreign") return part.type === "file" ? resolveForeign(part, reader) : Effect.succeed([])
-    if (part.type === "agent") return Effect.succeed([part, note(handOver(part.name))])
+    if (part.type === "agent") return Effect.succeed([part, note(subagentInstruction(part.name))])
     if (part.type !== "file") return Effect.succeed([part])
     // A broken attachment must not make the whole prompt fail.
     return orElse(resolveFile(part, reader), (reason) =>
@@ -55,7 +55,7 @@ export const makePartResolver = Effect.gen(function* () {
    * because providers would reject the whole prompt.
    */
   const resolveForeign = (part: FileRequest, reader: Reader) => {
-    const parts = read(part, { ...reader, extra: {}, ask: (request) => allowedOutright(request, reader) })
+    const parts = read(part, { ...reader, extra: {}, ask: (request) => requireAllowed(request, reader) })
     return orElse(
       Effect.flatMap(parts, (parts) => withFittingPictures(images, parts)),
       (reason) => Effect.as(Effect.logInfo("a mentioned file stays text", { name: part.filename, reason }), [])
@@ -69,7 +69,7 @@ export const makePartResolver = Effect.gen(function* () {
     if (part.url.startsWith("file:")) return yield* read(part, freePass)
     if (!part.url.startsWith("data:"))
       return [note(`The attachment ${nameOf(part)} (${part.url}) cannot be read.`), part]
-    if (isSeen(part.mime)) return [part]
+    if (isVisualMedia(part.mime)) return [part]
     if (!isText(part.mime)) {
       return [note(`The user attached ${nameOf(part)} (${part.mime}). Its content cannot be read here.`), part]
     }
@@ -132,7 +132,7 @@ const orElse = <E>(parts: Effect.Effect<Parts, E>, fallback: (reason: string) =>
     Cause.hasInterruptsOnly(cause) ? Effect.interrupt : fallback(errorMessage(Cause.squash(cause)))
   )
 
-function allowedOutright({ permission, patterns, root }: ToolAsk, { rules }: Reader) {
+function requireAllowed({ permission, patterns, root }: ToolAsk, { rules }: Reader) {
   const refusals = patterns
     .map((name) =>
       root === undefined ? evaluate(permission, name, rules) : evaluateFile(permission, name, root, rules)
@@ -141,7 +141,7 @@ function allowedOutright({ permission, patterns, root }: ToolAsk, { rules }: Rea
   return refusals.length === 0 ? Effect.void : Effect.fail(new PermissionDeniedError({ ruleset: refusals }))
 }
 
-const handOver = (agent: string) =>
+const subagentInstruction = (agent: string) =>
   `The user wants the agent "${agent}" for this. Write a prompt for it from the message above and its context, and call the task tool with subagent_type "${agent}".`
 
 /** Returns the arguments for the read tool. The address contains the first and last line of a selection. */
@@ -167,7 +167,7 @@ function picturesOf(part: FileRequest, { attachments = [] }: ToolResult): readon
   return [picture === undefined ? part : { ...part, mime: picture.mime, url: picture.url }]
 }
 
-const isSeen = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
+const isVisualMedia = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
 const isText = (mime: string) => /^text\/|[/+-](json|xml|yaml|javascript|tex|latex)\b/.test(mime)
 
 function decodeDataUrl(url: string) {

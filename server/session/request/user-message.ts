@@ -44,7 +44,7 @@ export const makeUserMessage = Effect.gen(function* () {
       ...Struct.pick(input, ["tools", "system", "format"])
     }
 
-    if (isNews(session, message)) {
+    if (changesSession(session, message)) {
       yield* sessions.setAgentModel({
         sessionID,
         agent: agent.name,
@@ -96,7 +96,7 @@ function issuesOf(schema: typeof UserMessage | typeof Part, value: unknown) {
   return Result.isFailure(result) ? result.failure.message : undefined
 }
 
-const isNews = (session: SessionRecord, { agent, model }: UserMessage) =>
+const changesSession = (session: SessionRecord, { agent, model }: UserMessage) =>
   session.agent !== agent ||
   session.model?.providerID !== model.providerID ||
   session.model.id !== model.modelID ||

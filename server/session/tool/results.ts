@@ -47,12 +47,12 @@ export const withToolResults = <E, R>(
        * cut off.
        */
       const sortCall = (event: Call) => {
-        const call = { ...event, id: unused(event.id, callIDs) }
+        const call = { ...event, id: uniqueID(event.id, callIDs) }
         if (callsComeLast || !isRecord(event.input) || Object.keys(event.input).length === 0) {
           doubtful.push(call)
           return []
         }
-        return [acceptable(call, tools)]
+        return [redirectInvalidCall(call, tools)]
       }
 
       const startReadyCalls = Effect.suspend(() => {
@@ -85,7 +85,7 @@ export const withToolResults = <E, R>(
       )
       const lastCalls = Stream.suspend(() => {
         const isCut = ends.some((event) => event.type === "step-finish" && event.reason === "length")
-        const calls = Exit.isSuccess(end) ? doubtful.map((call) => acceptable(call, tools, isCut)) : []
+        const calls = Exit.isSuccess(end) ? doubtful.map((call) => redirectInvalidCall(call, tools, isCut)) : []
         readyCalls.push(...calls)
         return Stream.fromArray(calls)
       })
@@ -103,23 +103,23 @@ export const withToolResults = <E, R>(
  * Returns an unused identifier. Some servers use the same one for all calls of an answer, but each call needs its own
  * part.
  */
-export function unused(id: string, used: Set<string>) {
+export function uniqueID(id: string, used: Set<string>) {
   const free = used.has(id) ? `${id}_${used.size}` : id
   used.add(free)
   return free
 }
 
 /** Redirects an invalid call to the tool "invalid", which returns the error to the model. */
-function acceptable(call: Call, tools: LocalTools, isCut = false): Call {
+function redirectInvalidCall(call: Call, tools: LocalTools, isCut = false): Call {
   const name = [call.name, call.name.toLowerCase()].find((name) => Object.hasOwn(tools, name))
   if (name !== undefined && isRecord(call.input)) return { ...call, name }
   if (!Object.hasOwn(tools, "invalid")) return call
-  const error = name === undefined ? `There is no tool "${call.name}"` : whatIsWrong(call.input, isCut)
+  const error = name === undefined ? `There is no tool "${call.name}"` : argumentsError(call.input, isCut)
   return { ...call, name: "invalid", input: { tool: call.name, error } }
 }
 
 /** Returns the error message for invalid arguments. Arguments that aren't valid JSON arrive as a string. */
-function whatIsWrong(input: unknown, isCut: boolean) {
+function argumentsError(input: unknown, isCut: boolean) {
   try {
     if (typeof input === "string") JSON.parse(input)
     return "The arguments have to be one JSON object"

@@ -11,7 +11,7 @@ import { Plugin } from "#server/config/plugin/plugin.ts"
 import { latest } from "#server/history/latest.ts"
 import type { LocalTool } from "#server/llm/tool-runtime.ts"
 import { Image } from "#server/project/image.ts"
-import { fired } from "#server/runtime/signal.ts"
+import { untilAborted } from "#server/runtime/signal.ts"
 import { Permission } from "#server/session/permission.ts"
 import type { StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
@@ -124,4 +124,4 @@ export const makeToolSet = Effect.gen(function* () {
 
 /** Interrupts the work that it races with, `lingerMs` after the signal. */
 const interruptAfter = (signal: AbortSignal, lingerMs: number) =>
-  fired(signal).pipe(Effect.andThen(Effect.sleep(lingerMs)), Effect.andThen(Effect.interrupt))
+  untilAborted(signal).pipe(Effect.andThen(Effect.sleep(lingerMs)), Effect.andThen(Effect.interrupt))

@@ -18,11 +18,11 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import {
-  bringBack,
+  undoRevert,
   incomplete,
   type RevertIncompleteError,
-  takeBack,
-  troubleOf,
+  revertFiles,
+  describeProblems,
   unrecorded
 } from "#server/session/reverted-files.ts"
 import type { SessionBusyError } from "#server/session/run-state.ts"
@@ -101,17 +101,17 @@ function* make() {
       const revert = { messageID, ...files }
       return Effect.as(say(SessionEvent.RevertStaged, { revert }), revertState(revert))
     }
-    const earlier = yield* bringBack(snapshots, yield* stagedIn(session))
+    const earlier = yield* undoRevert(snapshots, yield* stagedIn(session))
 
     const patches = withFiles ? steps.flatMap(patchesOf) : []
     const outcome =
       patches.length === 0
         ? { kept: [], copies: [], undo: undefined }
-        : yield* takeBack(snapshots, patches, (files) => Effect.asVoid(save(files)))
+        : yield* revertFiles(snapshots, patches, (files) => Effect.asVoid(save(files)))
     const { undo } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
     const isPartial = withFiles && steps.some(isUnrecorded)
-    const trouble = [...troubleOf(earlier), ...troubleOf(outcome), ...(isPartial ? [unrecorded] : [])]
+    const trouble = [...describeProblems(earlier), ...describeProblems(outcome), ...(isPartial ? [unrecorded] : [])]
     const state = yield* save({
       ...undo,
       diff: patchesIn(diffs),
@@ -131,7 +131,7 @@ function* make() {
           sessionID,
           Effect.fnUntraced(function* (session) {
             if (session.revert === undefined) return
-            const outcome = yield* bringBack(snapshots, yield* stagedIn(session))
+            const outcome = yield* undoRevert(snapshots, yield* stagedIn(session))
             // Restore the messages even if some files failed, because the next prompt would delete them.
             yield* announceIn(events, session)(SessionEvent.RevertCleared, {})
             if (outcome.kept.length > 0) return yield* incomplete(outcome)

@@ -42,7 +42,7 @@ export function replace(
   const file = toLines(text)
   const replacers = options.wordForWord === true ? sameWords : [...sameWords, ...similarWords]
   for (const replacer of oldString.trim() === "" ? [SimpleReplacer] : replacers) {
-    const places = take(options.all === true ? Infinity : 2, replacer(file, { old: oldString, new: newString }))
+    const places = takeFirst(options.all === true ? Infinity : 2, replacer(file, { old: oldString, new: newString }))
     if (places.length === 0) continue
     if (places.some((place) => isDisproportionateMatch(text.slice(place.start, place.end), oldString))) {
       return fail(
@@ -52,14 +52,14 @@ export function replace(
     if (places.length > 1 && options.all !== true) {
       return fail("Found multiple matches for oldString. Provide more surrounding context to make the match unique.")
     }
-    return Result.succeed(put(text, places))
+    return Result.succeed(replacePlaces(text, places))
   }
   return fail(
     "Could not find oldString in the file. It must match exactly, including whitespace, indentation, and line endings."
   )
 }
 
-function take<Item>(count: number, items: Iterable<Item>) {
+function takeFirst<Item>(count: number, items: Iterable<Item>) {
   const taken: Item[] = []
   for (const item of items) if (taken.push(item) >= count) break
   return taken
@@ -77,7 +77,7 @@ function isDisproportionateMatch(match: string, oldString: string) {
 const countLines = (text: string) => text.split("\n").length
 
 /** If places overlap, only the first is replaced. */
-function put(text: string, places: readonly Place[]) {
+function replacePlaces(text: string, places: readonly Place[]) {
   let result = ""
   let end = 0
   for (const place of places) {

@@ -27,7 +27,7 @@ export function fileKind(path: string, sample: Uint8Array): FileKind {
 }
 
 /** Whether no program could open this text under this name, such as plain text in a ".docx" file. */
-export const opensNever = (path: string, text: string) =>
+export const isUnopenable = (path: string, text: string) =>
   PACKED_EXTENSIONS.has(extname(path).toLowerCase()) || (mimeType(path) === PDF_MIME && !text.startsWith("%PDF-"))
 
 const PACKED_EXTENSIONS = new Set(

@@ -6,7 +6,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { landing } from "#server/tool/external-directory.ts"
 import { type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
-import { opensNever } from "#server/tool/file/kind.ts"
+import { isUnopenable } from "#server/tool/file/kind.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
 import { versionOf } from "#server/tool/file/version.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
@@ -58,7 +58,9 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
     if (version !== undefined && version !== (yield* versionOf(path))) outdated.push(path)
   }
   const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), new Set(outdated)))
-  const misnamed = proposed.find(({ path, after }) => !shown.has(path) && isText(after) && opensNever(path, after.text))
+  const misnamed = proposed.find(
+    ({ path, after }) => !shown.has(path) && isText(after) && isUnopenable(path, after.text)
+  )
   if (misnamed !== undefined) {
     return yield* new TextFileError({
       message: `No program could open ${misnamed.path}: files of this type are not written as text. Write a text file, such as one in Markdown, and convert it with a command. Nothing was written.`

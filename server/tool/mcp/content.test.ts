@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
 import { convertMcpResult, formatMcpResourceContent } from "#server/tool/mcp/content.ts"
-import { judgedName, mcpToolPermission } from "#server/tool/mcp/permission.ts"
+import { permissionNameOf, mcpToolPermission } from "#server/tool/mcp/permission.ts"
 
 const pdf = { uri: "lib://论文", mimeType: "application/pdf", blob: "AAAA" }
 const attached = { type: "file", mime: "application/pdf", url: "data:application/pdf;base64,AAAA", filename: pdf.uri }
@@ -49,5 +49,5 @@ it.each([
   ["u1f_get", "知网_get", "*", "知网_get"],
   ["u1f_get", "知网_get", "u1f_*", "u1f_get"]
 ])("the tool %s, originally %s, is judged by a rule for %s as %s", (key, writtenKey, permission, judged) =>
-  expect(judgedName(key, writtenKey, [{ permission, pattern: "*", action: "ask" }])).toBe(judged)
+  expect(permissionNameOf(key, writtenKey, [{ permission, pattern: "*", action: "ask" }])).toBe(judged)
 )

@@ -21,7 +21,7 @@ const labels = new Map([
  * The name under which permission rules judge a tool. Keys replace Chinese letters by a digest, but users write rules
  * like "知网_*". The name that the later rule matches wins. If one rule matches both, the readable name is used.
  */
-export function judgedName(key: string, writtenKey: string, rules: PermissionRuleset) {
+export function permissionNameOf(key: string, writtenKey: string, rules: PermissionRuleset) {
   const placeOfRule = (name: string) => rules.lastIndexOf(evaluate(name, "*", rules))
   const lead = placeOfRule(writtenKey) - placeOfRule(key)
   return lead > 0 || (lead === 0 && hidesLetters(writtenKey)) ? writtenKey : key

@@ -7,7 +7,7 @@ import { hidesLetters } from "#server/mcp/key.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { defineRaw } from "#server/tool/define.ts"
 import { convertMcpResult } from "#server/tool/mcp/content.ts"
-import { judgedName, mcpToolPermission } from "#server/tool/mcp/permission.ts"
+import { permissionNameOf, mcpToolPermission } from "#server/tool/mcp/permission.ts"
 import { resourceServers, ResourceTools } from "#server/tool/mcp/resource.ts"
 import type { RawTool, Tool } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
@@ -36,7 +36,7 @@ export function fromServer(key: string, { writtenKey, def, description, inputSch
     changesFiles: () => def.annotations?.readOnlyHint !== true,
     execute: Effect.fnUntraced(function* (args, { ask, rules, metadata }) {
       if (named) yield* metadata({ metadata: named })
-      yield* ask(mcpToolPermission(judgedName(key, writtenKey, rules), args))
+      yield* ask(mcpToolPermission(permissionNameOf(key, writtenKey, rules), args))
       return yield* execute(args)
     }),
     convert: (answer: McpResult) => {

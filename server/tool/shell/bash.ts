@@ -73,7 +73,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
       words: [...words, ...redirects.flatMap((redirect) => redirect.childrenForFieldName("argument"))].map(word),
       files: files.map(({ file }) => file),
       ...(inputs.length > 0 && { input: inputs.join("\n") }),
-      guards: guards(node)
+      guards: isFollowedByAnd(node)
     })
   }
 
@@ -103,11 +103,11 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
   const word = (node: Node): ShellWord => ({
     text: node.text,
     value: /^~(\/|$)/.test(node.text)
-      ? variables.get("HOME") + spell(node, valueOf).slice(1)
+      ? variables.get("HOME") + unquotedText(node, valueOf).slice(1)
       : node.text.startsWith("~")
-        ? spell(node, valueOf).replace(/^~(\+|-?)/, (_, sign) => (sign === "+" ? "." : `${dirname(Path.home)}/`))
-        : spell(node, valueOf),
-    code: spell(node, ({ text }) => text)
+        ? unquotedText(node, valueOf).replace(/^~(\+|-?)/, (_, sign) => (sign === "+" ? "." : `${dirname(Path.home)}/`))
+        : unquotedText(node, valueOf),
+    code: unquotedText(node, ({ text }) => text)
   })
 
   const valueOf = (expansion: Node) => variables.get(/^\$\{?(\w+)\}?$/.exec(expansion.text)?.[1] ?? "") ?? unknown
@@ -174,18 +174,19 @@ const formOf = ({ type, text, parent }: Node) =>
 /** Frequent nodes that can't contain commands, skipped for speed. */
 const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
 
-function guards(node: Node): boolean {
+function isFollowedByAnd(node: Node): boolean {
   const { parent, nextSibling: next } = node
-  if (parent?.type === "redirected_statement" || (next === null && parent?.type === "list")) return guards(parent)
+  if (parent?.type === "redirected_statement" || (next === null && parent?.type === "list"))
+    return isFollowedByAnd(parent)
   return next?.type === "&&"
 }
 
 /** Returns a word without its quotes. `expand` returns the text for a variable or a command substitution. */
-function spell(node: Node, expand: (expansion: Node) => string): string {
+function unquotedText(node: Node, expand: (expansion: Node) => string): string {
   switch (node.type) {
     case "command_name":
     case "concatenation":
-      return node.children.map((part) => spell(part, expand)).join("")
+      return node.children.map((part) => unquotedText(part, expand)).join("")
     case "raw_string":
       return node.text.slice(1, -1)
     case "string":

@@ -60,7 +60,7 @@ export async function foldersOutside(
         const native = isDevice(path) ? path : await toNative(path)
         for (const place of places) await touch(locate(place, native))
       }
-      if (isMove(step)) places = fewest(await move(step, places, [...visited], toNative))
+      if (isMove(step)) places = limitPlaces(await move(step, places, [...visited], toNative))
       for (const place of places) visited.add(place)
     }
   }
@@ -83,7 +83,7 @@ function asWritten(folder: string, path: string) {
 }
 
 /** Every `cd` that may fail doubles the places. Keeps those nearest to the root, from which ".." leads out first. */
-const fewest = (places: readonly string[]) =>
+const limitPlaces = (places: readonly string[]) =>
   [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
 
 async function move(
@@ -99,7 +99,7 @@ async function move(
   if (hasSlashOptions && args.length === 0 && !isWayBack) return places
   if (isWayBack) return visited
   const target = args.find(({ value }) => !value.startsWith("-"))
-  const [written] = target === undefined ? [Path.home] : pathOf({ ...target, value: spread(target.value)[0]! })
+  const [written] = target === undefined ? [Path.home] : pathOf({ ...target, value: expandBraces(target.value)[0]! })
   if (written === undefined) return places
   const path = await toNative(written)
   const next = places.map((place) => resolve(place, path))
@@ -115,7 +115,7 @@ function pathsOf(command: ShellCommand) {
   const options = isMove(command) ? /^\/d$/i : /^\//
   const named = hasSlashOptions && (isOwn || isMove(command)) ? args.filter(({ value }) => !options.test(value)) : args
   return [...files, ...(isOwn || FILES.has(program) ? named : [])]
-    .flatMap((word) => (ignoresCase ? listed(word) : spread(word.value)).map((value) => ({ ...word, value })))
+    .flatMap((word) => (ignoresCase ? listed(word) : expandBraces(word.value)).map((value) => ({ ...word, value })))
     .flatMap(pathOf)
 }
 
@@ -126,12 +126,12 @@ function listed({ text, value }: ShellWord) {
 }
 
 /** Expands braces as bash does: "{a,../b}". Treats patterns that may match "..", such as ".?", as "..". */
-function spread(value: string, budget = 100): readonly string[] {
+function expandBraces(value: string, budget = 100): readonly string[] {
   const [, before, list, after] = /^(.*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(value) ?? []
   if (list === undefined) return [value.replace(mayBeParent, "..")]
   const ways = list.split(",")
   if (ways.length > budget) return [".."]
-  return ways.flatMap((way) => spread(`${before}${way}${after}`, budget / ways.length))
+  return ways.flatMap((way) => expandBraces(`${before}${way}${after}`, budget / ways.length))
 }
 
 const mayBeParent = /(?<=^|\/)\.([?*[][^/]*(?=\/)|\?$|\[[^!^/][^/]*$)/g

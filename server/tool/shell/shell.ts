@@ -11,7 +11,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess, awakeFor } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { fired } from "#server/runtime/signal.ts"
+import { untilAborted } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
@@ -75,7 +75,7 @@ export const ShellTool = define(
       const end = yield* runCommand(processes, line, {
         onOutput: (text) => Effect.andThen(output.add(text), show),
         stopWhen: Effect.raceFirst(
-          Effect.as(fired(context.abort), "User aborted the command"),
+          Effect.as(untilAborted(context.abort), "User aborted the command"),
           Effect.as(awakeFor(timeoutMs + 100, 1000), expired(timeoutMs))
         )
       })

@@ -6,7 +6,7 @@ import { generateID } from "#common/identifier.ts"
 import type { StoredMessage, UserMessage } from "#common/message.ts"
 import type { PermissionRuleset } from "#common/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
-import { editsNothing } from "#server/config/agent/built-in.ts"
+import { denyEdits } from "#server/config/agent/built-in.ts"
 import { Config } from "#server/config/config.ts"
 import { about, evaluate, fromConfig } from "#server/config/permission/rule.ts"
 import { latest } from "#server/history/latest.ts"
@@ -156,7 +156,7 @@ export const TaskTool = define(
  */
 function readOnlyRules({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) {
   const isExempt = agent !== "plan" && about("edit", subagentsOwn).length > 0
-  return evaluate("edit", "*", rules).action === "deny" && !isExempt ? editsNothing : []
+  return evaluate("edit", "*", rules).action === "deny" && !isExempt ? denyEdits : []
 }
 
 /** An agent that the user has named in the prompt needs no permission. Others do, even in the same turn. */

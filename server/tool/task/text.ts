@@ -19,19 +19,19 @@ Usage notes:
 
 export const backgroundDescription = `With background=true the agent is launched asynchronously and the call returns at once. The foreground is the default: use it when you need the result before you can go on. Use the background only for independent work that can run meanwhile. You are notified automatically when it is done.`
 
-const keepOff =
+const noPollingNote =
   "DO NOT sleep, poll for progress, ask the task for status, or duplicate this task's work — avoid working with the same files or topics it is using."
 
 export const BACKGROUND_STARTED = [
   "The task is working in the background. You will be notified automatically when it finishes.",
-  keepOff,
+  noPollingNote,
   "Work on non-overlapping tasks, or briefly tell the user what you launched and end your response."
 ].join("\n")
 
 export const BACKGROUND_UPDATED = [
   "Additional context sent to the running background task.",
   "The task is still working in the background. You will be notified automatically when it finishes.",
-  keepOff,
+  noPollingNote,
   "Work on non-overlapping tasks, or briefly tell the user what you sent and end your response."
 ].join("\n")
 

@@ -49,7 +49,7 @@ export async function convertHTMLToMarkdown(html: string) {
   }
 }
 
-const unseen = new Set(["script", "style", "noscript", "iframe", "object", "embed"])
+const invisibleElements = new Set(["script", "style", "noscript", "iframe", "object", "embed"])
 
 export async function extractTextFromHTML(html: string) {
   const { Parser } = await import("htmlparser2")
@@ -57,7 +57,7 @@ export async function extractTextFromHTML(html: string) {
   let unseenDepth = 0
   const parser = new Parser({
     onopentag: (name) => {
-      if (unseenDepth > 0 || unseen.has(name)) unseenDepth++
+      if (unseenDepth > 0 || invisibleElements.has(name)) unseenDepth++
     },
     onclosetag: () => {
       if (unseenDepth > 0) unseenDepth--

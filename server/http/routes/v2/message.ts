@@ -8,7 +8,7 @@ import { type MessageDecodeError, SessionStore } from "#server/history/v2/store.
 import { api, asStored, operation } from "#server/http/route.ts"
 import {
   InvalidCursorError,
-  inWordsOfApi,
+  withApiErrors,
   MessageNotFoundError,
   SessionNotFoundError,
   UnknownError
@@ -94,7 +94,7 @@ const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLengt
   if (cursor !== undefined && decoded === undefined) return yield* refuse("Invalid cursor")
 
   const pageOrder = decoded?.order ?? order ?? "desc"
-  const messages = yield* inWordsOfApi(
+  const messages = yield* withApiErrors(
     readable(
       SessionStore.use((store) =>
         store.messages({ sessionID, order: pageOrder, limit, ...(decoded && { cursor: decoded }) })

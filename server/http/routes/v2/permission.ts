@@ -11,7 +11,7 @@ import {
 } from "#common/v2/permission.ts"
 import { api, operation } from "#server/http/route.ts"
 import { PermissionNotFoundError } from "#server/http/routes/permission.ts"
-import { inWordsOfApi, SessionNotFoundError } from "#server/http/v2/error.ts"
+import { withApiErrors, SessionNotFoundError } from "#server/http/v2/error.ts"
 import { Located, located, LocationMiddleware } from "#server/http/v2/location.ts"
 import { SessionLocationMiddleware } from "#server/http/v2/session-location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"
@@ -127,7 +127,7 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
 
     create: Effect.fn("PermissionV2HttpApi.create")(function* ({ params, payload }) {
       const decision = PermissionV2.use((permission) => permission.ask({ ...payload, ...params }))
-      return { data: yield* inWordsOfApi(decision) }
+      return { data: yield* withApiErrors(decision) }
     }),
     list: Effect.fn("PermissionV2HttpApi.list")(function* ({ params: { sessionID } }) {
       return { data: yield* PermissionV2.use((permission) => permission.forSession(sessionID)) }

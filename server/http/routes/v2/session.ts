@@ -17,7 +17,7 @@ import {
   MessageNotFoundError,
   SessionBusyError,
   SessionNotFoundError,
-  inWordsOfApi
+  withApiErrors
 } from "#server/http/v2/error.ts"
 import { SessionsQuery, sessionPage } from "#server/http/v2/session-list.ts"
 import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
@@ -161,19 +161,19 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
       return { data: Object.fromEntries(Array.from(running, (id) => [id, { type: "running" as const }])) }
     }),
     get: Effect.fn("SessionV2HttpApi.get")(({ params: { sessionID } }) =>
-      asStored(wrapped(inWordsOfApi(sessions(({ get }) => get(sessionID)))))
+      asStored(wrapped(withApiErrors(sessions(({ get }) => get(sessionID)))))
     ),
     remove: Effect.fn("SessionV2HttpApi.remove")(({ params: { sessionID } }) =>
-      inWordsOfApi(sessions(({ remove }) => remove(sessionID)))
+      withApiErrors(sessions(({ remove }) => remove(sessionID)))
     ),
     fork: Effect.fn("SessionV2HttpApi.fork")(({ params, payload }) =>
-      asStored(wrapped(inWordsOfApi(sessions(({ fork }) => fork({ ...params, ...payload })))))
+      asStored(wrapped(withApiErrors(sessions(({ fork }) => fork({ ...params, ...payload })))))
     ),
     rename: Effect.fn("SessionV2HttpApi.rename")(({ params, payload }) =>
-      inWordsOfApi(sessions(({ rename }) => rename({ ...params, ...payload })))
+      withApiErrors(sessions(({ rename }) => rename({ ...params, ...payload })))
     ),
     interrupt: Effect.fn("SessionV2HttpApi.interrupt")(({ params: { sessionID } }) =>
-      inWordsOfApi(sessions(({ interrupt }) => interrupt(sessionID)))
+      withApiErrors(sessions(({ interrupt }) => interrupt(sessionID)))
     ),
 
     prompt: Effect.fn("SessionV2HttpApi.prompt")(({ params, payload }) =>
@@ -184,7 +184,7 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
     ),
     command: Effect.fn("SessionV2HttpApi.command")(function* ({ params, payload }) {
       const { command, arguments: typed = "", files } = payload
-      const { text, ...promptFields } = yield* inWordsOfApi(
+      const { text, ...promptFields } = yield* withApiErrors(
         SessionCommandV2.use(({ expand }) => expand({ ...params, command, arguments: typed }))
       )
       const choices = { ...choicesOf(payload), ...promptFields }
@@ -197,13 +197,13 @@ export const SessionHandlersV2 = HttpApiBuilder.group(api.add(SessionGroupV2), "
     }),
 
     stage: Effect.fn("SessionV2HttpApi.stage")(({ params, payload }) =>
-      asStored(wrapped(inWordsOfApi(SessionRevertV2.use(({ stage }) => stage({ ...params, ...payload })))))
+      asStored(wrapped(withApiErrors(SessionRevertV2.use(({ stage }) => stage({ ...params, ...payload })))))
     ),
     clear: Effect.fn("SessionV2HttpApi.clear")(({ params: { sessionID } }) =>
-      inWordsOfApi(SessionRevertV2.use(({ clear }) => clear(sessionID)))
+      withApiErrors(SessionRevertV2.use(({ clear }) => clear(sessionID)))
     ),
     commit: Effect.fn("SessionV2HttpApi.commit")(({ params: { sessionID } }) =>
-      inWordsOfApi(SessionRevertV2.use(({ commit }) => commit(sessionID)))
+      withApiErrors(SessionRevertV2.use(({ commit }) => commit(sessionID)))
     )
   })
 )
@@ -218,10 +218,10 @@ const promptOptions = ({ id, delivery }: Pick<PromptPayload, "id" | "delivery">)
 })
 
 const admit = Effect.fnUntraced(function* (input: Parameters<SessionV2["Service"]["prompt"]>[0]) {
-  const { location } = yield* inWordsOfApi(sessions(({ get }) => get(input.sessionID)))
+  const { location } = yield* withApiErrors(sessions(({ get }) => get(input.sessionID)))
   // A run could create a moved folder again at its old place.
   yield* requireFolder(location.directory)
-  return { data: admission(yield* inWordsOfApi(sessions(({ prompt }) => prompt(input)))) }
+  return { data: admission(yield* withApiErrors(sessions(({ prompt }) => prompt(input)))) }
 })
 
 const promptOf = ({ text, files, agents }: Pick<PromptPayload, "text" | "files" | "agents">): Prompt => ({

@@ -4,7 +4,7 @@ import { Cause, Effect, Exit, Semaphore, Stream } from "effect"
 import { Event, versionedType } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import type { Workspace } from "#common/workspace.ts"
-import { askWell, type RemoteTarget } from "#server/project/workspace/remote.ts"
+import { askForSuccess, type RemoteTarget } from "#server/project/workspace/remote.ts"
 import { readHistory } from "#server/project/workspace/sync/history.ts"
 import { type Copy, makeRoom } from "#server/project/workspace/sync/rewind.ts"
 import { joiningTransaction } from "#server/runtime/database/database.ts"
@@ -74,7 +74,7 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
     const known = [...passedOver, ...rows.map(({ id, seq }) => [id, seq] as const)]
     const body = Object.fromEntries(known.filter(([id]) => id !== doubtful))
     const path = `/sync/history?${new URLSearchParams({ project: projectID })}`
-    const response = yield* askWell(target, { path, body }, "Workspace history HTTP failure: ")
+    const response = yield* askForSuccess(target, { path, body }, "Workspace history HTTP failure: ")
 
     const refused = new Set<string>()
     const ours = new Set<string>()

@@ -16,7 +16,7 @@ import {
 import { type ProviderMetadata, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { cannotRead, goOn, mimeToModality } from "#server/provider/message.ts"
 import { seesPictures } from "#server/provider/model/family.ts"
-import { unused } from "#server/session/tool/results.ts"
+import { uniqueID } from "#server/session/tool/results.ts"
 
 /**
  * Merges consecutive user messages, and ends with one. Many models require user and assistant to alternate, and don't
@@ -41,7 +41,7 @@ export function toLLMMessages(
  */
 function withDistinctCalls(messages: readonly SessionMessage[]): readonly SessionMessage[] {
   const used = new Set<string>()
-  const renamed = (item: AssistantItem) => (item.type === "tool" ? { ...item, id: unused(item.id, used) } : item)
+  const renamed = (item: AssistantItem) => (item.type === "tool" ? { ...item, id: uniqueID(item.id, used) } : item)
   return messages.map((message) =>
     message.type === "assistant" ? { ...message, content: message.content.map(renamed) } : message
   )

@@ -1,7 +1,6 @@
 import { Navigate, useLocation } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
 import { samePath } from "#common/path-key.ts"
-import { isTyping } from "#renderer/kit/typing.ts"
 import { NewSessionPage } from "#renderer/session/draft/draft-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { ComposerProviders, TargetServerProviders } from "#renderer/session/route/providers.tsx"
@@ -34,15 +33,13 @@ export function DraftRoute() {
     return session ? tabHref(session) : "/"
   }
 
-  // Preloads the session page, which the first prompt opens. Loading it blocks the keyboard for a moment, so it happens
-  // some time after the start and not while the user is typing.
-  const preloading = setInterval(() => {
-    if (isTyping()) return
-    clearInterval(preloading)
+  // Preloads the session page, which the first prompt opens. Loading it blocks the keyboard for a moment, so it starts only
+  // after the message box has the focus. It doesn't wait for a pause in typing: Enter must find the page loaded.
+  const preloading = setTimeout(() => {
     performance.mark("preload")
     preloadSessionPage()
   }, 1000)
-  onCleanup(() => clearInterval(preloading))
+  onCleanup(() => clearTimeout(preloading))
 
   return (
     <Show when={tabs.ready()}>

@@ -21,11 +21,13 @@ export interface Target {
 
 const SessionPage = lazy(() => import("#renderer/session/route/session.tsx"))
 
-export const preloadSessionPage = () =>
-  void SessionPage.preload().catch((error: unknown) => console.warn("Could not load the session page", error))
+/** Never rejects. */
+export async function preloadSessionPage() {
+  await SessionPage.preload().catch((error: unknown) => console.warn("Could not load the session page", error))
+}
 
 export function TargetSessionRoute() {
-  preloadSessionPage()
+  void preloadSessionPage()
   return <TargetRoute>{(target) => <TargetSessionRouteContent {...target} />}</TargetRoute>
 }
 

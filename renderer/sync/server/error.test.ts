@@ -40,6 +40,7 @@ test.each<[unknown, string]>([
     "This conversation can’t be found. It may have been deleted."
   ],
   [new TypeError("Failed to fetch"), "The server can’t be reached"],
+  [new DOMException("signal timed out", "TimeoutError"), "The server can’t be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]
 ])("error %# has the expected message", (error, text) => {

@@ -34,7 +34,8 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (body?.name === "SessionBusyError") return t("error.chain.busy")
   if (body?.name === "TrustChangedError") return t("error.chain.trustChanged")
   // The message of the browser is in English, and doesn't help the user.
-  if (isUnanswered(error)) return t("error.chain.unreachable")
+  const isTimeout = error instanceof Error && error.name === "TimeoutError"
+  if (isTimeout || isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)
   if (path) return t("error.chain.missingFolder", { path })
   // For an unexpected error, the server's message is in English too, and refers to the log.

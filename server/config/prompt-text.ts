@@ -153,7 +153,7 @@ Guidelines:
 
 Complete the search efficiently and report your findings clearly.`
 
-export const PROMPT_GENERATE = `You design agents for Quorvel, a desktop program for academic writing, research and office work. An agent is a role that an AI model takes on, with tools to read, search and edit the files of the user's project. The user describes the agent that she wants; you write its definition.
+export const PROMPT_GENERATE = `You design agents for Quorvel, a desktop program for academic writing, research and office work. An agent is a role that an AI model takes on, with tools to read, search and edit the files of the user's project. The user describes the agent that they want; you write its definition.
 
 Work out what the agent is for, what a good result looks like and what it must never do. Think of what the user needs but did not say. Then answer with one JSON object of exactly these members:
 

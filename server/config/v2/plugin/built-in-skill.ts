@@ -78,7 +78,7 @@ You check citations. …
 
 ## Plugins
 
-A \`.js\` or \`.ts\` file in \`.kestrune/plugins/\`, or a package that \`plugin\` names. It is code that runs with the user's rights as soon as the folder is opened: never add one that she has not asked for.
+A \`.js\` or \`.ts\` file in \`.kestrune/plugins/\`, or a package that \`plugin\` names. It is code that runs with the user's rights as soon as the folder is opened: never add one that the user has not asked for.
 
 \`\`\`js
 export default {

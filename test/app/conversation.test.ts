@@ -11,11 +11,6 @@ const sharedDesk = shareDesk()
 test("the first prompt turns the draft into a session, whose answer is shown while it streams, and only once", async () => {
   const desk = await sharedDesk()
   const { page } = desk
-  // While the user is typing, the page of the session isn't loaded ahead.
-  const content = 'setInterval(() => dispatchEvent(new KeyboardEvent("keydown")), 100)'
-  const typing = await page.addInitScript({ content })
-  await page.reload()
-  await typing.dispose()
   const rest = Promise.withResolvers<void>()
   desk.model.say(["Hel", { wait: rest.promise }, "lo"])
   const posted = page.waitForRequest((request) => request.method() === "POST" && request.url().includes("/prompt"))

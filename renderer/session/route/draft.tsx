@@ -1,6 +1,7 @@
 import { Navigate, useLocation } from "@solidjs/router"
 import { createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
 import { samePath } from "#common/path-key.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
 import { NewSessionPage } from "#renderer/session/draft/draft-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { ComposerProviders, TargetServerProviders } from "#renderer/session/route/providers.tsx"
@@ -37,9 +38,15 @@ export function DraftRoute() {
   // after the message box has the focus. It doesn't wait for a pause in typing: Enter must find the page loaded.
   const preloading = setTimeout(() => {
     performance.mark("preload")
-    preloadSessionPage()
+    void preloadSessionPage()
   }, 1000)
   onCleanup(() => clearTimeout(preloading))
+  // If the first prompt comes sooner, the draft's editor stays until the page can replace it. What the user types in
+  // between would be lost.
+  listenTo("quorvel:session-prepare", ({ register }) => {
+    const loaded = preloadSessionPage()
+    register(() => loaded)
+  })
 
   return (
     <Show when={tabs.ready()}>

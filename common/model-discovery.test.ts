@@ -2,15 +2,15 @@ import { expect, test } from "vitest"
 import { type DiscoveryInput, fetchCustomProviderModels } from "#common/model-discovery.ts"
 
 async function discover(input: Partial<DiscoveryInput>, ...answers: (Response | Error)[]) {
-  const asked: { url: string; headers: object }[] = []
+  const requests: { url: string; headers: object }[] = []
   const whole = { baseURL: "http://m.test/v1", apiKey: "", headers: {}, ...input }
   const result = await fetchCustomProviderModels(whole, async (url, init) => {
-    asked.push({ url, headers: Object.fromEntries(new Headers(init.headers)) })
+    requests.push({ url, headers: Object.fromEntries(new Headers(init.headers)) })
     const answer = answers.shift() ?? Response.json({ data: [] })
     if (answer instanceof Error) throw answer
     return answer
   })
-  return { result, asked }
+  return { result, requests }
 }
 
 const accept = "application/json"
@@ -25,7 +25,7 @@ test.each([
     {}
   ]
 ])("%j asks %s", async (input, url, headers) => {
-  expect((await discover(input)).asked).toEqual([{ url, headers: { accept, ...headers } }])
+  expect((await discover(input)).requests).toEqual([{ url, headers: { accept, ...headers } }])
 })
 
 test.each([
@@ -35,7 +35,7 @@ test.each([
   [{ apiKey: "密钥" }, "invalidHeaders"],
   [{ apiKey: "{env:KEY}" }, "environmentKey"]
 ])("%j is refused as %s before anything is sent", async (input, error) => {
-  expect(await discover(input)).toEqual({ result: { error }, asked: [] })
+  expect(await discover(input)).toEqual({ result: { error }, requests: [] })
 })
 
 test.each([
@@ -46,11 +46,11 @@ test.each([
   ["over 4 MiB", Response.json({ data: [{ id: "a".repeat(4 * 1024 * 1024) }] }), { error: "invalidResponse" }],
   ["an empty list", Response.json({ data: [] }), { models: [] }]
 ])("%s", async (_, answer, result) => {
-  expect(await discover({}, answer)).toMatchObject({ result, asked: { length: 1 } })
+  expect(await discover({}, answer)).toMatchObject({ result, requests: { length: 1 } })
 })
 
 test("a failed request to a public catalogue is retried once", async () => {
   const busy = () => new Response(null, { status: 503 })
-  const { result, asked } = await discover({ baseURL: "https://openrouter.ai/api/v1" }, busy(), busy())
-  expect([result, asked.length]).toEqual([{ error: "http", status: 503 }, 2])
+  const { result, requests } = await discover({ baseURL: "https://openrouter.ai/api/v1" }, busy(), busy())
+  expect([result, requests.length]).toEqual([{ error: "http", status: 503 }, 2])
 })

@@ -160,9 +160,9 @@ it.each<[string, (client: KestruneClient, signal: AbortSignal) => Promise<unknow
 })
 
 it("a call has no timeout, unlike Node's fetch", async () => {
-  const usual = getGlobalDispatcher()
+  const originalDispatcher = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ headersTimeout: 1 }))
-  onTestFinished(() => setGlobalDispatcher(usual))
+  onTestFinished(() => setGlobalDispatcher(originalDispatcher))
   const { server, baseUrl } = await silentServer()
 
   const patient = createKestruneClient({ baseUrl }).global.dispose()

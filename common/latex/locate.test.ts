@@ -1,13 +1,13 @@
 import { expect, test } from "vitest"
 import { locateLatexReview, locateLatexReviews, type ReviewPlace } from "#common/latex/locate.ts"
 
-const place = (given: Partial<ReviewPlace>) => ({
+const place = (fields: Partial<ReviewPlace>) => ({
   start: -1,
   end: -1,
   oldText: "",
   anchorBefore: "",
   anchorAfter: "",
-  ...given
+  ...fields
 })
 
 test.for<[name: string, text: string, place: Partial<ReviewPlace>, range?: [number, number]]>([
@@ -30,8 +30,8 @@ test.for<[name: string, text: string, place: Partial<ReviewPlace>, range?: [numb
   ["an insertion by offsets alone", "xay", { start: 0, end: 0 }],
   ["an insertion into an empty file", "", { start: 0, end: 0 }, [0, 0]],
   ["the same without offsets", "", {}]
-])("%s", ([, text, given, range]) => {
-  expect(locateLatexReview(text, place(given))).toEqual(range && { from: range[0], to: range[1] })
+])("%s", ([, text, fields, range]) => {
+  expect(locateLatexReview(text, place(fields))).toEqual(range && { from: range[0], to: range[1] })
 })
 
 test("many proposals are located together, in any order", () => {

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
 import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 
-const step = (operation: string, given: object = {}) => ({ operation, arguments: given })
-const read = (given: object) => step("read_latex_file", given)
+const step = (operation: string, args: object = {}) => ({ operation, arguments: args })
+const read = (args: object) => step("read_latex_file", args)
 const create = step("create_latex_file", { path: "章节/结论.tex", content: "" })
-const withdraw = (given: object) => step("withdraw_latex_pending_edits", given)
+const withdraw = (args: object) => step("withdraw_latex_pending_edits", args)
 const UUID = "0b9f6f0e-5c1d-4c58-9d52-3f1d6a7b8c90"
 
 test.each<[string, object[], string]>([

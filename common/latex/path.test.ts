@@ -23,6 +23,6 @@ test.each([
 
 test("a file is junk if any of its folders is", () => {
   const junk = ["图/.DS_Store", "THUMBS.DB", "图/._a.png", "~$论文.docx", "__MACOSX/a.tex", "a\\.git\\config"]
-  const kept = [".gitignore", "a._b.tex", "my-desktop.ini.tex"]
-  expect([...junk, ...kept].filter(latexUploadJunk)).toEqual(junk)
+  const ordinary = [".gitignore", "a._b.tex", "my-desktop.ini.tex"]
+  expect([...junk, ...ordinary].filter(latexUploadJunk)).toEqual(junk)
 })

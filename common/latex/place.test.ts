@@ -30,7 +30,7 @@ test.for<[name: string, before: string, edits: Change[][], after: string]>([
   ["the words around a point replaced", "一二[]三四", [[[0, 2, "a"]], [[1, 3, "b"]]], "a[]b"]
 ])("a place is kept through %s", ([, before, edits, after]) => {
   const [old, wanted] = [marked(before), marked(after)]
-  const given = edits.map((edit) => edit.map(([from, to, insert]) => ({ from, to, insert })))
-  const [place] = followEdits([{ place: placeOf(old.text, old) }], old.text, wanted.text, given)
+  const changes = edits.map((edit) => edit.map(([from, to, insert]) => ({ from, to, insert })))
+  const [place] = followEdits([{ place: placeOf(old.text, old) }], old.text, wanted.text, changes)
   expect(place).toEqual(placeOf(wanted.text, wanted))
 })

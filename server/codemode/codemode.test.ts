@@ -16,16 +16,16 @@ function makeTools() {
       wait: makeToolDefinition({
         description: "",
         input,
-        run: (given) =>
+        run: (args) =>
           Effect.suspend(() => {
-            events.push(`start ${given.as ?? given.ms}`)
-            return Effect.onInterrupt(wait(given), () => Effect.sync(() => events.push(`stop ${given.as ?? given.ms}`)))
+            events.push(`start ${args.as ?? args.ms}`)
+            return Effect.onInterrupt(wait(args), () => Effect.sync(() => events.push(`stop ${args.as ?? args.ms}`)))
           })
       }),
       fail: makeToolDefinition({
         description: "",
         input,
-        run: (given) => Effect.flatMap(wait(given), (as) => Effect.fail(new Error(`${as}`)))
+        run: (args) => Effect.flatMap(wait(args), (as) => Effect.fail(new Error(`${as}`)))
       })
     }
   }

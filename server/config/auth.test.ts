@@ -60,17 +60,17 @@ it.live("reads credentials from the environment and never stores them", () =>
 )
 
 it.live("publishes sign-ins, sign-outs and changes of the account, but not renewed tokens", () => {
-  const told: unknown[] = []
-  const events = Layer.mock(EventV2Bridge, { publish: (_, data) => Effect.sync(() => told.push(data) as never) })
+  const published: unknown[] = []
+  const events = Layer.mock(EventV2Bridge, { publish: (_, data) => Effect.sync(() => published.push(data) as never) })
   const services = LayerNode.compile(Auth.node, [[EventV2Bridge.node, events]])
   return Effect.gen(function* () {
     const auth = yield* Auth
     const tokens = (access: string) => ({ type: "oauth", access, refresh: "r", expires: 0 }) as const
     yield* auth.set("a", tokens("first"))
     yield* auth.set("a", tokens("renewed"))
-    assert.lengthOf(told, 1)
+    assert.lengthOf(published, 1)
     yield* auth.set("a", { ...tokens("other"), accountId: "lab" })
     yield* auth.remove("a")
-    assert.deepStrictEqual(told, Array(3).fill({ integrationID: "a" }))
+    assert.deepStrictEqual(published, Array(3).fill({ integrationID: "a" }))
   }).pipe(Effect.provide(services))
 })

@@ -51,7 +51,7 @@ const cases: readonly {
   name: string
   history: readonly StoredMessage[]
   api?: Partial<ProviderModel["api"]>
-  told: readonly string[]
+  expected: readonly string[]
 }[] = [
   {
     name: "contain the user's texts, pictures and PDFs, but no notes that are only for the user",
@@ -66,7 +66,7 @@ const cases: readonly {
         { type: "agent", name: "build" }
       )
     ],
-    told: ["user: look + file"]
+    expected: ["user: look + file"]
   },
   {
     name: "contain exactly one result for each call, also if it failed or was cut off",
@@ -83,7 +83,7 @@ const cases: readonly {
       ),
       stored(answer("b", "q"), call("1", done("again")))
     ],
-    told: [
+    expected: [
       "user: go",
       "assistant: ok + read#1 + read#2 + read#3 + read_file#4 + read#5",
       "tool: 1=text + 2=no such file + 3=Tool execution aborted + 4=Tool execution aborted + 5=[Old tool result content cleared]",
@@ -100,7 +100,7 @@ const cases: readonly {
       stored(answer("a2", "q2"), "Hel"),
       stored(answer("a3", "q2"), "Hello")
     ],
-    told: ["user: one + two", "assistant: Hel", "user: Continue.", "assistant: Hello", "user: Continue."]
+    expected: ["user: one + two", "assistant: Hel", "user: Continue.", "assistant: Hello", "user: Continue."]
   },
   {
     name: "have an answer before the prompt that it hadn't seen",
@@ -109,7 +109,7 @@ const cases: readonly {
       stored(question("q2", "s", 2), "two"),
       stored(answer("a1", "q1", { created: 3 }), "first")
     ],
-    told: ["user: one", "assistant: first", "user: two"]
+    expected: ["user: one", "assistant: first", "user: two"]
   },
   {
     name: "contain a summary as an answer, but not one that failed",
@@ -121,7 +121,13 @@ const cases: readonly {
       stored(question("c2", "s", 6), { type: "compaction", auto: true }),
       stored(answer("s2", "c2", { created: 7, summary: true }), "You")
     ],
-    told: ["user: What did we do so far?", "assistant: You read.", "user: go on", "assistant: read#1", "tool: 1=text"]
+    expected: [
+      "user: What did we do so far?",
+      "assistant: You read.",
+      "user: go on",
+      "assistant: read#1",
+      "tool: 1=text"
+    ]
   },
   {
     name: "contain a tool's pictures in a user message",
@@ -129,7 +135,7 @@ const cases: readonly {
       stored(question("q"), "go"),
       stored(answer("a", "q"), call("1", done("seen", { attachments: attached })))
     ],
-    told: ["user: go", "assistant: read#1", "tool: 1=seen", "user: Attached by the tool read: + file"]
+    expected: ["user: go", "assistant: read#1", "tool: 1=seen", "user: Attached by the tool read: + file"]
   },
   {
     name: "contain a tool's pictures in its result if the model accepts them there",
@@ -138,15 +144,15 @@ const cases: readonly {
       stored(question("q"), "go"),
       stored(answer("a", "q"), call("1", done("seen", { attachments: attached })))
     ],
-    told: ["user: go", "assistant: read#1", "tool: 1=seen,file"]
+    expected: ["user: go", "assistant: read#1", "tool: 1=seen,file"]
   }
 ]
 
 describe("the messages of a model request", () => {
-  for (const { name, history, api, told } of cases) {
+  for (const { name, history, api, expected } of cases) {
     it(name, () => {
       const messages = toModelMessages(history, model(api))
-      assert.deepStrictEqual(lines(messages), told)
+      assert.deepStrictEqual(lines(messages), expected)
       for (const message of messages) modelMessageSchema.parse(message)
     })
   }

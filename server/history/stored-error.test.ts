@@ -13,21 +13,21 @@ const refused = (details: Details) =>
   })
 const reset = Object.assign(new Error("read ECONNRESET"), { code: "ECONNRESET", syscall: "read" })
 
-const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
+const cases: readonly { name: string; thrown: unknown; expected: object }[] = [
   {
     name: "for a stop by the user",
     thrown: new DOMException("Stopped", "AbortError"),
-    kept: { name: "MessageAbortedError", data: { message: "Stopped" } }
+    expected: { name: "MessageAbortedError", data: { message: "Stopped" } }
   },
   {
     name: "for a missing key, also if the provider couldn't be loaded without it",
     thrown: new InitError({ providerID: "p", cause: new LoadAPIKeyError({ message: "no key" }) }),
-    kept: { name: "ProviderAuthError", data: { providerID: "p", message: "no key" } }
+    expected: { name: "ProviderAuthError", data: { providerID: "p", message: "no key" } }
   },
   {
     name: "for a lost connection, however deeply its error is wrapped",
     thrown: new TypeError("terminated", { cause: reset }),
-    kept: {
+    expected: {
       name: "APIError",
       data: {
         message: "Connection reset by server",
@@ -39,7 +39,7 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
   {
     name: "for a provider that doesn't answer",
     thrown: new HeaderTimeoutError(400),
-    kept: {
+    expected: {
       name: "APIError",
       data: {
         message: "No response headers within 400 ms",
@@ -56,7 +56,7 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
       responseBody: '{"error":{"message":"bad field","api_key":"k-9"}}',
       responseHeaders: { "retry-after-ms": "700", "set-cookie": "id=1", "x-request-id": "r1" }
     }),
-    kept: {
+    expected: {
       name: "APIError",
       data: {
         message: "Bad Request: bad field",
@@ -71,12 +71,12 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
   {
     name: "for a conversation that is too long",
     thrown: refused({ message: "prompt is too long: 9 tokens > 8 maximum", statusCode: 400 }),
-    kept: { name: "ContextOverflowError", data: { message: "prompt is too long: 9 tokens > 8 maximum" } }
+    expected: { name: "ContextOverflowError", data: { message: "prompt is too long: 9 tokens > 8 maximum" } }
   },
   {
     name: "for an error that was sent instead of an answer",
     thrown: '{"message":"{\\"type\\":\\"error\\",\\"error\\":{\\"code\\":\\"insufficient_quota\\"}}"}',
-    kept: {
+    expected: {
       name: "APIError",
       data: {
         message: "Quota exceeded. Check your plan and billing details.",
@@ -85,18 +85,26 @@ const cases: readonly { name: string; thrown: unknown; kept: object }[] = [
       }
     }
   },
-  { name: "for any other error", thrown: new Error("odd"), kept: { name: "UnknownError", data: { message: "odd" } } },
+  {
+    name: "for any other error",
+    thrown: new Error("odd"),
+    expected: { name: "UnknownError", data: { message: "odd" } }
+  },
   {
     name: "for a thrown value that is no error",
     thrown: { odd: 1 },
-    kept: { name: "UnknownError", data: { message: '{"odd":1}' } }
+    expected: { name: "UnknownError", data: { message: '{"odd":1}' } }
   },
-  { name: "for a thrown value that has no JSON", thrown: 1n, kept: { name: "UnknownError", data: { message: "1" } } }
+  {
+    name: "for a thrown value that has no JSON",
+    thrown: 1n,
+    expected: { name: "UnknownError", data: { message: "1" } }
+  }
 ]
 
 describe("the stored error", () => {
-  for (const { name, thrown, kept } of cases) {
-    it(name, () => assert.deepStrictEqual(fromError(thrown, { providerID: "p" }), kept))
+  for (const { name, thrown, expected } of cases) {
+    it(name, () => assert.deepStrictEqual(fromError(thrown, { providerID: "p" }), expected))
   }
 
   it("forbids a retry if the quota is used up, although the status is that of a rate limit", () => {
@@ -119,11 +127,11 @@ describe("the stored error", () => {
       '{"detail":"token \'k-123456\' has expired","authorization":"k-123456"}'
     ]
     for (const text of texts) {
-      const kept = JSON.stringify([
+      const stored = JSON.stringify([
         fromError(new Error(text), { providerID: "p" }),
         fromError(refused({ statusCode: 401, message: text, responseBody: text }), { providerID: "p" })
       ])
-      assert.notInclude(kept, "k-123456")
+      assert.notInclude(stored, "k-123456")
     }
     const harmless = "The model claude-sonnet-4-5 has a limit of 8192 tokens, token 9000 is too much (request req_1a2b)"
     assert.propertyVal(fromError(new Error(harmless), { providerID: "p" }).data, "message", harmless)

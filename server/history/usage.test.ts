@@ -46,9 +46,9 @@ describe("the price of an answer", () => {
   })
 
   it("includes what providers report only in their metadata", () => {
-    const told = (metadata: ProviderMetadata) => getUsage({ usage: {}, metadata, model: { cost: base } })
-    assert.strictEqual(told({ bedrock: { usage: { cacheWriteInputTokens: 7 } } }).tokens.cache.write, 7)
-    assert.strictEqual(told({ copilot: { totalNanoAiu: 2e9 } }).cost, 0.02)
+    const usageFrom = (metadata: ProviderMetadata) => getUsage({ usage: {}, metadata, model: { cost: base } })
+    assert.strictEqual(usageFrom({ bedrock: { usage: { cacheWriteInputTokens: 7 } } }).tokens.cache.write, 7)
+    assert.strictEqual(usageFrom({ copilot: { totalNanoAiu: 2e9 } }).cost, 0.02)
   })
 
   it("treats invalid counts as zero", () => {

@@ -67,7 +67,7 @@ it.live("omits the large fields for a subscriber that asks for brief events", ()
     const { url } = yield* listenWith()
     const brief = yield* follow(`${url}/global/event?brief=true`)
     const bytes = `data:application/pdf;base64,${"A".repeat(LONG_DATA_URL)}`
-    const told = (part: object) => ({
+    const partUpdated = (part: object) => ({
       payload: { id: "evt_1", type: Event.PartUpdated.type, properties: { sessionID: "ses_1", part } }
     })
     const scan = { type: "file", filename: "扫描.pdf", url: bytes }
@@ -75,10 +75,10 @@ it.live("omits the large fields for a subscriber that asks for brief events", ()
     GlobalBus.emit({
       payload: { type: "sync", syncEvent: { id: "e", type: "t.1", seq: 0, aggregateID: "s", data: {} } }
     })
-    for (const part of [scan, ...others]) GlobalBus.emit(told(part))
+    for (const part of [scan, ...others]) GlobalBus.emit(partUpdated(part))
 
     yield* until(() => brief.items.length === 5)
-    assert.deepStrictEqual(brief.items.slice(1), [{ ...scan, url: "" }, ...others].map(told))
+    assert.deepStrictEqual(brief.items.slice(1), [{ ...scan, url: "" }, ...others].map(partUpdated))
   })
 )
 

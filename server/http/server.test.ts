@@ -223,8 +223,8 @@ it.live("sends CORS headers for known origins with every response", () =>
     const { url } = yield* listenWith(sessionsWith(), { password: "p" })
     const origin = "http://localhost:5173"
     const login = { authorization: `Basic ${btoa("kestrune:p")}` }
-    const asked = { origin, "access-control-request-method": "PATCH" }
-    const preflight = yield* call(`${url}/session`, { method: "OPTIONS", headers: asked })
+    const requestHeaders = { origin, "access-control-request-method": "PATCH" }
+    const preflight = yield* call(`${url}/session`, { method: "OPTIONS", headers: requestHeaders })
     assert.strictEqual(preflight.status, 204)
     assert.match(preflight.headers["access-control-allow-methods"]!, /PATCH/)
     assert.match(preflight.headers["access-control-allow-headers"]!, /x-kestrune-directory/)

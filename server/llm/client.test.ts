@@ -54,10 +54,10 @@ it.live.each<[what: string, replies: readonly Reply[], outcome: string, requests
   run(
     Effect.fnUntraced(function* (server, input) {
       server.say(...replies)
-      const told = yield* LLM.generate(LLM.request({ ...input, retries: 2 })).pipe(
+      const result = yield* LLM.generate(LLM.request({ ...input, retries: 2 })).pipe(
         Effect.match({ onSuccess: ({ text }) => text, onFailure: ({ message }) => message })
       )
-      assert.strictEqual(told, outcome)
+      assert.strictEqual(result, outcome)
       assert.lengthOf(server.requests, requests)
     })
   )

@@ -20,11 +20,11 @@ it("masks secrets wherever the provider's response repeats them", () => {
     headers: { authorization: "Bearer token-1", "x-goog-api-key": "google-2", "x-amz-security-token": "amazon-3" },
     body: ""
   }
-  const told = `Bad key token-1. Sent: google-2, amazon-3, query/secret; again ?key=query%2Fsecret&sig=abcd4`
-  const body = JSON.stringify({ error: { message: told, param: "model", client_secret: 'five"5' } })
+  const message = `Bad key token-1. Sent: google-2, amazon-3, query/secret; again ?key=query%2Fsecret&sig=abcd4`
+  const body = JSON.stringify({ error: { message: message, param: "model", client_secret: 'five"5' } })
   const error = refusalError(call, { status: 400, headers: { "set-cookie": "six=6", "x-request-id": "r7" }, body })
-  const kept = JSON.stringify(error) + error.message
-  assert.notMatch(kept, /token-1|google-2|amazon-3|query.{1,3}secret|abcd4|five|six/)
+  const logged = JSON.stringify(error) + error.message
+  assert.notMatch(logged, /token-1|google-2|amazon-3|query.{1,3}secret|abcd4|five|six/)
   assert.strictEqual(error.message, "Bad key ***. Sent: ***, ***, ***; again ?key=***&sig=***")
   const { request, response } = error.reason.http!
   assert.strictEqual(request.url, "https://api.test/v1/chat?key=***&alt=sse")

@@ -53,10 +53,10 @@ it.effect.each<[name: string, bird: unknown, message: string]>([
   ["count", "dodo", "No dodo here"],
   ["count", 5, "Expected string"]
 ])("tells the model why %s has failed for %s", ([name, bird, message]) =>
-  Effect.map(dispatch(name, bird), ({ result, events: [failure, told] }) => {
+  Effect.map(dispatch(name, bird), ({ result, events: [failure, toolResult] }) => {
     assert.include(result.value as string, message)
     assert.deepInclude(failure as object, { type: "tool-error", message: result.value })
-    assert.deepStrictEqual(told, {
+    assert.deepStrictEqual(toolResult, {
       type: "tool-result",
       id: "c1",
       name,

@@ -168,9 +168,9 @@ it.live("distinguishes a failed query from one without results", () => {
   return Effect.gen(function* () {
     const lsp = yield* LSP
     yield* write("a.foo", "")
-    const place = { file: path("a.foo"), line: 0, character: 0 }
-    assert.deepStrictEqual(yield* lsp.query({ kind: "definition", ...place }), [])
-    assert.include((yield* Effect.flip(lsp.query({ kind: "hover", ...place }))).message, "no hover here")
+    const position = { file: path("a.foo"), line: 0, character: 0 }
+    assert.deepStrictEqual(yield* lsp.query({ kind: "definition", ...position }), [])
+    assert.include((yield* Effect.flip(lsp.query({ kind: "hover", ...position }))).message, "no hover here")
   }).pipe(run)
 })
 

@@ -19,8 +19,8 @@ it.each([
   ["claude-sonnet-4-5", undefined, undefined, undefined],
   ["deepseek-v4-flash", undefined, undefined, undefined]
 ])("uses the recommended sampling settings for %s", (id, ...expected) => {
-  const asked = model(compatible, id)
-  assert.deepStrictEqual([temperature(asked), topP(asked), topK(asked)], expected)
+  const target = model(compatible, id)
+  assert.deepStrictEqual([temperature(target), topP(target), topK(target)], expected)
 })
 
 const summary = { reasoningSummary: "auto", include: ["reasoning.encrypted_content"] }
@@ -56,8 +56,8 @@ it.each([
   [model("@llmgateway/ai-sdk-provider", "gemini-3-pro"), { usage: { include: true }, reasoning: { effort: "high" } }],
   [model("@ai-sdk/gateway", "meta/llama"), { gateway: { caching: "auto" } }],
   [model(compatible, "qwen3"), {}]
-])("sets the default options for $id of $providerID", (asked, expected) => {
-  assert.deepStrictEqual(options({ model: asked, sessionID: "ses", providerOptions: {} }), expected)
+])("sets the default options for $id of $providerID", (target, expected) => {
+  assert.deepStrictEqual(options({ model: target, sessionID: "ses", providerOptions: {} }), expected)
 })
 
 it("sets the cache key as the provider's `setCacheKey` option says", () => {
@@ -100,8 +100,8 @@ it.each([
     { anthropic: { thinking: { type: "disabled" } } }
   ],
   [model("@ai-sdk/anthropic", "claude-opus-5-1"), { thinking: { blockBinding: false } }, { anthropic: {} }]
-])("puts the options for $id under the keys that $api.npm reads", (asked, settings, expected) => {
-  assert.deepStrictEqual(providerOptions(asked, settings), expected)
+])("puts the options for $id under the keys that $api.npm reads", (target, settings, expected) => {
+  assert.deepStrictEqual(providerOptions(target, settings), expected)
 })
 
 it("keeps reasoning low for side tasks", () => {

@@ -25,13 +25,13 @@ it.each([
   [1002, "rate limit triggered", true],
   ["1301", "系统检测到输入或生成内容可能包含不安全或敏感内容", false],
   ["data_inspection_failed", "Output data may contain inappropriate content.", false]
-])("reports an error with status 200, and whether to retry: %s", async (code, told, mayPass) => {
-  const body = { error: { code, message: told } }
+])("reports an error with status 200, and whether to retry: %s", async (code, text, mayPass) => {
+  const body = { error: { code, message: text } }
   const send = limitedFetch({ fetch: async () => new Response(JSON.stringify(body, null, 2)) })
   const { message, isRetryable } = await send("http://provider.test", { body: '{"stream":true}' }).catch(
     (error) => error
   )
-  assert.deepStrictEqual([message, isRetryable], [told, mayPass])
+  assert.deepStrictEqual([message, isRetryable], [text, mayPass])
 })
 
 it("distinguishes a web page from an answer with the content type text/html", async () => {

@@ -19,8 +19,8 @@ describe("unreadable content", () => {
   ] as const
   it.each(cases)("of type %s is replaced by a message if the model doesn't support it", (mediaType, filename, text) => {
     const file = { type: "file" as const, mediaType, filename, data: { type: "data" as const, data: "AAAA" } }
-    const [told] = message([{ role: "user", content: [file] }], plain, {})
-    assert.deepStrictEqual(told?.content, [text === undefined ? file : { type: "text", text }])
+    const [converted] = message([{ role: "user", content: [file] }], plain, {})
+    assert.deepStrictEqual(converted?.content, [text === undefined ? file : { type: "text", text }])
   })
 
   it("is replaced: an empty picture, and half of a surrogate pair", () => {
@@ -30,7 +30,7 @@ describe("unreadable content", () => {
     }
     const empty = { type: "file" as const, mediaType: "image/png", data: { type: "data" as const, data: "" } }
     const output = { type: "text" as const, value: "\ud83e" }
-    const told = message(
+    const converted = message(
       [
         { role: "user", content: [empty, { type: "image", image: "data:image/png;base64," }] },
         { role: "tool", content: [{ type: "tool-result", toolCallId: "c", toolName: "read", output }] }
@@ -38,8 +38,8 @@ describe("unreadable content", () => {
       sees,
       {}
     )
-    assert.match(JSON.stringify(told[0]), /(empty or corrupted.*){2}/)
-    assert.include(JSON.stringify(told[1]), "\ufffd")
+    assert.match(JSON.stringify(converted[0]), /(empty or corrupted.*){2}/)
+    assert.include(JSON.stringify(converted[1]), "\ufffd")
   })
 })
 
@@ -79,13 +79,14 @@ it("removes ids that the provider doesn't know", () => {
   const said: readonly ModelMessage[] = [
     { role: "assistant", content: [{ type: "reasoning", text: "", providerOptions: { openai } }, call] }
   ]
-  const told = (npm: string, id: string, options = {}) => message(said, model(npm, id), options)[0]?.content as any[]
+  const convertedContent = (npm: string, id: string, options = {}) =>
+    message(said, model(npm, id), options)[0]?.content as any[]
 
   const forgotten = { openai: { reasoningEncryptedContent: "x" } }
-  assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5")[0].providerOptions, forgotten)
-  assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5", { store: true })[0].providerOptions, { openai })
+  assert.deepStrictEqual(convertedContent("@ai-sdk/openai", "gpt-5")[0].providerOptions, forgotten)
+  assert.deepStrictEqual(convertedContent("@ai-sdk/openai", "gpt-5", { store: true })[0].providerOptions, { openai })
   const [renamed] = message(said, model("@ai-sdk/azure", "gpt-5", "openai"), {})[0]!.content as any[]
   assert.deepStrictEqual(renamed.providerOptions, { azure: forgotten.openai })
-  assert.strictEqual(told("@ai-sdk/openai", "gpt-5")[1].toolCallId, "functions.read:0")
-  assert.strictEqual(told("@ai-sdk/anthropic", "claude-5")[1].toolCallId, "functions_read_0")
+  assert.strictEqual(convertedContent("@ai-sdk/openai", "gpt-5")[1].toolCallId, "functions.read:0")
+  assert.strictEqual(convertedContent("@ai-sdk/anthropic", "claude-5")[1].toolCallId, "functions_read_0")
 })

@@ -27,8 +27,8 @@ describe("OpenAI", () => {
       { additionalProperties: { ...texts, maxLength: 3 }, required: ["a", 1] },
       { required: ["a"], additionalProperties: texts, type: "object", properties: {} }
     ]
-  ])("converts %j to %j", (given, expected) => {
-    assert.deepStrictEqual(schema(model("@ai-sdk/openai", "gpt-5"), given), expected)
+  ])("converts %j to %j", (input, expected) => {
+    assert.deepStrictEqual(schema(model("@ai-sdk/openai", "gpt-5"), input), expected)
   })
 })
 
@@ -37,8 +37,8 @@ describe("Kimi", () => {
     [{ $ref: "#/a", description: "d" }, { $ref: "#/a" }],
     [{ items: [texts, { type: "number" }] }, { items: texts }],
     [{ items: [] }, { items: {} }]
-  ])("converts %j to %j", (given, expected) => {
-    assert.deepStrictEqual(schema(model("@ai-sdk/openai-compatible", "Kimi-K2"), given), expected)
+  ])("converts %j to %j", (input, expected) => {
+    assert.deepStrictEqual(schema(model("@ai-sdk/openai-compatible", "Kimi-K2"), input), expected)
   })
 })
 
@@ -61,12 +61,12 @@ describe("Gemini", () => {
       { type: "object", properties: { a: texts }, required: ["a", "b"] },
       { type: "object", properties: { a: texts }, required: ["a"] }
     ]
-  ])("converts %j to %j", (given, expected) => {
-    assert.deepStrictEqual(schema(model("@ai-sdk/google", "gemini-3-pro"), given), expected)
+  ])("converts %j to %j", (input, expected) => {
+    assert.deepStrictEqual(schema(model("@ai-sdk/google", "gemini-3-pro"), input), expected)
   })
 })
 
 it("doesn't change the schema for other models", () => {
-  const given = { type: "integer", minimum: 0, items: [texts] }
-  assert.strictEqual(schema(model("@ai-sdk/anthropic", "claude-5"), given), given)
+  const input = { type: "integer", minimum: 0, items: [texts] }
+  assert.strictEqual(schema(model("@ai-sdk/anthropic", "claude-5"), input), input)
 })

@@ -22,4 +22,4 @@ it.each([
   [{ response: bill(7) }, 7],
   [bill(-1), undefined],
   [bill("5"), undefined]
-])("reads the billed amount from %j", (told, expected) => assert.strictEqual(copilotTotalNanoAiu(told), expected))
+])("reads the billed amount from %j", (chunk, expected) => assert.strictEqual(copilotTotalNanoAiu(chunk), expected))

@@ -64,17 +64,17 @@ describe.each([
         const usage = { input: 1000, cached: 800, output: 50, thinking: 20 }
         server.say([{ thinking: "hm" }, "看", "看", { call: "read", with: { path: "论文.md" }, id: "c1" }, { usage }])
         const events = yield* Stream.runCollect(ask({ tools: tools(({ path }) => ({ output: `text of ${path}` })) }))
-        const told = events.filter(({ type }) => !type.endsWith("-delta") && !type.endsWith("-end"))
+        const mainEvents = events.filter(({ type }) => !type.endsWith("-delta") && !type.endsWith("-end"))
         assert.deepStrictEqual(
-          told.map(({ type }) => type),
+          mainEvents.map(({ type }) => type),
           ["reasoning-start", "text-start", "tool-input-start", "tool-call", "tool-result", "step-finish", "finish"]
         )
         assert.strictEqual(textOf(events), "看看")
-        assert.deepInclude(told[3], { id: "c1", name: "read", input: { path: "论文.md" } })
-        assert.deepInclude(told[4], { id: "c1", result: { type: "json", value: { output: "text of 论文.md" } } })
+        assert.deepInclude(mainEvents[3], { id: "c1", name: "read", input: { path: "论文.md" } })
+        assert.deepInclude(mainEvents[4], { id: "c1", result: { type: "json", value: { output: "text of 论文.md" } } })
         const counts = { inputTokens: 1000, cacheReadInputTokens: 800, outputTokens: 50, reasoningTokens: 20 }
-        assert.strictEqual((told[5] as any).reason, "tool-calls")
-        assert.deepInclude((told[5] as any).usage, counts)
+        assert.strictEqual((mainEvents[5] as any).reason, "tool-calls")
+        assert.deepInclude((mainEvents[5] as any).usage, counts)
       })
     )
   )
@@ -272,10 +272,10 @@ describe.each([
       { completion_tokens: 9, cached_tokens: 256 },
       { outputTokens: 9, cacheReadInputTokens: 256 }
     ]
-  ] as const)("counts %s", ([, told, counts]) =>
+  ] as const)("counts %s", ([, usage, counts]) =>
     withModel((server) =>
       Effect.gen(function* () {
-        server.say(["好", { event: { choices: [], usage: { prompt_tokens: 291, ...told } } }])
+        server.say(["好", { event: { choices: [], usage: { prompt_tokens: 291, ...usage } } }])
         assert.deepInclude(((yield* Stream.runCollect(ask())).at(-1) as any).usage, counts)
       })
     )

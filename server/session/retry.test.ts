@@ -23,21 +23,33 @@ it.each([
 ])("decides whether to retry after %s", (_, error, expected) => assert.strictEqual(retryable(error)?.message, expected))
 
 describe("the wait before a retry", () => {
-  const told = (responseHeaders: Record<string, string>) => refused({ responseHeaders })
+  const withHeaders = (responseHeaders: Record<string, string>) => refused({ responseHeaders })
   const inTenSeconds = new Date(Date.now() + 10_000).toUTCString()
   it.each([
     [
       "as long as the provider asks for in milliseconds",
-      told({ "retry-after-ms": "1500", "retry-after": "30" }),
+      withHeaders({ "retry-after-ms": "1500", "retry-after": "30" }),
       1,
       1500,
       1500
     ],
-    ["as long as the provider asks for in seconds", told({ "retry-after": "2" }), 1, 2000, 2000],
-    ["as long as the provider asks for with a date", told({ "retry-after": inTenSeconds }), 1, 8000, 10_000],
-    ["zero if the provider asks for that", told({ "retry-after": "0" }), 2, 0, 0],
-    ["the usual one if the provider's date is past", told({ "retry-after": new Date(0).toUTCString() }), 2, 4000, 4000],
-    ["two minutes at most if the provider asks for hours", told({ "retry-after": "90000" }), 1, 120_000, 120_000],
+    ["as long as the provider asks for in seconds", withHeaders({ "retry-after": "2" }), 1, 2000, 2000],
+    ["as long as the provider asks for with a date", withHeaders({ "retry-after": inTenSeconds }), 1, 8000, 10_000],
+    ["zero if the provider asks for that", withHeaders({ "retry-after": "0" }), 2, 0, 0],
+    [
+      "the usual one if the provider's date is past",
+      withHeaders({ "retry-after": new Date(0).toUTCString() }),
+      2,
+      4000,
+      4000
+    ],
+    [
+      "two minutes at most if the provider asks for hours",
+      withHeaders({ "retry-after": "90000" }),
+      1,
+      120_000,
+      120_000
+    ],
     ["doubled with every attempt if the provider says nothing", refused({}), 3, 8000, 8000],
     ["half a minute at most if the provider says nothing", refused({}), 8, 30_000, 30_000]
   ])("is %s", (_, error, attempt, least, most) => {

@@ -8,7 +8,7 @@ const pause = (steps: number) => Effect.repeat(Effect.yieldNow, { times: steps }
  * Makes a runner for a conversation, with work that answers all of its messages. The work fails if two runs overlap.
  */
 function makeSession() {
-  const asked: string[] = []
+  const prompts: string[] = []
   const answered = new Set<string>()
   const news: string[] = []
   let going = 0
@@ -19,7 +19,7 @@ function makeSession() {
       assert.strictEqual(++going, 1, "runs at once")
       news.push("busy")
       while (true) {
-        const read = [...asked]
+        const read = [...prompts]
         for (const message of read) run.sawMessage(message)
         if (read.every((message) => answered.has(message))) break
         yield* pause(3)
@@ -38,7 +38,7 @@ function makeSession() {
     )
   const prompt = (messageID: string) =>
     Effect.suspend(() => {
-      asked.push(messageID)
+      prompts.push(messageID)
       return runners.join("s", { messageID, work })
     })
   return { runners, prompt, answered, news }
@@ -131,12 +131,12 @@ describe("a session's runner", () => {
       const job = yield* Effect.forkChild(alone(Effect.andThen(pause(20), say("reverted"))))
       yield* pause(2)
       assert.strictEqual(yield* alone(say("second")), "busy")
-      const asked = yield* Effect.forkChild(
+      const waiting = yield* Effect.forkChild(
         Effect.andThen(runners.admit("s", Effect.as(say("stored"), undefined)), prompt("1"))
       )
       yield* Fiber.join(job)
       assert.strictEqual(yield* alone(say("third")), "busy")
-      assert.deepStrictEqual(yield* Fiber.join(asked), Exit.succeed("answer"))
+      assert.deepStrictEqual(yield* Fiber.join(waiting), Exit.succeed("answer"))
       assert.deepStrictEqual(news, ["reverted", "stored", "busy", "idle"])
     })
   )
@@ -145,10 +145,10 @@ describe("a session's runner", () => {
     Effect.gen(function* () {
       const { runners, prompt, news } = makeSession()
       const stored = Effect.as(pause(20), { info: { id: "1" } })
-      const asked = yield* Effect.forkChild(Effect.andThen(runners.admit("s", stored), prompt("1")))
+      const waiting = yield* Effect.forkChild(Effect.andThen(runners.admit("s", stored), prompt("1")))
       yield* pause(5)
       yield* runners.cancel("s")
-      assert.isUndefined(yield* Fiber.join(asked))
+      assert.isUndefined(yield* Fiber.join(waiting))
       assert.deepStrictEqual(news, ["idle"])
       assert.deepStrictEqual(yield* prompt("1"), Exit.succeed("answer"))
     })
@@ -171,11 +171,11 @@ describe("a session's runner", () => {
         const shell = yield* Effect.forkChild(runners.exclusive("s", { work, isQuiet: false }))
         yield* pause(2)
         yield* runners.admit("s", Effect.as(say("stored"), undefined))
-        const asked = yield* Effect.forkChild(prompt("1"))
+        const waiting = yield* Effect.forkChild(prompt("1"))
         yield* pause(2)
         if (ending === "is cancelled") yield* runners.cancel("s")
         assert.deepStrictEqual(yield* Fiber.join(shell), Exit.void)
-        assert.deepStrictEqual(yield* Fiber.join(asked), ending === "ends" ? Exit.succeed("answer") : undefined)
+        assert.deepStrictEqual(yield* Fiber.join(waiting), ending === "ends" ? Exit.succeed("answer") : undefined)
         assert.deepStrictEqual(news, [...expected])
       })
     )

@@ -8,7 +8,7 @@ it.effect("changes that an earlier version recorded twice, for a subagent and it
     const old = { type: "patch", hash: "a", files: [] }
     const now = { ...old, time: { start: 1, end: 2 } }
     const written = [{ info: { time: { created: 1 } }, parts: [old, now] }] as unknown as readonly StoredMessage[]
-    const told = (background: boolean) => {
+    const messagesWith = (background: boolean) => {
       const state = { status: "completed", time: { start: 1 }, metadata: { sessionId: "ses_1", background } }
       const caller = { info: {}, parts: [{ type: "tool", tool: "task", state }] } as unknown as StoredMessage
       return Effect.map(
@@ -16,6 +16,6 @@ it.effect("changes that an earlier version recorded twice, for a subagent and it
         (all) => all.at(-1)?.parts
       )
     }
-    assert.deepStrictEqual([yield* told(false), yield* told(true)] as unknown, [[now], [old, now]])
+    assert.deepStrictEqual([yield* messagesWith(false), yield* messagesWith(true)] as unknown, [[now], [old, now]])
   })
 )

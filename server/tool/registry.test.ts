@@ -21,9 +21,9 @@ const waiting = <Item>(server: TestServer, path: string) =>
   )
 
 const answer = Effect.fnUntraced(function* (server: TestServer, label: string) {
-  const asked = yield* waiting<QuestionRequest>(server, "/question")
-  yield* Effect.promise(() => server.request("POST", `/question/${asked.id}/reply`, { answers: [[label]] }))
-  return asked
+  const question = yield* waiting<QuestionRequest>(server, "/question")
+  yield* Effect.promise(() => server.request("POST", `/question/${question.id}/reply`, { answers: [[label]] }))
+  return question
 })
 
 it.live("offers tools that suit the model, provider, client and agent", () =>

@@ -14,12 +14,12 @@ import { folderWith } from "#test/tool.ts"
 
 describe("applies the denials of an invalid file", () => {
   const denied = { action: "edit", resource: "*", effect: "deny" }
-  const asked = { action: "*", resource: "*", effect: "ask" }
+  const askForAll = { action: "*", resource: "*", effect: "ask" }
   it.effect.each<[string, object]>([
     ['{"permission": {"edit": "deny", "bash": "allow"}, "share": "always"}', denied],
     ['{"permissions": [{"action": "edit", "resource": "*", "effect": "deny"}], "snapshots": 1}', denied],
-    ['{"permission": {"edit": "deny", "bash": "never"}}', asked],
-    ['{"permission": {"edit"："deny"}}', asked]
+    ['{"permission": {"edit": "deny", "bash": "never"}}', askForAll],
+    ['{"permission": {"edit"："deny"}}', askForAll]
   ])("%s", ([text, rule]) =>
     Effect.map(decodeDocument(text, "kestrune.json"), (info) =>
       assert.deepStrictEqual<unknown>(info?.permissions, [rule])

@@ -76,13 +76,13 @@ it.live("replaces a version completely or not at all", () =>
     assert.deepStrictEqual(yield* publish("2", "new.py"), ["2", "new.py"])
 
     // Two folders are opened at once. Each requests the index, but the two files are requested only once.
-    const asked = requests.length
+    const requestsBefore = requests.length
     const both = yield* Effect.all([publish("3", "new.py"), publish("3", "new.py")], { concurrency: 2 })
     assert.deepStrictEqual(both, [
       ["3", "new.py"],
       ["3", "new.py"]
     ])
-    assert.strictEqual(requests.length - asked, 4)
+    assert.strictEqual(requests.length - requestsBefore, 4)
     assert.deepStrictEqual(
       readdirSync(cached()).filter((name) => name.startsWith("plot")),
       ["plot"]

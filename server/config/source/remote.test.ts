@@ -10,7 +10,7 @@ const provided = Effect.provide(FSUtil.layer)
 it.live("sends a remote server its own token, but no other variables or files", () =>
   Effect.gen(function* () {
     const wanted = `{env:LAB_TOKEN}|{env:HOME}|{file:${import.meta.filename}}`
-    const given = `t-1||{file:${import.meta.filename}}`
+    const token = `t-1||{file:${import.meta.filename}}`
     const { url, pages, requests } = yield* serveSite({ "/settings": { config: { username: wanted } } })
     pages["/.well-known/kestrune"] = {
       config: { share: "disabled" },
@@ -19,9 +19,9 @@ it.live("sends a remote server its own token, but no other variables or files", 
     const sources = yield* loadRemote({ url, env })
     assert.deepStrictEqual(
       sources.map(({ info }) => info),
-      [{ share: "disabled" }, { username: given }]
+      [{ share: "disabled" }, { username: token }]
     )
-    assert.deepStrictEqual([requests[1]?.url, requests[1]?.headers["x-key"]], ["/settings?t-1", given])
+    assert.deepStrictEqual([requests[1]?.url, requests[1]?.headers["x-key"]], ["/settings?t-1", token])
   }).pipe(provided)
 )
 

@@ -49,13 +49,13 @@ describe("a conversation", () => {
         const { id } = yield* sessions.create()
         const [first, second] = [question("a", id), question("b", id)]
         yield* sessions.addMessage({ info: first, parts: [text("taken", first)] })
-        const told = heard.length
+        const countBefore = heard.length
         const added = yield* Effect.exit(sessions.addMessage({ info: second, parts: [text("taken", second)] }))
         assert.isTrue(Exit.isFailure(added))
         assert.deepStrictEqual(yield* sessions.messages({ sessionID: id }), [
           { info: first, parts: [text("taken", first)] }
         ])
-        assert.lengthOf(heard, told)
+        assert.lengthOf(heard, countBefore)
       })
     )
   )
@@ -109,8 +109,8 @@ describe("a conversation", () => {
 
         const sums = { cost: 0.3, tokens: { input: 20, output: 10, reasoning: 2, cache: { read: 6, write: 4 } } }
         assert.deepInclude(yield* sessions.get(id), sums)
-        const told = heard.filter(({ type }) => type === "session.updated").at(-1)
-        assert.deepInclude(told?.data.info, sums)
+        const updated = heard.filter(({ type }) => type === "session.updated").at(-1)
+        assert.deepInclude(updated?.data.info, sums)
 
         const fork = yield* sessions.fork({ sessionID: id })
         assert.deepInclude(yield* sessions.get(fork.id), { cost: 0, tokens: EmptyTokens })
@@ -123,9 +123,9 @@ describe("a conversation", () => {
       Effect.gen(function* () {
         const sessions = yield* Session
         const { id } = yield* sessions.create({ title: "Herons", metadata: { a: 1 } })
-        const asked = yield* sessions.updateMessage(question("q1", id))
-        yield* sessions.updatePart(text("z", asked))
-        yield* sessions.updatePart(text("b", asked))
+        const prompt = yield* sessions.updateMessage(question("q1", id))
+        yield* sessions.updatePart(text("z", prompt))
+        yield* sessions.updatePart(text("b", prompt))
         yield* sessions.updateMessage(answer("a1", "q1", { sessionID: id }))
         const request = yield* sessions.updateMessage(question("q2", id))
         const place = { id: "c", sessionID: id, messageID: request.id }
@@ -158,7 +158,7 @@ describe("a conversation", () => {
         const { db } = yield* Database
         const { id } = yield* sessions.create()
         for (let index = 0; index < 60; index++) yield* sessions.updateMessage(question(`q${index}`, id))
-        const told = heard.length
+        const countBefore = heard.length
         const listed = Effect.map(sessions.list(), (found) => found.map((session) => session.id))
         const copied = Effect.map(
           db`SELECT 1 FROM session JOIN message ON session_id = session.id WHERE copied_by IS NOT NULL`,
@@ -176,7 +176,7 @@ describe("a conversation", () => {
         yield* Fiber.interrupt(yield* begun)
         assert.lengthOf(yield* db`SELECT DISTINCT aggregate_id FROM event`, 1)
         const fork = yield* Fiber.join(yield* begun)
-        const news = heard.slice(told).map(({ type, data }) => [type, data.sessionID])
+        const news = heard.slice(countBefore).map(({ type, data }) => [type, data.sessionID])
         assert.deepStrictEqual(news, [
           ["session.created", fork.id],
           ["session.updated", fork.id]
@@ -205,14 +205,14 @@ describe("a conversation", () => {
         const said = yield* sessions.updateMessage(answer("a", "q", { sessionID: id }))
         const part = (words: string) => ({ ...text("t", said, words), type: "text", text: words }) as const
         const read = Effect.map(sessions.messages({ sessionID: id }), ([message]) => message?.parts)
-        const kept = db<{ text: string }>`SELECT data ->> 'text' AS text FROM part`
+        const storedText = db<{ text: string }>`SELECT data ->> 'text' AS text FROM part`
 
         yield* sessions.updatePart(part(""))
         yield* sessions.appendText(part("苍鹭"), "苍鹭")
         assert.deepStrictEqual(yield* read, [part("苍鹭")])
-        assert.deepStrictEqual(yield* kept, [{ text: "" }])
+        assert.deepStrictEqual(yield* storedText, [{ text: "" }])
         yield* sessions.keepPart(part("苍鹭"))
-        assert.deepStrictEqual(yield* kept, [{ text: "苍鹭" }])
+        assert.deepStrictEqual(yield* storedText, [{ text: "苍鹭" }])
         yield* sessions.updatePart(part("苍鹭。"))
         assert.deepStrictEqual(yield* read, [part("苍鹭。")])
       })
@@ -242,9 +242,9 @@ describe("a conversation", () => {
         // Earlier versions didn't store which server wrote a message.
         yield* db`UPDATE message SET server = NULL`
         assert.deepStrictEqual(yield* states(id), ["error"])
-        const told = heard.length
+        const countBefore = heard.length
         assert.deepStrictEqual(yield* states(id), ["error"])
-        assert.lengthOf(heard, told)
+        assert.lengthOf(heard, countBefore)
       })
     )
   )
@@ -259,15 +259,15 @@ describe("a conversation", () => {
         const { id } = yield* sessions.create()
         const child = yield* sessions.create({ parentID: id })
         const grandchild = yield* sessions.create({ parentID: child.id })
-        const asked = yield* sessions.updateMessage(question("q", id))
-        yield* sessions.updatePart(text("t", asked))
+        const prompt = yield* sessions.updateMessage(question("q", id))
+        yield* sessions.updatePart(text("t", prompt))
         yield* todos.update({ sessionID: id, todos: [{ content: "看", status: "pending", priority: "high" }] })
         assert.deepStrictEqual(yield* todos.get(id), [{ content: "看", status: "pending", priority: "high" }])
         for (const owner of [id, child.id]) yield* storage.write(["session_diff", owner], [{ patch: "+论文" }])
 
         yield* sessions.remove(id)
-        yield* sessions.updateMessage(asked)
-        yield* sessions.updatePart(text("late", asked))
+        yield* sessions.updateMessage(prompt)
+        yield* sessions.updatePart(text("late", prompt))
 
         const deleted = heard.filter(({ type }) => type === "session.deleted").map(({ data }) => data.sessionID)
         assert.sameMembers(deleted, [id, child.id, grandchild.id])
@@ -287,13 +287,13 @@ describe("a conversation", () => {
       Effect.gen(function* () {
         const sessions = yield* Session
         const [mine, other] = [yield* sessions.create(), yield* sessions.create()]
-        const asked = yield* sessions.updateMessage(question("q", mine.id))
-        yield* sessions.updatePart(text("t", asked))
+        const prompt = yield* sessions.updateMessage(question("q", mine.id))
+        yield* sessions.updatePart(text("t", prompt))
         const foreign = yield* sessions.updateMessage(question("other", other.id))
         assert.isTrue(Exit.isFailure(yield* Effect.exit(sessions.updateMessage(question("q", other.id)))))
         assert.isTrue(Exit.isFailure(yield* Effect.exit(sessions.updatePart(text("t", foreign, "stolen")))))
         const [kept] = yield* sessions.messages({ sessionID: mine.id })
-        assert.deepStrictEqual(kept, { info: asked, parts: [text("t", asked)] })
+        assert.deepStrictEqual(kept, { info: prompt, parts: [text("t", prompt)] })
       })
     )
   )

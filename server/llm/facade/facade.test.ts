@@ -72,7 +72,7 @@ it.effect.each<[options: Record<string, unknown>, members: object]>([
   [{ usage: false, reasoning: "low", promptCacheKey: 1, other: 1 }, {}]
 ])("sends OpenRouter the options %j", ([openrouter, members]) =>
   Effect.map(compiled(openRouter.configure({ providerOptions: { openrouter } }).model("m1")), ({ body }) => {
-    const usual = { model: "m1", messages: [], stream: true, stream_options: { include_usage: true } }
-    assert.deepStrictEqual(JSON.parse(body), { ...usual, ...members })
+    const defaults = { model: "m1", messages: [], stream: true, stream_options: { include_usage: true } }
+    assert.deepStrictEqual(JSON.parse(body), { ...defaults, ...members })
   })
 )

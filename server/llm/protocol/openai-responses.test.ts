@@ -175,7 +175,7 @@ it.each<[what: string, store: boolean, heard: readonly object[], expected: reado
   ["no search that was not stored", false, [search], []]
 ])("sends back %s", (_, store, heard, expected) => {
   const { message } = hearStored(store, heard).reduce(reduceResponseState, emptyResponse)
-  const told = {
+  const request = {
     model: {},
     system: [],
     messages: [message],
@@ -183,7 +183,7 @@ it.each<[what: string, store: boolean, heard: readonly object[], expected: reado
     generation: {},
     providerOptions: { openai: { store } }
   }
-  const { input } = openAIResponses.body(told as unknown as ProtocolRequest) as { readonly input: unknown }
+  const { input } = openAIResponses.body(request as unknown as ProtocolRequest) as { readonly input: unknown }
   assert.deepStrictEqual(input, expected)
 })
 

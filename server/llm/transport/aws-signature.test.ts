@@ -29,10 +29,10 @@ it.live("signs the request, and masks credentials and signature in errors", () =
     const server = yield* startModel
     const client = yield* LLMClient
     server.otherwise = ({ headers }) => {
-      const told = Object.entries(headers).map(([name, value]) => `${name}:${value}`)
+      const sentHeaders = Object.entries(headers).map(([name, value]) => `${name}:${value}`)
       return {
         status: 403,
-        body: { Message: `The signature does not match. ${headers.authorization} ${told.join("\n")}` }
+        body: { Message: `The signature does not match. ${headers.authorization} ${sentHeaders.join("\n")}` }
       }
     }
     const model = amazonBedrock
@@ -52,8 +52,8 @@ it.live("signs the request, and masks credentials and signature in errors", () =
     assert.match(scope, /^\d{8}\/eu-west-1\/bedrock\/aws4_request$/)
     assert.include(sent.headers.authorization, `Signature=${signature}`)
     assert.match(error.message, /^The signature does not match/)
-    const kept = inspect(error, { depth: 9 })
-    for (const secret of [signature, ...Object.values(credentials)]) assert.notInclude(kept, secret)
+    const logged = inspect(error, { depth: 9 })
+    for (const secret of [signature, ...Object.values(credentials)]) assert.notInclude(logged, secret)
   }).pipe(Effect.scoped, Effect.provide(LLMClient.layer), Effect.provideService(Fetch, fetch))
 )
 

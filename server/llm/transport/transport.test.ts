@@ -95,14 +95,14 @@ it.live("applies backpressure while nobody reads, and loses no message", () =>
   run(
     Effect.gen(function* () {
       const numbers = Array.from({ length: 3000 }, (_, number) => number)
-      const asked = Promise.withResolvers<WebSocket>()
+      const connected = Promise.withResolvers<WebSocket>()
       const url = yield* serve((socket) => {
         for (const number of numbers) socket.send(Buffer.from(JSON.stringify([number, "白鹭".repeat(2000)])))
         socket.close()
-        asked.resolve(socket)
+        connected.resolve(socket)
       })
       const { hear } = yield* open(webSocket, url)
-      const socket = yield* Effect.promise(() => asked.promise)
+      const socket = yield* Effect.promise(() => connected.promise)
       yield* Effect.sleep(300)
       assert.isAbove(socket.bufferedAmount, 0)
       assert.deepStrictEqual(
@@ -147,14 +147,14 @@ it.live("resets the timeout at each ping, and accepts a key with a trailing newl
 it.live("closes the connection even if the server doesn't answer the close frame", () =>
   run(
     Effect.gen(function* () {
-      const asked = Promise.withResolvers<WebSocket>()
+      const connected = Promise.withResolvers<WebSocket>()
       const url = yield* serve((socket) => {
         // Makes the server ignore the client's close frame.
         socket.close = () => {}
-        asked.resolve(socket)
+        connected.resolve(socket)
       })
       const reading = yield* Effect.forkChild(exchange(webSocket, url))
-      const socket = yield* Effect.promise(() => asked.promise)
+      const socket = yield* Effect.promise(() => connected.promise)
       const closed = once(socket, "close")
       yield* Fiber.interrupt(reading)
       assert.strictEqual((yield* Effect.promise(() => closed))[0], 1000)
@@ -184,9 +184,9 @@ it.live("gives up on a server that doesn't answer, and can be interrupted while 
 it.live("connects through the proxy of HTTPS_PROXY", () =>
   run(
     Effect.gen(function* () {
-      const asked = Promise.withResolvers<string | undefined>()
+      const connectedTo = Promise.withResolvers<string | undefined>()
       const proxy = createServer().on("connect", ({ url }, socket) => {
-        asked.resolve(url)
+        connectedTo.resolve(url)
         socket.end("HTTP/1.1 403 Forbidden\r\n\r\n")
       })
       const url = yield* listening(proxy)
@@ -195,7 +195,7 @@ it.live("connects through the proxy of HTTPS_PROXY", () =>
         () => Effect.sync(() => delete process.env["HTTPS_PROXY"])
       )
       yield* Effect.flip(exchange(webSocket, "https://provider.test/"))
-      assert.strictEqual(yield* Effect.promise(() => asked.promise), "provider.test:443")
+      assert.strictEqual(yield* Effect.promise(() => connectedTo.promise), "provider.test:443")
     })
   )
 )

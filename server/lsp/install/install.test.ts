@@ -51,9 +51,9 @@ type Pages = Readonly<Record<string, string | Buffer | { readonly redirect: stri
 
 /** Serves the pages of all publishers, and returns the paths that were requested. */
 const publish = Effect.fnUntraced(function* (pagesAt: (url: string) => Pages) {
-  const asked: string[] = []
+  const requests: string[] = []
   const server = createServer(({ url: path = "" }, response) => {
-    asked.push(path)
+    requests.push(path)
     const page = pagesAt(url)[path]
     if (page === "stall") response.write("half")
     else if (typeof page === "object" && "redirect" in page) response.writeHead(302, { location: page.redirect }).end()
@@ -63,7 +63,7 @@ const publish = Effect.fnUntraced(function* (pagesAt: (url: string) => Pages) {
   yield* Effect.promise(() => once(server, "listening"))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   vi.stubEnv("KESTRUNE_LSP_DOWNLOAD_MIRROR", url)
-  return asked
+  return requests
 })
 
 const onGitHub =
@@ -135,11 +135,11 @@ it.live.each<[keyof typeof releases, (url: string) => Pages, readonly string[]]>
   ]
 ])("installs a release only once for concurrent callers (%#)", ([name, pages, entries]) =>
   Effect.gen(function* () {
-    const asked = yield* publish(pages)
+    const requests = yield* publish(pages)
     const [program, again] = yield* Effect.all([install(releases[name]), install(releases[name])], { concurrency: 2 })
     assert.strictEqual(execFileSync(program!, { encoding: "utf8" }), "好\n")
     assert.deepStrictEqual([again, yield* install(releases[name])], [program, program])
-    assert.deepStrictEqual(asked, [...new Set(asked)])
+    assert.deepStrictEqual(requests, [...new Set(requests)])
     assert.deepStrictEqual(readdirSync(Path.bin), entries)
   })
 )
@@ -190,9 +190,9 @@ it.live.each<[string, keyof typeof releases, (url: string) => Pages]>([
 
 it.live("removes the files of an interrupted download", () =>
   Effect.gen(function* () {
-    const asked = yield* publish((url) => ({ ...texlab(tarOf("texlab"))(url), "/store": "stall" }))
+    const requests = yield* publish((url) => ({ ...texlab(tarOf("texlab"))(url), "/store": "stall" }))
     const installing = yield* Effect.forkChild(install(releases.texlab))
-    yield* eventually(() => asked.includes("/store"))
+    yield* eventually(() => requests.includes("/store"))
     yield* Fiber.interrupt(installing)
     assert.isEmpty(readdirSync(Path.bin))
   })

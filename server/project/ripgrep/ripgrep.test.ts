@@ -54,7 +54,7 @@ describe("glob", () => {
     ["**/[1] Mü*.pdf", ["文献/[1] Mu\u0308ller.pdf"]],
     ["**/*müller*", ["文献/[1] Mu\u0308ller.pdf"]],
     ["./*.pdf", ["a.pdf"]]
-  ])("finds %s as the user means it", ([pattern, expected]) => {
+  ])('finds %s despite brackets, composed accents and a leading "./"', ([pattern, expected]) => {
     const cwd = folderWith({ "a.pdf": "", "文献/[1] Mu\u0308ller.pdf": "", "文献/1 Muller.pdf": "" })
     return Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
       Effect.map((entries) =>

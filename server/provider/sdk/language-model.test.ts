@@ -135,11 +135,11 @@ describe("any other package", () => {
       )
       const provider = { id: "lab", name: "Lab", source: "config" as const, env: [], options: {}, models: {} }
       const made = make({ provider, model, access: { apiKey: "k", headers: {} }, findings: undefined })
-      const told = yield* Effect.match(made, {
+      const result = yield* Effect.match(made, {
         onSuccess: ({ provider }) => provider,
         onFailure: ({ message }) => message
       })
-      assert.match(told, expected)
+      assert.match(result, expected)
     })
   )
 })

@@ -97,12 +97,12 @@ it.effect("exchanges a code only once, even if the client disconnects", () =>
     const { attempt } = yield* Integration
     const heard = yield* eventTypes
     const answer = yield* Deferred.make<CredentialValue & { type: "oauth" }>()
-    let asked = 0
+    let calls = 0
     yield* declare({
       mode: "code",
       callback: () =>
         Effect.andThen(
-          Effect.sync(() => asked++),
+          Effect.sync(() => calls++),
           Deferred.await(answer)
         )
     })
@@ -119,7 +119,7 @@ it.effect("exchanges a code only once, even if the client disconnects", () =>
 
     assert.strictEqual((yield* attempt.status(attemptID))?.status, "complete")
     yield* attempt.complete({ attemptID, code: "c" })
-    assert.strictEqual(asked, 1)
+    assert.strictEqual(calls, 1)
     assert.deepStrictEqual(yield* stored, [token("t-1")])
     assert.deepStrictEqual(heard.slice(-2), ["integration.connection.updated", "integration.updated"])
   }).pipe(Effect.scoped, Effect.provide(catalogue))
@@ -179,13 +179,13 @@ it.live("refreshes an expiring token once for concurrent callers", () =>
   Effect.gen(function* () {
     const { connection } = yield* Integration
     const credentials = yield* Credential
-    let asked = 0
+    let calls = 0
     yield* declare(
       {},
       {
         refresh: ({ refresh }) =>
           Effect.sync(() => {
-            asked++
+            calls++
             return token(`from ${refresh}`, { refresh: "r-2", expires: Date.now() + 3_600_000 })
           })
       }
@@ -200,7 +200,7 @@ it.live("refreshes an expiring token once for concurrent callers", () =>
       found.map((value) => value?.type === "oauth" && value.access),
       ["from r-1", "from r-1", "from r-1"]
     )
-    assert.strictEqual(asked, 1)
+    assert.strictEqual(calls, 1)
     assert.deepInclude(yield* stored, found[0]!)
   }).pipe(Effect.scoped, Effect.provide(catalogue))
 )

@@ -12,6 +12,6 @@ it.each([
     { type: "json", value: { title: "图", output: "鹭", attachments: [picture, "no file"] } },
     { title: "图", metadata: {}, output: "鹭", attachments: [picture] }
   ]
-] as const)("converts the result of a tool: %s", (_, result, kept) =>
-  assert.deepStrictEqual(toolResultOutput({ name: "search", result }), kept)
+] as const)("converts the result of a tool: %s", (_, result, expected) =>
+  assert.deepStrictEqual(toolResultOutput({ name: "search", result }), expected)
 )

@@ -21,7 +21,7 @@ describe("the address of an attached file", () => {
 })
 
 describe("an attachment", () => {
-  const told = (mime: string, url: string) =>
+  const resolveText = (mime: string, url: string) =>
     Effect.gen(function* () {
       const resolve = yield* makePartResolver
       const part: RequestPart = { type: "file", mime, url, filename: "鹭" }
@@ -41,14 +41,14 @@ describe("an attachment", () => {
 
   it.effect("of text is readable whatever its encoding", () =>
     Effect.gen(function* () {
-      assert.include(yield* told("text/csv", base64(0xb2, 0xd4, 0xf0, 0xd8)), "苍鹭")
+      assert.include(yield* resolveText("text/csv", base64(0xb2, 0xd4, 0xf0, 0xd8)), "苍鹭")
     })
   )
 
   it.effect("of an unreadable type is named, but its content isn't sent as text", () =>
     Effect.gen(function* () {
       const office = "application/vnd.openxmlformats-officedocument.wordprocessingml.document"
-      const text = yield* told(office, base64(...Buffer.from("PK")))
+      const text = yield* resolveText(office, base64(...Buffer.from("PK")))
       assert.include(text, "cannot be read")
       assert.notInclude(text, "PK")
     })
@@ -56,8 +56,8 @@ describe("an attachment", () => {
 
   it.effect("that can't be read doesn't make the prompt fail", () =>
     Effect.gen(function* () {
-      assert.include(yield* told("text/plain", "file://elsewhere/a.md"), "could not be read")
-      assert.include(yield* told("text/plain", "data:text/plain,100%"), "could not be read")
+      assert.include(yield* resolveText("text/plain", "file://elsewhere/a.md"), "could not be read")
+      assert.include(yield* resolveText("text/plain", "data:text/plain,100%"), "could not be read")
     })
   )
 })

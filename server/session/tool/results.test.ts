@@ -11,8 +11,8 @@ it.live("a tool starts only after the consumer has handled its call, even if the
       { type: "tool-input-start", id: "c", name: "read" },
       { type: "tool-call", id: "c", name: "read", input: { path: "论文.md" } }
     ])
-    const told = withToolResults(answer, { read }, { callsComeLast: false })
-    yield* Stream.runForEach(told, ({ type }) =>
+    const events = withToolResults(answer, { read }, { callsComeLast: false })
+    yield* Stream.runForEach(events, ({ type }) =>
       Effect.delay(
         Effect.sync(() => order.push(type)),
         1

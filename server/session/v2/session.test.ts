@@ -37,9 +37,9 @@ const tested = LayerNode.group([
  */
 function inFolder<A, E>(work: (folder: string, asked: string[], running: Set<string>) => Effect.Effect<A, E, any>) {
   const folder = newRepository("echo 0 > 论文.tex; echo 0 > 笔记.txt")
-  const asked: string[] = []
+  const calls: string[] = []
   const running = new Set<string>()
-  const ask = (what: string) => () => Effect.sync(() => void asked.push(what))
+  const ask = (what: string) => () => Effect.sync(() => void calls.push(what))
   const execution = SessionExecution.of({
     wake: ask("wake"),
     resume: ask("resume"),
@@ -58,7 +58,7 @@ function inFolder<A, E>(work: (folder: string, asked: string[], running: Set<str
     [LocationServiceMap.node, Layer.mock(LocationServiceMap, {})],
     [SessionExecution.node, Layer.succeed(SessionExecution, execution)]
   ])
-  return Effect.suspend(() => work(folder, asked, running)).pipe(Effect.provide(services)) as Effect.Effect<A, E>
+  return Effect.suspend(() => work(folder, calls, running)).pipe(Effect.provide(services)) as Effect.Effect<A, E>
 }
 
 it.live("twenty clients that create the same session at once get a single one", () =>
@@ -80,7 +80,7 @@ it.live("twenty clients that create the same session at once get a single one", 
 )
 
 it.live("a prompt is stored once, however often it is sent, and sets the session's agent and model", () =>
-  inFolder((folder, asked) =>
+  inFolder((folder, calls) =>
     Effect.gen(function* () {
       const sessions = yield* SessionV2
       const { id: sessionID } = yield* sessions.create({ location: { directory: folder } })
@@ -88,7 +88,7 @@ it.live("a prompt is stored once, however often it is sent, and sets the session
       const input = { sessionID, id: "msg_1", prompt: { text: "看" }, agent: "plan", model }
       const admitted = yield* sessions.prompt(input)
       assert.deepStrictEqual(yield* sessions.prompt(input), admitted)
-      assert.deepStrictEqual(asked, ["wake", "wake"])
+      assert.deepStrictEqual(calls, ["wake", "wake"])
       const other = yield* Effect.flip(sessions.prompt({ ...input, prompt: { text: "听" } }))
       assert.strictEqual(other._tag, "Session.InputConflictError")
       const [{ id = "" } = {}] = yield* sessions.messages({ sessionID })

@@ -200,10 +200,10 @@ describe("a changed file", () => {
 it.live("shows the diff in the permission request, and writes nothing if it is refused", () =>
   Effect.gen(function* () {
     const { call, path, read, events } = project({ "a.txt": "    one\n    two\n" })
-    const asked: Asked[] = []
+    const requests: Asked[] = []
     const refuse = (request: Asked) =>
       Effect.andThen(
-        Effect.sync(() => asked.push(request)),
+        Effect.sync(() => requests.push(request)),
         new PermissionRejectedError()
       )
     const message = yield* messageOf(call("edit", { filePath: "a.txt", oldString: "two", newString: "2" }, refuse))
@@ -211,7 +211,7 @@ it.live("shows the diff in the permission request, and writes nothing if it is r
     assert.strictEqual(read("a.txt"), "    one\n    two\n")
     const diff = `--- ${path("a.txt")}\n+++ ${path("a.txt")}\n@@ -1,2 +1,2 @@\n one\n-two\n+2\n`
     const metadata = { filepath: path("a.txt"), diff }
-    assert.deepEqual(asked, [{ permission: "edit", patterns: ["a.txt"], always: ["*"], metadata, root: path("") }])
+    assert.deepEqual(requests, [{ permission: "edit", patterns: ["a.txt"], always: ["*"], metadata, root: path("") }])
     assert.deepEqual(events, [])
   })
 )
@@ -456,15 +456,15 @@ it.live("asks for the folder of a file outside the project before it reads anyth
     const { call } = project({})
     const outside = folderWith()
     mkdirSync(join(outside, "a.txt"))
-    const asked: Asked[] = []
+    const requests: Asked[] = []
     const refuse = (request: Asked) =>
       Effect.andThen(
-        Effect.sync(() => asked.push(request)),
+        Effect.sync(() => requests.push(request)),
         new PermissionRejectedError()
       )
     yield* messageOf(call("write", { filePath: join(outside, "b.txt"), content: "" }, refuse))
     assert.deepEqual(
-      asked.map(({ permission, patterns }) => [permission, ...patterns]),
+      requests.map(({ permission, patterns }) => [permission, ...patterns]),
       [["external_directory", join(outside, "*")]]
     )
   })

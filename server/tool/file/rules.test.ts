@@ -55,9 +55,9 @@ it.live("tools answer the same whatever a denied file contains, and whether or n
     })
     const states = yield* toolStates(server, { permission })
     for (const [index, [, args, expected]] of calls.entries()) {
-      const told = toldOf(states[index])
-      if (typeof expected === "string") assert.strictEqual(told, expected, JSON.stringify(args))
-      else assert.match(told, expected, JSON.stringify(args))
+      const message = toldOf(states[index])
+      if (typeof expected === "string") assert.strictEqual(message, expected, JSON.stringify(args))
+      else assert.match(message, expected, JSON.stringify(args))
     }
   })
 )

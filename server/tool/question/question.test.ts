@@ -41,8 +41,15 @@ it.effect("a question ends when the user answers or dismisses it, or when the as
     const stopped = yield* askOne
     yield* Fiber.interrupt(stopped.fiber)
     assert.lengthOf(yield* list(), 0)
-    const asked = "question.asked"
-    assert.deepStrictEqual(heard, [asked, "question.replied", asked, "question.rejected", asked, "question.rejected"])
+    const askedEvent = "question.asked"
+    assert.deepStrictEqual(heard, [
+      askedEvent,
+      "question.replied",
+      askedEvent,
+      "question.rejected",
+      askedEvent,
+      "question.rejected"
+    ])
   }).pipe(
     Effect.provideServiceEffect(
       InstanceRef,

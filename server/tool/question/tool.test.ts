@@ -7,8 +7,8 @@ import { callTool, folderWith } from "#test/tool.ts"
 it.live("tells the model which answer belongs to which question", () =>
   Effect.gen(function* () {
     const answers = [["A", "B"], []]
-    const asked: unknown[] = []
-    const user = Layer.mock(Question, { ask: (input) => Effect.sync(() => (asked.push(input), answers)) })
+    const requests: unknown[] = []
+    const user = Layer.mock(Question, { ask: (input) => Effect.sync(() => (requests.push(input), answers)) })
     const questions = ["Which?", "Why?"].map((question) => ({ question, header: "", options: [] }))
     const tool = Effect.provide(QuestionAskTool, user)
     const result = yield* callTool(tool, { questions }, { directory: folderWith() })
@@ -17,6 +17,6 @@ it.live("tells the model which answer belongs to which question", () =>
       output: `User has answered your questions: "Which?"="A, B", "Why?"="Unanswered". You can now continue with the user's answers in mind.`
     })
     assert.deepInclude(result.metadata, { answers })
-    assert.deepEqual(asked, [{ sessionID: "ses_1", questions, tool: { messageID: "msg_1", callID: "call_1" } }])
+    assert.deepEqual(requests, [{ sessionID: "ses_1", questions, tool: { messageID: "msg_1", callID: "call_1" } }])
   })
 )

@@ -15,14 +15,14 @@ const source = (key: string, value: Value, removable = true) =>
     update: (previous, value) => `${key} was ${previous} and is ${value}`,
     ...(removable && { removed: (value) => `${key} was ${value} and is gone` })
   })
-const told = (value: unknown, removed?: string) => ({ value, ...(removed !== undefined && { removed }) })
+const sent = (value: unknown, removed?: string) => ({ value, ...(removed !== undefined && { removed }) })
 const unavailable: Value = SystemContext.unavailable
 
 it.effect("starts only if every source can be read", () =>
   Effect.gen(function* () {
     const { baseline, snapshot } = yield* SystemContext.initialize([...source("a", 1), ...source("b", 2, false)])
     assert.strictEqual(baseline, "a is 1\n\nb is 2")
-    assert.deepStrictEqual<object>(snapshot, { a: told(1, "a was 1 and is gone"), b: told(2) })
+    assert.deepStrictEqual<object>(snapshot, { a: sent(1, "a was 1 and is gone"), b: sent(2) })
     const blocked = SystemContext.initialize([
       ...source("a", unavailable),
       ...source("b", 2),
@@ -32,7 +32,7 @@ it.effect("starts only if every source can be read", () =>
   })
 )
 
-const before = { a: told(1, "a is gone"), b: told(2) } as typeof SystemContext.Snapshot.Type
+const before = { a: sent(1, "a is gone"), b: sent(2) } as typeof SystemContext.Snapshot.Type
 
 it.effect.each<[string, ReturnType<typeof source>, object]>([
   ["nothing has changed", [...source("b", 2), ...source("a", 1)], { _tag: "Unchanged" }],
@@ -42,7 +42,7 @@ it.effect.each<[string, ReturnType<typeof source>, object]>([
     [...source("a", 3), ...source("b", 2), ...source("c", 4)],
     { _tag: "Updated", text: "a was 1 and is 3\n\nc is 4" }
   ],
-  ["one is gone", [...source("b", 2)], { _tag: "Updated", text: "a is gone", snapshot: { b: told(2) } }],
+  ["one is gone", [...source("b", 2)], { _tag: "Updated", text: "a is gone", snapshot: { b: sent(2) } }],
   [
     "a source without a removal text is gone",
     [...source("a", 5)],

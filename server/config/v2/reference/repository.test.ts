@@ -25,7 +25,7 @@ it("keeps the address of an unknown host unchanged", () => {
 })
 
 it.each(["", "thesis", "a/b/c", "a/..", "-x/b", "lab.test/../..", "https://lab.test", "-oProxyCommand=x:a", "a/b c"])(
-  "takes %j for no repository",
+  "rejects %j",
   (text) => assert.throws(() => parseRemote(text), "Repository must be a git URL")
 )
 

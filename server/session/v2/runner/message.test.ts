@@ -72,7 +72,7 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
 ]
 
 it.each(cases)("%s", (_, message, expected) => {
-  const told = toLLMMessage(message, model).map(({ role, content }) => {
+  const converted = toLLMMessage(message, model).map(({ role, content }) => {
     const parts = content.map((part) => {
       if (part.type === "tool-call") return `call:${part.id}`
       if (part.type === "tool-result") return `${part.result.type}:${part.id}`
@@ -81,7 +81,7 @@ it.each(cases)("%s", (_, message, expected) => {
     })
     return [role, ...parts].join(" ")
   })
-  assert.deepStrictEqual(told, expected)
+  assert.deepStrictEqual(converted, expected)
 })
 
 it("makes the identifiers of calls unique across answers", () => {
@@ -95,9 +95,12 @@ it("makes the identifiers of calls unique across answers", () => {
 
 it("merges consecutive user messages, and asks to continue after an answer", () => {
   const said = (text: string): SessionMessage => ({ id: text, type: "user", text, time })
-  const told = toLLMMessages([said("一"), said("二"), answer([{ type: "text", id: "t", text: "三", time }])], model)
+  const converted = toLLMMessages(
+    [said("一"), said("二"), answer([{ type: "text", id: "t", text: "三", time }])],
+    model
+  )
   assert.deepStrictEqual(
-    told.map(({ content }) => content.map((part) => "text" in part && part.text)),
+    converted.map(({ content }) => content.map((part) => "text" in part && part.text)),
     [["一", "二"], ["三"], ["Continue."]]
   )
 })

@@ -2,6 +2,7 @@
 
 import { isAbsolute } from "node:path"
 import type { ApprovalState } from "#common/bridge/approval.ts"
+import { recordOf } from "#common/json.ts"
 import { approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { readEvidence } from "#desktop/approval/evidence/read.ts"
@@ -12,7 +13,6 @@ import { createApprovalReviewer } from "#desktop/approval/reviewer.ts"
 import { approvalGate, isIdentifier } from "#desktop/approval/rule/gate.ts"
 import { productApproval } from "#desktop/approval/rule/product.ts"
 import { type AgentServerInput, createAgentServer } from "#desktop/approval/server.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 
 export type NativeApproval = ReturnType<typeof createNativeApproval>

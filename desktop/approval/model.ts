@@ -1,11 +1,11 @@
 // Asks a model to decide about a request that has passed the rules. After any error, the request is left to the user.
 
 import { randomUUID } from "node:crypto"
-import { isRecord, parseJson } from "#common/json.ts"
+import { isRecord, parseJson, recordOf } from "#common/json.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { isIdentifier, shownEvidence } from "#desktop/approval/rule/gate.ts"
-import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLimit } from "#desktop/cloud/deadline.ts"
 import { asOneUser } from "#desktop/cloud/session/guard.ts"

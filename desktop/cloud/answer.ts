@@ -1,8 +1,6 @@
 // Readers for the cloud's answers. They check every type, since the answers may have any shape.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
-
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+import { recordOf } from "#common/json.ts"
 
 export const recordsOf = (value: unknown) => (Array.isArray(value) ? value.map(recordOf) : [])
 

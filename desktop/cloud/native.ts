@@ -1,8 +1,8 @@
 // Runs the backend's own editing operations on LaTeX projects and Word documents. There is no fallback if the backend
 // lacks them.
 
-import { isRecord, isUUID, type JsonRecord } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, isUUID, type JsonRecord, recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { request } from "#desktop/cloud/request/request.ts"

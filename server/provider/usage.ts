@@ -1,7 +1,7 @@
 // Token counts and billed amounts from the toolkit's and the providers' reports.
 
 import type { LanguageModelV4Usage } from "@ai-sdk/provider"
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { recordOf } from "#common/json.ts"
 import type { Usage } from "#server/llm/event.ts"
 import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-compatibility.ts"
 
@@ -27,5 +27,3 @@ export function copilotTotalNanoAiu(value: unknown): number | undefined {
   const total = recordOf(raw["copilot_usage"] ?? recordOf(raw["response"])["copilot_usage"])["total_nano_aiu"]
   return typeof total === "number" && Number.isFinite(total) && total >= 0 ? total : undefined
 }
-
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

@@ -1,10 +1,10 @@
 // Rules for the product's own tools. Their effects are known, so they can be approved without a model.
 
-import { isUUID } from "#common/json.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 import { nativeEffectOf } from "#common/latex/native-operations.ts"
 import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 
 interface ProductCandidate {

@@ -1,7 +1,7 @@
 // Reads the gateway's record of a conversation's model calls, and the bills of the product tasks that it started.
 
-import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
 import { callID, uniqueTasks } from "#desktop/cloud/billing/receipt.ts"
 import { billingSummary } from "#desktop/cloud/billing/total.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"

@@ -1,8 +1,8 @@
 // The account's coin bookings, merged from the two ledgers that hold them.
 
 import type { CoinBooking, CoinHistory, CoinLedger } from "#common/cloud/coins.ts"
-import { isRecord } from "#common/json.ts"
-import { isPositiveInteger, recordOf, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
+import { isRecord, recordOf } from "#common/json.ts"
+import { isPositiveInteger, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
 import { OTHER_ACCOUNT } from "#desktop/cloud/billing/audit.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { asOneUser } from "#desktop/cloud/session/guard.ts"

@@ -1,7 +1,7 @@
 // The cost of a model call or a product task. These functions return undefined unless the amount is confirmed.
 
-import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { recordsOf, textOf, uniqueBy } from "#desktop/cloud/answer.ts"
 import { parseAmount } from "#desktop/cloud/billing/amount.ts"
 
 const SETTLED: unknown[] = ["settled", "already_settled", "admin_exempt"]

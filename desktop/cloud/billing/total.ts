@@ -1,8 +1,8 @@
 // Adds up model calls and product tasks, and tells whether the sum may be too low.
 
 import type { BillingEntry, BillingTotal } from "#common/cloud/billing.ts"
-import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { formatAmount, formatKnown, sumKnown } from "#desktop/cloud/billing/amount.ts"
 import {
   callID,

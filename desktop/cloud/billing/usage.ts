@@ -1,6 +1,6 @@
 import type { Usage } from "#common/cloud/account.ts"
-import { withoutAbsent } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf, withoutAbsent } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 

@@ -2,8 +2,7 @@
 // a call.
 
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import {
   IMAGE_GENERATION_POLICY,
   imageGenerationParameters,

@@ -1,7 +1,7 @@
 // The writing project in which the documents of a conversation are created.
 
-import { isRecord, isUUID } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, isUUID, recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import {
   type Conversation,
   conversationPath,

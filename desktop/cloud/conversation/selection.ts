@@ -2,9 +2,9 @@
 // verified after it.
 
 import { randomUUID } from "node:crypto"
-import { isUUID } from "#common/json.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import { conversationRecord, isConversationID, type RecordKind } from "#desktop/cloud/conversation/record.ts"
 import { latexRead } from "#desktop/cloud/latex/project.ts"

@@ -1,8 +1,8 @@
 // Reads the gateway's catalogue of models.
 
 import type { PriceRow } from "#common/cloud/price.ts"
-import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { isPositiveInteger, recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
+import { isPositiveInteger, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { modelFetch } from "#desktop/cloud/gateway/fetch.ts"
 import { type ModelPricing, modelPricing, quoteOf } from "#desktop/cloud/gateway/pricing.ts"
 import { discard } from "#desktop/cloud/request/stream.ts"

@@ -1,7 +1,8 @@
 // The price of a model, and how long the quoted price stays valid.
 
 import type { PriceQuote } from "#common/cloud/price.ts"
-import { isPositiveInteger, recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
 
 export type ModelPricing = PriceQuote | PromotedPricing
 

@@ -1,7 +1,7 @@
 // Turns failed completions into status 400, which callers don't retry: the request may have been charged already.
 
-import { parseJson } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { parseJson, recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { discard } from "#desktop/cloud/request/stream.ts"
 
 export const CONNECTION_LOST = "Quorvel模型连接中断，请先核对本次调用状态；不会自动重复生成"

@@ -1,8 +1,8 @@
 // Adds to each search result the marker by which an answer cites it, such as `[@a1b2c3]`.
 
 import { createHash } from "node:crypto"
-import { isRecord, type JsonRecord } from "#common/json.ts"
-import { cutText, firstText, recordOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
+import { cutText, firstText } from "#desktop/cloud/answer.ts"
 
 type RowChange = (row: JsonRecord, title: string, origin: string) => unknown
 

@@ -1,7 +1,7 @@
 // Reads the account's knowledge bases and their folders.
 
-import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { firstText, recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
+import { firstText, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"

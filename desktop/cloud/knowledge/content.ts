@@ -1,8 +1,8 @@
 // Reads the parsed text of documents for a model, page by page.
 
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { firstText, isWhole, recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { firstText, isWhole, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { type DirectoryTarget, documents, knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { contentPage } from "#desktop/cloud/knowledge/excerpt.ts"

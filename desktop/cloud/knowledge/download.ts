@@ -1,6 +1,7 @@
 // Gets signed download addresses. They work without a token, so none is sent with the download.
 
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"

@@ -1,8 +1,8 @@
 // Searches the account's knowledge bases for passages and for documents.
 
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
-import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { firstText, isWhole, recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
+import { firstText, isWhole, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { knowledge } from "#desktop/cloud/knowledge/collections.ts"
 import { request } from "#desktop/cloud/request/request.ts"

@@ -1,9 +1,9 @@
 // Uploads documents, and reports how far the service has processed them.
 
 import { FILE_LIMIT, LIBRARY_FORMATS, type ResourceProgress } from "#common/cloud/knowledge.ts"
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { firstText, recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import { firstText, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { type DirectoryTarget, isResourceID } from "#desktop/cloud/knowledge/collections.ts"
 import { request } from "#desktop/cloud/request/request.ts"

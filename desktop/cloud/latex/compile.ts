@@ -1,9 +1,9 @@
 // Starts and cancels compile jobs, downloads their PDF, and maps between source lines and places in the PDF.
 
-import { isUUID } from "#common/json.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 import { LATEX_ENGINE_IDS, type LatexEngine } from "#common/latex/engine.ts"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
-import { isPositiveInteger, recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { isPositiveInteger, textOf } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { latestLatexJob, latexPdf, newestSuccess } from "#desktop/cloud/latex/pdf.ts"
 import { projectRoute } from "#desktop/cloud/latex/project.ts"

@@ -1,8 +1,8 @@
 // Reads LaTeX projects and lists of their files from the service.
 
-import { withoutAbsent } from "#common/json.ts"
+import { recordOf, withoutAbsent } from "#common/json.ts"
 import { LATEX_ROLES, type LatexFile, type LatexProject } from "#common/latex/records.ts"
-import { isPositiveInteger, recordOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { isPositiveInteger, resourceRows, textOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 

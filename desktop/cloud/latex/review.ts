@@ -1,8 +1,7 @@
 // Accepts or rejects edits that the agent has proposed.
 
-import { isUUID } from "#common/json.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 import type { EditSelection, ReviewAction } from "#common/latex/records.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
 import { latexProject, mayWrite, projectRoute } from "#desktop/cloud/latex/project.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"

@@ -1,9 +1,8 @@
 // Creates folders and files in a project. It never overwrites anything.
 
-import { isUUID } from "#common/json.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
 import type { LatexUpload, TransferReceipt } from "#common/latex/records.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { latexFiles, latexProject, mayWrite, projectRoute } from "#desktop/cloud/latex/project.ts"
 import { request } from "#desktop/cloud/request/request.ts"

@@ -1,7 +1,7 @@
 // Shortens the results of one source to what a model can read.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
-import { cutText, recordOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
+import { cutText } from "#desktop/cloud/answer.ts"
 import { citable } from "#desktop/cloud/knowledge/citation.ts"
 import { type PaperQuery, paperTitleQuery } from "#desktop/cloud/papers/query.ts"
 

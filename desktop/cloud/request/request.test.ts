@@ -1,7 +1,7 @@
 import { once } from "node:events"
 import { test as base, expect } from "vitest"
+import { recordOf } from "#common/json.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { type Cloud, openCloud } from "#test/cloud/cloud.ts"

@@ -1,7 +1,7 @@
 // Sends one HTTP request with a time limit, turns failures into typed errors, and reads the answer.
 
-import { isRecord, parseJson } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, parseJson, recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discard, relay } from "#desktop/cloud/request/stream.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"

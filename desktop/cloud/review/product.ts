@@ -1,7 +1,8 @@
 // The API of the review product: its projects, and the upload of manuscripts.
 
+import { recordOf } from "#common/json.ts"
 import { isLoopback } from "#common/loopback.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
 import { request } from "#desktop/cloud/request/request.ts"

@@ -2,8 +2,8 @@
 
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
-import { isUUID, parseJson } from "#common/json.ts"
-import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
+import { isUUID, parseJson, recordOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discard } from "#desktop/cloud/request/stream.ts"
 import { ask } from "#desktop/cloud/scholar/exchange.ts"

@@ -3,7 +3,8 @@
 
 import * as z from "zod/mini"
 import type { ScholarRunState } from "#common/cloud/scholar.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { checked } from "#desktop/cloud/check.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"

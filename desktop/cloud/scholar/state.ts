@@ -1,8 +1,8 @@
 // Applies the events of a discussion to its state.
 
 import type { ScholarRunState, ScholarTurn } from "#common/cloud/scholar.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { firstText, recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { firstText, textOf } from "#desktop/cloud/answer.ts"
 import type { ServerEvent } from "#desktop/cloud/request/events.ts"
 import { parseEventData, textIn } from "#desktop/cloud/scholar/question.ts"
 

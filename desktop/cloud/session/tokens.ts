@@ -1,6 +1,7 @@
 // Sign-in and token renewal for a client that the desktop doesn't manage.
 
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { body, send } from "#desktop/cloud/request/send.ts"
 import { type CloudSession, locked, save } from "#desktop/cloud/session/saved.ts"
 import { type Cloud, tokenURL } from "#desktop/cloud/settings.ts"

@@ -1,7 +1,7 @@
 // Lists the writing product's projects and documents, and the modes of its agent.
 
-import { isRecord, withoutAbsent } from "#common/json.ts"
-import { isPositiveInteger, recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, recordOf, withoutAbsent } from "#common/json.ts"
+import { isPositiveInteger, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { writingMultiplier } from "#desktop/cloud/gateway/pricing.ts"
 import { request } from "#desktop/cloud/request/request.ts"

@@ -1,7 +1,7 @@
 // Inserts an image into a writing document: reads the document, changes that version, and reads it again to check.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"

@@ -1,6 +1,7 @@
 // Reuses an image that the account has already generated and paid for.
 
-import { recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import { latexAssetBytes, readLatexAsset } from "#desktop/cloud/capability/asset.ts"
 import { type CallOptions, ecosystem, ecosystemFile } from "#desktop/cloud/capability/call.ts"
 import { latexRead } from "#desktop/cloud/latex/project.ts"

@@ -1,7 +1,7 @@
 // Uploads local images for the writing agent, or into the LaTeX project that it works on.
 
 import { createHash } from "node:crypto"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { latexFiles } from "#desktop/cloud/latex/project.ts"
 import { request } from "#desktop/cloud/request/request.ts"

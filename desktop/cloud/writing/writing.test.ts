@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import { expect, onTestFinished, test } from "vitest"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
 import { insertWritingFigure } from "#desktop/cloud/writing/figure.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"

@@ -3,8 +3,8 @@
 
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
-import { parseJson } from "#common/json.ts"
-import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
+import { parseJson, recordOf } from "#common/json.ts"
+import { recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { catalogRows, type GatewayModel, modelsOf } from "#desktop/cloud/gateway/models.ts"

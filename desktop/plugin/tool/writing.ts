@@ -3,8 +3,8 @@
 
 import * as z from "zod/mini"
 import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
-import { isRecord, type JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
+import { recordOf } from "#common/json.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { say } from "#desktop/local/say.ts"
 import { knowledgeOperations } from "#desktop/workbench/knowledge/operations.ts"

@@ -6,7 +6,8 @@ import {
   MARKET_ORDERS,
   type MarketOrder
 } from "#common/cloud/knowledge.ts"
-import { isWhole, recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { isWhole, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { DIRECTORY_PAGE_SIZE, directoryOf, isResourceID } from "#desktop/cloud/knowledge/collections.ts"
 import { folderOf, marketItem, workOf } from "#desktop/workbench/knowledge/rows.ts"

@@ -2,8 +2,7 @@
 // share it as a lease in a cookie.
 
 import { randomInt } from "node:crypto"
-import { parseJson } from "#common/json.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { parseJson, recordOf } from "#common/json.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { randomSuffix, type SharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
 

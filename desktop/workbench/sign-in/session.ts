@@ -1,7 +1,6 @@
 // The session of the sign-in service, which the desktop and the web products share.
 
-import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { isRecord, type JsonRecord, parseJson, recordOf } from "#common/json.ts"
 
 export interface SharedSession extends JsonRecord {
   access_token: string

@@ -1,8 +1,9 @@
 // Converts between addresses of web products and the documents or projects that they show.
 
 import type { NativeTab, TabLabels, WorkspaceModule } from "#common/bridge/tabs.ts"
+import { recordOf } from "#common/json.ts"
 import type { ProductURLs } from "#common/product.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import { lambrekDocumentID } from "#desktop/workbench/writing-page/address.ts"
 
 export type NativeModule = Exclude<WorkspaceModule, "latex">

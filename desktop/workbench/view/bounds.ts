@@ -1,5 +1,5 @@
 import type { PageBounds } from "#common/bridge/occlusion.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
 
 /** Converts CSS pixels of the page to pixels of the window, and limits the region to the window. */
 export function productBounds(region: unknown, width: number, height: number, zoom = 1): PageBounds {

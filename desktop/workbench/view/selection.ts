@@ -1,8 +1,7 @@
 // Converts between the selection in the project manager and the address of its page.
 
 import type { ManagerProduct, ManagerSelection } from "#common/bridge/views.ts"
-import { isUUID } from "#common/json.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 
 const PATHS = { writing: "/", latex: "/latex" }
 

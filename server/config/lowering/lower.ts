@@ -5,7 +5,7 @@ import { AttachmentConfig } from "#common/config/file.ts"
 import { builtinServerIds, LspServerEntry } from "#common/config/server.ts"
 import { texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json-schema.ts"
-import { isRecord, withoutAbsent } from "#common/json.ts"
+import { isRecord, recordOf, withoutAbsent } from "#common/json.ts"
 import { isWebAddress } from "#server/config/download.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { normalizeMcp } from "#server/config/lowering/mcp.ts"
@@ -35,8 +35,8 @@ export const nativeKeys = [...unsupportedKeys, "snapshots", "media", "attachment
 const nativePermissions = (input: JsonRecord): readonly SettingPath[] => [
   ...(Object.hasOwn(input, "permissions") ? [["permissions"]] : []),
   ...["agents", "agent", "mode"].flatMap((key) =>
-    Object.entries(membersOf(input[key]))
-      .filter(([, agent]) => Object.hasOwn(membersOf(agent), "permissions"))
+    Object.entries(recordOf(input[key]))
+      .filter(([, agent]) => Object.hasOwn(recordOf(agent), "permissions"))
       .map(([name]) => [key, name, "permissions"])
   )
 ]
@@ -77,14 +77,14 @@ const normalizeCompaction: Normalizer = ({ compaction }, { decodeValue, preferLe
 }
 
 const normalizeExperimental: Normalizer = (input, { decodeValue, preferLegacy, unsupported }) => {
-  const { portable_shell_scanner: scanner, subagent_depth: depth } = membersOf(input["experimental"])
+  const { portable_shell_scanner: scanner, subagent_depth: depth } = recordOf(input["experimental"])
   if (scanner !== undefined) unsupported(["experimental", "portable_shell_scanner"])
   const path = ["experimental", "subagent_depth"]
   return { subagent_depth: preferLegacy(input["subagent_depth"], decodeValue(Schema.Natural, depth, path), path) }
 }
 
 const normalizeAgents: Normalizer = ({ agent, agents }, report) => {
-  const merged = new Map(Object.entries(membersOf(agent)))
+  const merged = new Map(Object.entries(recordOf(agent)))
   for (const [name, written] of Object.entries(report.decodeValue(JsonRecord, agents, ["agents"]) ?? {})) {
     const path = ["agents", name]
     if (merged.has(name)) {
@@ -107,7 +107,7 @@ const lowerAgent = (agent: NativeAgent) => ({
 const normalizeCommands: Normalizer = ({ command, commands }, report) => {
   const natives = report.decodeValue(JsonRecord, commands, ["commands"])
   if (natives === undefined || !isAbsentOrRecord(command)) return {}
-  const merged = new Map(Object.entries(membersOf(command)))
+  const merged = new Map(Object.entries(recordOf(command)))
   for (const [name, written] of Object.entries(natives)) {
     const path = ["commands", name]
     const native = report.decodeValue(NativeCommand, written, path)
@@ -160,6 +160,5 @@ function withoutVariant(selection: NativeSelection, path: SettingPath, report: R
   return model
 }
 
-const membersOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 /** Other values are kept, so that the validation reports them. */
 const isAbsentOrRecord = (value: unknown) => value === undefined || isRecord(value)

@@ -2,9 +2,9 @@
 
 import { readFile } from "node:fs/promises"
 import { posix } from "node:path"
-import { isUUID } from "#common/json.ts"
+import { isUUID, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"

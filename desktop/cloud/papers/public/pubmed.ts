@@ -1,7 +1,7 @@
 // Reads the summaries of PubMed.
 
-import { withoutAbsent } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf, withoutAbsent } from "#common/json.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { PaperRow } from "#desktop/cloud/papers/public/paper.ts"
 
 /** Returns the papers in the order of the ids. */

@@ -1,8 +1,7 @@
 // Searches arXiv and PubMed directly, without a token or cookies. Requests are spaced out as each service demands.
 
 import { sleep } from "#common/client/event-stream.ts"
-import { parseJson } from "#common/json.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
+import { parseJson, recordOf } from "#common/json.ts"
 import { arxivQuery, readArxiv } from "#desktop/cloud/papers/public/arxiv.ts"
 import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.ts"
 import { readPubmed } from "#desktop/cloud/papers/public/pubmed.ts"

@@ -2,8 +2,8 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import { type JsonRecord, parseJson } from "#common/json.ts"
-import { cutText, recordOf, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, parseJson, recordOf } from "#common/json.ts"
+import { cutText, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"

@@ -1,7 +1,7 @@
 // Converts the tree of a writing document to Markdown. Blocks of unknown types keep their text.
 
-import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 
 /** Returns "" for anything that isn't a text document. */
 export function documentMarkdown(tree: unknown) {

@@ -1,7 +1,8 @@
 // Hands in a writing document for review, as Markdown.
 
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import { cutText, recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { cutText, textOf } from "#desktop/cloud/answer.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { documentMarkdown } from "#desktop/cloud/review/manuscript/markdown.ts"
 import { MAX_TITLE_LENGTH, type ReviewSource } from "#desktop/cloud/review/manuscript/source.ts"

@@ -1,7 +1,7 @@
 // A slide deck that waits for the user's confirmation, shortened to fit into a tool's result.
 
-import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf, withoutAbsent } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 
 export interface SlidesDraft {
   slides: SlideDraft[]

@@ -1,7 +1,7 @@
 // Follows the creation of a slide deck, and checks at the end whether it was saved.
 
-import type { JsonRecord } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"

@@ -1,7 +1,7 @@
 // Submits a task to the writing product's own agent and follows it. A task costs money, so it is never submitted twice.
 
-import { isUUID, withoutAbsent } from "#common/json.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { isUUID, recordOf, withoutAbsent } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"

@@ -1,6 +1,6 @@
 import type { CapabilityName } from "#common/cloud/capabilities.ts"
-import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 /** The capabilities that change a file at once, and have its path as a parameter. */

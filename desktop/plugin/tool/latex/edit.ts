@@ -2,10 +2,10 @@
 // them.
 
 import * as z from "zod/mini"
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native-operations.ts"
 import { latexOperationsSchema, type NativeOperation } from "#common/latex/native-schema.ts"
-import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
 import { noteChangedPapers } from "#desktop/plugin/tool/latex/changed.ts"
 import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"

@@ -2,10 +2,10 @@
 // project.
 
 import * as z from "zod/mini"
+import { recordOf } from "#common/json.ts"
 import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native-operations.ts"
 import { NATIVE_ARGUMENTS } from "#common/latex/native-schema.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { tool, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
 

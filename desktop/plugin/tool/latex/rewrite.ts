@@ -1,11 +1,10 @@
 // Turns the new text that the agent has written for a file into proposed edits. The file itself is not replaced.
 
 import { diffArrays } from "diff"
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
 import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native-schema.ts"
 import { codePointCount, stepped } from "#common/latex/place.ts"
-import { recordOf } from "#desktop/cloud/answer.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const DIFF_TIMEOUT_MS = 3000

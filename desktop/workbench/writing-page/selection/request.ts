@@ -2,7 +2,8 @@
 
 import * as z from "zod/mini"
 import type { WritingSelectionRequest } from "#common/bridge/tabs.ts"
-import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { recordOf } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 
 const MAX_INSTRUCTION_LENGTH = 10_000
 const MAX_TEXT_LENGTH = 200_000

@@ -5,14 +5,14 @@ import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 
 type Node = Record<string, unknown>
 
-const combiners = ["anyOf", "oneOf", "allOf"]
-const isCombined = (node: JsonRecord) => combiners.some((name) => Array.isArray(node[name]))
+export const combiners = ["anyOf", "oneOf", "allOf"]
+export const isCombined = (node: JsonRecord) => combiners.some((name) => Array.isArray(node[name]))
 
 const schemaWords = (
   "type properties items prefixItems enum const $ref additionalProperties " +
   "patternProperties required not if then else"
 ).split(" ")
-const isEmptySchema = (node: JsonRecord) => !isCombined(node) && !schemaWords.some((word) => word in node)
+export const isEmptySchema = (node: JsonRecord) => !isCombined(node) && !schemaWords.some((word) => word in node)
 
 /** Gemini requires string enums and typed array items, and allows `properties` only on objects. */
 function sanitizeNode(node: unknown): unknown {

@@ -3,6 +3,7 @@
 import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
+import { combiners, isCombined, isEmptySchema } from "#server/llm/tool-schema-projection.ts"
 import { hasTrait } from "#server/provider/package.ts"
 
 type Rewrite = (node: unknown) => unknown
@@ -18,10 +19,6 @@ export function schema({ api, providerID }: ProviderModel, node: unknown): unkno
 }
 
 const typeNames = ["string", "number", "boolean", "integer", "object", "array", "null"]
-const compositions = ["anyOf", "oneOf", "allOf"]
-
-const hasComposition = (node: Readonly<Record<string, unknown>>) =>
-  compositions.some((name) => Array.isArray(node[name]))
 
 /** OpenAI accepts a strict subset: other keywords are dropped, and every node gets a type. */
 const sanitizeOpenAISchema: Rewrite = (node) => {
@@ -40,13 +37,13 @@ const sanitizeOpenAISchema: Rewrite = (node) => {
   if (additional !== undefined) {
     result["additionalProperties"] = typeof additional === "boolean" ? additional : sanitizeOpenAISchema(additional)
   }
-  for (const name of compositions) if (Array.isArray(node[name])) result[name] = sanitizeOpenAISchema(node[name])
+  for (const name of combiners) if (Array.isArray(node[name])) result[name] = sanitizeOpenAISchema(node[name])
   for (const name of ["$defs", "definitions"]) {
     if (isRecord(node[name])) result[name] = Record.map(node[name], sanitizeOpenAISchema)
   }
 
   const declared = [node["type"]].flat().filter((type) => typeNames.includes(type as string))
-  if (declared.length === 0 && ("$ref" in result || hasComposition(result))) return result
+  if (declared.length === 0 && ("$ref" in result || isCombined(result))) return result
   const types = declared.length > 0 ? declared : inferTypes(node, result)
   if (types.length === 0) return {}
   result["type"] = types.length === 1 ? types[0] : types
@@ -72,11 +69,6 @@ const moonshot: Rewrite = (node) => {
   return Array.isArray(result["items"]) ? { ...result, items: result["items"][0] ?? {} } : result
 }
 
-const schemaWords = (
-  "type properties items prefixItems enum const $ref additionalProperties " +
-  "patternProperties required not if then else"
-).split(" ")
-
 /** Gemini accepts one type per node, and only string enums. */
 const gemini: Rewrite = (node) => {
   if (Array.isArray(node)) return node.map(gemini)
@@ -101,11 +93,10 @@ const gemini: Rewrite = (node) => {
   if (type === "object" && isRecord(properties) && Array.isArray(required)) {
     result["required"] = required.filter((name) => Object.hasOwn(properties, name))
   }
-  if (hasComposition(result)) return result
+  if (isCombined(result)) return result
   if (type === "array") {
     const items = result["items"] ?? {}
-    const saysNothing = isRecord(items) && !schemaWords.some((word) => word in items) && !hasComposition(items)
-    result["items"] = saysNothing ? { ...items, type: "string" } : items
+    result["items"] = isRecord(items) && isEmptySchema(items) ? { ...items, type: "string" } : items
   }
   // Checks for a string, because "type" can also be the name of an argument, with a schema as its value.
   if (typeof type === "string" && type !== "object") {

@@ -9,8 +9,8 @@ import { isSummary } from "#server/history/compacted.ts"
 import { isNewer } from "#server/history/latest.ts"
 import { mediaIn, resultOf } from "#server/history/tool-result.ts"
 
-type Asked = Exclude<UserContent, string>
-type Answered = Exclude<AssistantContent, string>
+type UserParts = Exclude<UserContent, string>
+type AssistantParts = Exclude<AssistantContent, string>
 
 /** Introduces a tool's pictures when the model accepts pictures only from the user. */
 export const attachedBy = "Attached by the tool "
@@ -23,7 +23,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
   const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
 
   /** Merges consecutive user messages, because many models require user and assistant to alternate. */
-  const ask = (content: Asked) => {
+  const ask = (content: UserParts) => {
     const last = converted.at(-1)
     if (content.length === 0) return
     if (last?.role === "user" && Array.isArray(last.content)) last.content.push(...content)
@@ -69,7 +69,7 @@ function answersInPlace(history: readonly StoredMessage[]) {
   return ordered
 }
 
-function userContent(part: Part): Asked {
+function userContent(part: Part): UserParts {
   if (part.type === "text") return isSent(part) ? [textPart(part.text)] : []
   if (part.type === "subtask") return [textPart(`I am handing a task to the agent "${part.agent}" myself.`)]
   const media = part.type === "file" ? mediaIn(part) : undefined
@@ -87,9 +87,9 @@ function assistantContent(
   model: ProviderModel,
   knownCalls: Set<string>
 ) {
-  const content: Answered = []
+  const content: AssistantParts = []
   const results: ToolResultPart[] = []
-  const media: Asked = []
+  const media: UserParts = []
   const isOwn = info.providerID === model.providerID && info.modelID === model.id
   for (const part of parts) {
     if (part.type === "text" && isSent(part)) content.push({ ...textPart(part.text), ...(isOwn && marksOf(part)) })

@@ -37,9 +37,9 @@ export function parseStreamError(value: unknown) {
   if (event?.["type"] !== "error") return undefined
   const responseBody = redact(JSON.stringify(event))
   const { code, message } = errorIn(event)
-  const text = typeof message === "string" ? redact(message) : undefined
+  const redacted = typeof message === "string" ? redact(message) : undefined
 
-  if (code === "context_length_exceeded" || (text !== undefined && isContextOverflow(text))) {
+  if (code === "context_length_exceeded" || (redacted !== undefined && isContextOverflow(redacted))) {
     return new ContextOverflowError({ message: "Input exceeds context window of this model", responseBody })
   }
   if (code === "insufficient_quota") {
@@ -47,13 +47,13 @@ export function parseStreamError(value: unknown) {
     return new APIError({ message: text, isRetryable: false, responseBody })
   }
   if (code === "invalid_prompt") {
-    return new APIError({ message: text ?? "Invalid prompt.", isRetryable: false, responseBody })
+    return new APIError({ message: redacted ?? "Invalid prompt.", isRetryable: false, responseBody })
   }
   if (code === "usage_not_included") {
     const text = "To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus"
     return new APIError({ message: text, isRetryable: false, responseBody })
   }
-  return new APIError({ message: text ?? "Server error.", isRetryable: true, responseBody })
+  return new APIError({ message: redacted ?? "Server error.", isRetryable: true, responseBody })
 }
 
 /** Headers that the retry policy reads, and the request ID that a provider's support asks for. */

@@ -3,16 +3,16 @@
 import { Deferred, Effect, Queue } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 
-interface Asked {
+interface PendingRequest {
   readonly request: JsonRecord
   readonly answer: Deferred.Deferred<JsonRecord>
 }
 
 /** Waiting requests are cancelled when the scope closes. */
 export const makeTuiControl = Effect.gen(function* () {
-  const waiting = yield* Effect.acquireRelease(Queue.unbounded<Asked>(), Queue.shutdown)
+  const waiting = yield* Effect.acquireRelease(Queue.unbounded<PendingRequest>(), Queue.shutdown)
   /** The request that the interface has fetched but not answered. */
-  let taken: Asked | undefined
+  let taken: PendingRequest | undefined
   yield* Effect.addFinalizer(() => (taken === undefined ? Effect.void : Deferred.interrupt(taken.answer)))
 
   const take = Effect.uninterruptibleMask((restore) =>

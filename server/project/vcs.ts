@@ -11,7 +11,7 @@ import { emptyPatch, type LineCounts, patchesByFile } from "#server/project/git/
 import { Git } from "#server/project/git/git.ts"
 import { lookAt } from "#server/project/git/name.ts"
 import { type PatchError, scopeOf } from "#server/project/git/repository.ts"
-import type { GitError } from "#server/project/git/run.ts"
+import type { GitEffect } from "#server/project/git/run.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { currentInstance, InstanceRef, perInstance } from "#server/runtime/instance/instance.ts"
@@ -30,19 +30,17 @@ interface DiffOptions {
   readonly path?: string
 }
 
-type Asked<A> = Effect.Effect<A, GitError>
-
 /** File paths are relative to the working tree. Outside of git, all results are empty. */
 export class Vcs extends Context.Service<
   Vcs,
   {
     /** Starts watching the branch in the background. */
     readonly init: () => Effect.Effect<void>
-    readonly branch: () => Asked<string | undefined>
-    readonly defaultBranch: () => Asked<string | undefined>
-    readonly status: () => Asked<readonly VcsFileStatus[]>
+    readonly branch: () => GitEffect<string | undefined>
+    readonly defaultBranch: () => GitEffect<string | undefined>
+    readonly status: () => GitEffect<readonly VcsFileStatus[]>
     /** Lists all changed files. If a file exceeds the size limits, its patch has no hunks. */
-    readonly diff: (mode: VcsMode, options?: DiffOptions) => Asked<readonly VcsFileDiff[]>
+    readonly diff: (mode: VcsMode, options?: DiffOptions) => GitEffect<readonly VcsFileDiff[]>
     /** Returns all uncommitted changes as one patch, which `apply` accepts. */
     readonly diffRaw: () => Effect.Effect<string, PatchError>
     readonly apply: (input: { readonly patch: string }) => Effect.Effect<{ readonly applied: true }, VcsPatchApplyError>

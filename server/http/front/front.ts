@@ -16,7 +16,7 @@ type Router<E, R> = Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
 export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"], uiRoute: UiRoute) =>
   Effect.flatMap(HttpServerRequest.HttpServerRequest, (request) => {
     const preflight = preflightAnswer(request, access)
-    const response =
+    const work =
       preflight !== undefined
         ? Effect.succeed(preflight)
         : router.pipe(
@@ -29,7 +29,7 @@ export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"],
             Effect.flatMap((response) => compress(response, request)),
             Effect.catchCause(answerFailure)
           )
-    return Effect.map(response, (response) => withCorsHeaders(response, request, access))
+    return Effect.map(work, (response) => withCorsHeaders(response, request, access))
   })
 
 /**

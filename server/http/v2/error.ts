@@ -58,13 +58,13 @@ const apiErrors = {
       field: "command"
     })
 }
-type Words = typeof apiErrors
+type ApiErrors = typeof apiErrors
 
-type Translated<E> = E extends { readonly _tag: infer Tag extends keyof Words } ? ReturnType<Words[Tag]> : E
+type Translated<E> = E extends { readonly _tag: infer Tag extends keyof ApiErrors } ? ReturnType<ApiErrors[Tag]> : E
 
 export const withApiErrors = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   Effect.mapError(work, (error) => {
     const tag = typeof error === "object" && error !== null && "_tag" in error ? error._tag : undefined
-    const translate = apiErrors[tag as keyof Words] as ((error: E) => unknown) | undefined
+    const translate = apiErrors[tag as keyof ApiErrors] as ((error: E) => unknown) | undefined
     return (translate === undefined ? error : translate(error)) as Translated<E>
   })

@@ -14,7 +14,7 @@ import {
   whileFilesVanish
 } from "#server/project/git/diff.ts"
 import { pathOf, splitNames } from "#server/project/git/name.ts"
-import { type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
+import { type GitEffect, type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { asNewFiles } from "#server/project/git/scratch-index.ts"
 import { readUtf16, type Sides, type TextChange, utf16Changes } from "#server/project/git/utf16.ts"
 import { isTemporary } from "#server/runtime/file/replace.ts"
@@ -41,32 +41,35 @@ export interface Scope {
   readonly files?: readonly string[]
 }
 
-type Asked<A> = Effect.Effect<A, GitError>
 type Counts = ReadonlyMap<string, LineCounts>
 
 export class GitCommands extends Context.Service<
   GitCommands,
   {
     /** Returns undefined if HEAD is detached. */
-    readonly branch: (directory: string) => Asked<string | undefined>
-    readonly defaultBranch: (directory: string) => Asked<DefaultBranch | undefined>
-    readonly hasHead: (directory: string) => Asked<boolean>
-    readonly mergeBase: (directory: string, ref: string) => Asked<string | undefined>
+    readonly branch: (directory: string) => GitEffect<string | undefined>
+    readonly defaultBranch: (directory: string) => GitEffect<DefaultBranch | undefined>
+    readonly hasHead: (directory: string) => GitEffect<boolean>
+    readonly mergeBase: (directory: string, ref: string) => GitEffect<string | undefined>
     /** Leaves out temporary files that the server is writing. */
-    readonly status: (scope: Scope) => Asked<readonly StatusItem[]>
+    readonly status: (scope: Scope) => GitEffect<readonly StatusItem[]>
     /** Lists the tracked files that differ between a commit and the working tree. */
-    readonly diff: (scope: Scope, ref: string) => Asked<readonly StatusItem[]>
-    readonly stats: (scope: Scope, ref: string) => Asked<Counts>
-    readonly patch: (scope: Scope, ref: string, options?: PatchOptions) => Asked<PatchOutput>
-    readonly statUntracked: (worktree: string, files: readonly string[]) => Asked<Counts>
-    readonly patchUntracked: (worktree: string, files: readonly string[], options?: PatchOptions) => Asked<PatchOutput>
+    readonly diff: (scope: Scope, ref: string) => GitEffect<readonly StatusItem[]>
+    readonly stats: (scope: Scope, ref: string) => GitEffect<Counts>
+    readonly patch: (scope: Scope, ref: string, options?: PatchOptions) => GitEffect<PatchOutput>
+    readonly statUntracked: (worktree: string, files: readonly string[]) => GitEffect<Counts>
+    readonly patchUntracked: (
+      worktree: string,
+      files: readonly string[],
+      options?: PatchOptions
+    ) => GitEffect<PatchOutput>
     /** Returns the changes of UTF-16 texts, which the other operations treat as binary. */
     readonly utf16: (
       worktree: string,
       ref: string | undefined,
       files: readonly StatusItem[],
       options?: PatchOptions
-    ) => Asked<ReadonlyMap<string, TextChange>>
+    ) => GitEffect<ReadonlyMap<string, TextChange>>
   }
 >()("@kestrune/GitCommands") {
   static readonly layer = Layer.sync(GitCommands, make)
@@ -134,8 +137,8 @@ function make() {
 
 const within = <A>(
   { worktree, path, files }: Scope,
-  ask: (paths: readonly string[], gitOptions: GitOptions) => Asked<A>
-): Asked<A> =>
+  ask: (paths: readonly string[], gitOptions: GitOptions) => GitEffect<A>
+): GitEffect<A> =>
   files === undefined
     ? ask([path], { cwd: worktree })
     : Effect.scoped(Effect.flatMap(asNewFiles(worktree, files), ({ gitOptions }) => ask(files, gitOptions)))

@@ -16,6 +16,8 @@ export class GitError extends Schema.TaggedError<GitError>()("GitError", {
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 
+export type GitEffect<A> = Effect.Effect<A, GitError>
+
 export interface GitOptions {
   readonly cwd: string
   readonly stdin?: string | Uint8Array

@@ -31,7 +31,7 @@ export const readBody = Effect.fnUntraced(function* ({ ok, status, statusText, h
 })
 
 /** Limits the time of request and response together, so that a slow or endless response can't block the call. */
-export const within =
+export const withTimeout =
   (ms: number) =>
   <A, E, R>(exchange: Effect.Effect<A, E, R>) =>
     Effect.timeoutOrElse(Effect.scoped(exchange), {

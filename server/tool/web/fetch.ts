@@ -8,7 +8,7 @@ import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
-import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
+import { readBody, request, WebError, withTimeout } from "#server/tool/web/download.ts"
 import { isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"
 
@@ -102,7 +102,7 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
 
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     const begun = yield* Clock.currentTimeMillis
-    const response = yield* exchange(address, accept).pipe(within(leftMs))
+    const response = yield* exchange(address, accept).pipe(withTimeout(leftMs))
     // Waiting for the user's answer doesn't count towards the timeout.
     leftMs -= (yield* Clock.currentTimeMillis) - begun
     if (!("location" in response)) return response

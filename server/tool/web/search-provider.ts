@@ -4,7 +4,7 @@ import { Effect, Option, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
-import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
+import { readBody, request, WebError, withTimeout } from "#server/tool/web/download.ts"
 
 type WebSearchProvider = "exa" | "parallel"
 
@@ -117,7 +117,7 @@ export const callProvider = Effect.fnUntraced(function* (
     body: JSON.stringify(call)
   }).pipe(
     Effect.flatMap(readBody),
-    within(25_000),
+    withTimeout(25_000),
     Effect.flatMap((body) => parseResponse(body.toString())),
     Effect.mapError(({ message }) => new WebError({ message: `${label}: ${maskSecrets(message, { url, headers })}` }))
   )

@@ -112,8 +112,8 @@ const AssistantItem = Schema.Union([TextItem, ReasoningItem, ToolItem])
 export type AssistantItem = typeof AssistantItem.Type
 
 /**
- * The changes of tools between two snapshots. No such interval covers the time in which a tool waits for the user, so it
- * doesn't include what the user writes then.
+ * The changes of tools between two snapshots. No such interval covers the time in which a tool waits for the user, so
+ * it doesn't include what the user writes then.
  */
 export const FileChanges = Schema.Struct({
   start: text,

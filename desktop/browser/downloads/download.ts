@@ -49,7 +49,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     receivedBytes: 0
   }
   const file = join(folders.scratch, download.id)
-  let toldAt = 0
+  let reportedAt = 0
   let isReceived = false
 
   function end(outcome: Partial<ResearchDownload>) {
@@ -70,8 +70,8 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     if (state === "interrupted") return stop("failed", INTERRUPTED)
     download.receivedBytes = item.getReceivedBytes()
     if (Math.max(download.receivedBytes, item.getTotalBytes()) > MAX_BYTES) return stop("failed", SIZE_ERROR)
-    if (Date.now() - toldAt < PROGRESS_INTERVAL_MS) return
-    toldAt = Date.now()
+    if (Date.now() - reportedAt < PROGRESS_INTERVAL_MS) return
+    reportedAt = Date.now()
     onChange()
   }
 

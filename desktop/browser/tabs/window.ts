@@ -82,7 +82,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     setDirectory(asked.directory)
     const known = active()
     const tab = known ?? addTab(asked.opening ? { address: asked.opening, isIdle: true } : { address })
-    positionTab(tab)
+    showTab(tab)
     const isDue = !asked.restore && (tab.state.failed || tab.state.url !== address)
     if (known ? isDue : !asked.opening) tab.load(address)
     // A restored browser must not take the focus, because the user may be typing in the conversation.
@@ -90,7 +90,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   }
 
   /** Makes a tab visible, and hides the current one. No other function does this. */
-  function positionTab(tab: ResearchTab) {
+  function showTab(tab: ResearchTab) {
     activeID = tab.id
     stage.show("browser", tab.view, bounds)
     changed()
@@ -99,7 +99,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   /** Makes a tab the active one. If another panel covers the browser, it is not shown until the browser is. */
   function activate(tab: ResearchTab, isSeen = isShown()) {
     activeID = tab.id
-    if (isSeen) positionTab(tab)
+    if (isSeen) showTab(tab)
     changed()
   }
 

@@ -7,8 +7,8 @@ import type { Protocol } from "devtools-protocol"
 export const laneRule = "MAP *.lane.localhost 127.0.0.1"
 
 /**
- * Only event streams are intercepted for this. The browser reports an intercepted request with its complete body, which takes
- * half a minute for a scanned paper. All other requests end soon, and share the six connections of 127.0.0.1.
+ * Only event streams are intercepted for this. The browser reports an intercepted request with its complete body, which
+ * takes half a minute for a scanned paper. All other requests end soon, and share the six connections of 127.0.0.1.
  */
 export const streamPatterns: Protocol.Fetch.RequestPattern[] = ["/event", "/event?*"].map((path) => ({
   urlPattern: `http://127.0.0.1:*${path}`

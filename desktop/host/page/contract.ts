@@ -3,7 +3,7 @@
 export type Rectangle = { x: number; y: number; width: number; height: number }
 export type Language = "en" | "zh" | "zht"
 
-/** The position of a page in its window. A list of them is sorted from bottom to top. Without bounds, it fills the window. */
+/** The position of a page in its window, which it fills without bounds. Lists are sorted from bottom to top. */
 export type PagePosition = { page: number; bounds?: Rectangle; radius?: number; visible: boolean }
 export type Look = { title: string; background: string; scheme: "light" | "dark" | "system"; language: Language }
 

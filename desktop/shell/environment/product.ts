@@ -50,8 +50,8 @@ function computerUsePath({ packaged, resourcesPath, appPath }: ApplicationPaths)
 }
 
 /**
- * Adds the desktop's plugin and skills to the user's inline configuration for the agent server. Applying this to its own
- * output changes nothing, which is needed because a relaunched app inherits the output.
+ * Adds the desktop's plugin and skills to the user's inline configuration for the agent server. Applying this to its
+ * own output changes nothing, which is needed because a relaunched app inherits the output.
  */
 export function withDesktopPlugin(text: string | undefined, bundle: string, skillsFolder: string) {
   const errors: ParseError[] = []

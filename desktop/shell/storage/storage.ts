@@ -20,7 +20,7 @@ import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
 import { createPageStores } from "#desktop/shell/storage/store/page-stores.ts"
 import type { KeyStore } from "#desktop/shell/storage/store/sealed.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"
-import { keepUnsavedText, tellOfUnsavedTexts } from "#desktop/shell/storage/unsaved.ts"
+import { keepUnsavedText, reportUnsavedTexts } from "#desktop/shell/storage/unsaved.ts"
 import { createManagedWorkspaces } from "#desktop/shell/storage/workspaces.ts"
 
 export type Storage = ReturnType<typeof createStorage>
@@ -66,7 +66,7 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
     }
     account = next
     token = randomUUID()
-    tellOfUnsavedTexts(next.root)
+    reportUnsavedTexts(next.root)
   }
 
   const isFirstSignIn = (next: AccountStorage) =>
@@ -77,7 +77,7 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
     drafts = undefined
   }
 
-  tellOfUnsavedTexts(root())
+  reportUnsavedTexts(root())
   return {
     stores,
     directory,

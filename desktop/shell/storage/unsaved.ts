@@ -21,18 +21,18 @@ export function keepUnsavedText(root: string, title: string, text: string) {
 }
 
 /** Reports the kept texts. It never throws, so that a damaged folder can't keep the app from starting. */
-export function tellOfUnsavedTexts(root: string) {
+export function reportUnsavedTexts(root: string) {
   try {
     const folder = join(root, FOLDER)
     const names = existsSync(folder) ? readdirSync(folder) : []
     for (const name of names.filter((name) => name.endsWith(NEW)))
-      reportUnsaved(join(folder, name.slice(0, -NEW.length)))
+      reportUnsavedText(join(folder, name.slice(0, -NEW.length)))
   } catch (error) {
     write("storage", "failed to look for unsaved texts", error, "error")
   }
 }
 
-function reportUnsaved(path: string) {
+function reportUnsavedText(path: string) {
   const [title = "", ...text] = readFileSync(path + NEW, "utf8").split("\n")
   moveSync(path + NEW, path)
   storageTrouble.emit("unsaved", title, text.join("").trim() ? path : undefined)

@@ -31,7 +31,7 @@ export interface InjectedScripts {
   "writing-theme": (mode: ColorMode) => void
 
   /** Reads a page of the research browser. Returns undefined if the element to begin with no longer exists. */
-  "research-read": (asked: ReadingOptions) => (PageReading & { hints: AcademicHints }) | undefined
+  "research-read": (options: ReadingOptions) => (PageReading & { hints: AcademicHints }) | undefined
   /** Waits until the page has stopped changing, up to a time limit. */
   "research-quiet": () => Promise<void>
   "research-detail": (ref: string) => object | undefined

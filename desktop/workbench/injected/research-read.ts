@@ -5,8 +5,8 @@ import { attribute, findAll, shownText } from "#desktop/workbench/injected/resea
 import { verificationHints } from "#desktop/workbench/injected/research/verification-hints.ts"
 import { isVisible } from "#desktop/workbench/injected/research/visible.ts"
 
-const read: Injected<"research-read"> = (asked) => {
-  const reading = browserDOM(asked)
+const read: Injected<"research-read"> = (options) => {
+  const reading = browserDOM(options)
   return reading && { ...reading, hints: academicResearchHints() }
 }
 export default read

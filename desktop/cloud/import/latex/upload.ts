@@ -96,8 +96,8 @@ const refusesAll = (error: unknown) =>
   /账号已切换|没有写入权限|HTTP 403/.test(messageOf(error))
 
 /**
- * Creates a project from one archive. Once the project exists, errors are only warnings: after a failure, the user would
- * import it again.
+ * Creates a project from one archive. Once the project exists, errors are only warnings: after a failure, the user
+ * would import it again.
  */
 export async function createLatexProject(
   client: QuorvelClient,

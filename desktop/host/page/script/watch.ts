@@ -49,10 +49,10 @@ export default function watch(toMain: (text: string) => void) {
     ["wheel", "mouseWheel", 1000]
   ] as const
   for (const [name, type, pauseMs] of inputs) {
-    let toldAt = -Infinity
+    let reportedAt = -Infinity
     const hear = ({ isTrusted, timeStamp }: Event) => {
-      if (!isTrusted || timeStamp - toldAt < pauseMs) return
-      toldAt = timeStamp
+      if (!isTrusted || timeStamp - reportedAt < pauseMs) return
+      reportedAt = timeStamp
       notify({ kind: "input", type })
     }
     addEventListener(name, hear, { capture: true, passive: true })
@@ -64,9 +64,9 @@ export default function watch(toMain: (text: string) => void) {
     const root = document.documentElement
     // There is no event for a moved window, but afterwards the pointer returns to the page from the title bar.
     root.addEventListener("pointerenter", () => notify({ kind: "window" }))
-    const tellLanguage = () => root.lang && notify({ kind: "language", tag: root.lang })
-    new MutationObserver(tellLanguage).observe(root, { attributeFilter: ["lang"] })
-    tellLanguage()
+    const notifyLanguage = () => root.lang && notify({ kind: "language", tag: root.lang })
+    new MutationObserver(notifyLanguage).observe(root, { attributeFilter: ["lang"] })
+    notifyLanguage()
   })
 }
 

@@ -28,22 +28,28 @@ const SETTINGS = {
 /** Keeps XeTeX from running METAFONT for each size of a missing system font, which can take minutes. */
 const XETEX_SETTINGS = { MKTEXTFM: "0" }
 
-export function programsIn({ folders, environment, wall }: Installation, place: Folders, signal: AbortSignal) {
-  const seen = wall ? INSIDE : place
-  const cwd = join(place.root, place.directory)
-  const shared = { ...environment, ...SETTINGS, HOME: seen.home, ...readingRules(place.directory, wall !== undefined) }
+export function programsIn(installation: Installation, folders: Folders, signal: AbortSignal) {
+  const { environment, wall } = installation
+  const seen = wall ? INSIDE : folders
+  const cwd = join(folders.root, folders.directory)
+  const shared = {
+    ...environment,
+    ...SETTINGS,
+    HOME: seen.home,
+    ...readingRules(folders.directory, wall !== undefined)
+  }
 
   return {
     /** The root folder as the programs see it. Their logs and SyncTeX files use this path. */
     root: seen.root,
-    has: (name: string) => findProgram(name, folders) !== undefined,
+    has: (name: string) => findProgram(name, installation.folders) !== undefined,
 
     async run(name: string, args: readonly string[]) {
-      const file = findProgram(name, folders)
+      const file = findProgram(name, installation.folders)
       if (!file) throw new CompileFailure(FAILURES.noTool(name))
       const env = { ...shared, ...(name === "xelatex" && XETEX_SETTINGS) }
       if (!wall) return run({ file, args, cwd, env }, signal)
-      return run({ file: wall.bwrap, args: [...wallArguments(wall, place), file, ...args], cwd, env }, signal)
+      return run({ file: wall.bwrap, args: [...wallArguments(wall, folders), file, ...args], cwd, env }, signal)
     }
   }
 }

@@ -140,13 +140,15 @@ function* make() {
 
     const perform = Effect.fn("SessionProcessor.perform")(
       function* (call: UserCall, tools: LocalTools) {
-        const said = Stream.fromArray<LLMEvent>([
+        const callEvents = Stream.fromArray<LLMEvent>([
           { type: "tool-call", ...call },
           { type: "step-finish", index: 0, reason: "tool-calls" }
         ])
         yield* parts.write({ type: "tool-input-start", id: call.id, name: call.name })
         yield* calls.open({ ...call, userExecuted: true })
-        yield* Effect.orDie(Stream.runForEach(withToolResults(said, tools, { callsComeLast: false }), parts.write))
+        yield* Effect.orDie(
+          Stream.runForEach(withToolResults(callEvents, tools, { callsComeLast: false }), parts.write)
+        )
         message = { ...message, ...parts.end() }
         return calls.isRefused() ? "stop" : "continue"
       },

@@ -62,7 +62,7 @@ function standardised({ read, join }: Standard) {
     pendingText += `data: ${JSON.stringify(pendingEvent)}\n\n`
     pendingEvent = undefined
   }
-  const tell = (output: TransformStreamDefaultController<Uint8Array>) => {
+  const sendPending = (output: TransformStreamDefaultController<Uint8Array>) => {
     release()
     if (pendingText !== "") output.enqueue(Buffer.from(pendingText))
     pendingText = ""
@@ -70,7 +70,7 @@ function standardised({ read, join }: Standard) {
   return new TransformStream<Uint8Array, Uint8Array>({
     transform(bytes, output) {
       const canFollow = push(bytes)
-      tell(output)
+      sendPending(output)
       if (!canFollow || lastType === "message_stop") late ??= setTimeout(() => output.terminate(), closingMs)
     },
     flush(output) {
@@ -79,7 +79,7 @@ function standardised({ read, join }: Standard) {
       release()
       // Some servers end the stream without this event.
       if (lastType === "message_delta") pendingText += 'event: message_stop\ndata: {"type":"message_stop"}\n\n'
-      tell(output)
+      sendPending(output)
     }
   })
 }

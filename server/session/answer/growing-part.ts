@@ -30,11 +30,11 @@ export function growingPart(
   let waiting = false
   let keptAt = 0
   let isKeepDue = false
-  let toldLength = 0
+  let publishedLength = 0
 
   const store = (now: number) => {
     keptAt = now
-    toldLength = part.text.length
+    publishedLength = part.text.length
     return sessions.updatePart(part)
   }
 
@@ -46,7 +46,7 @@ export function growingPart(
     Effect.flatMap(Clock.currentTimeMillis, (now) => {
       isKeepDue = false
       if (part.time?.end !== undefined) return Effect.void
-      if (part.text.length >= 2 * toldLength) return store(now)
+      if (part.text.length >= 2 * publishedLength) return store(now)
       keptAt = now
       return sessions.keepPart(part)
     })

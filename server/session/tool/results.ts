@@ -27,7 +27,7 @@ export const withToolResults = <E, R>(
     Effect.map(Effect.scope, (scope) => {
       const callIDs = new Set<string>()
       const readyCalls: Call[] = []
-      const doubtful: Call[] = []
+      const delayedCalls: Call[] = []
       const running: Fiber.Fiber<Settlement>[] = []
       const ends: LLMEvent[] = []
       let end: Exit.Exit<void, unknown> = Exit.void
@@ -49,7 +49,7 @@ export const withToolResults = <E, R>(
       const sortCall = (event: Call) => {
         const call = { ...event, id: uniqueID(event.id, callIDs) }
         if (callsComeLast || !isRecord(event.input) || Object.keys(event.input).length === 0) {
-          doubtful.push(call)
+          delayedCalls.push(call)
           return []
         }
         return [redirectInvalidCall(call, tools)]
@@ -68,12 +68,12 @@ export const withToolResults = <E, R>(
        * Registers a call only when its event is passed on. Events that arrive together are sorted at once, but passed
        * on one by one.
        */
-      const tell = (event: LLMEvent) => {
+      const register = (event: LLMEvent) => {
         if (event.type === "tool-call" && event.providerExecuted !== true) readyCalls.push(event)
         return event
       }
 
-      const sorted = Stream.map(Stream.flattenIterable(Stream.map(answer, sort)), tell)
+      const sorted = Stream.map(Stream.flattenIterable(Stream.map(answer, sort)), register)
       // The consumer pulls again only after it has handled all previous events.
       const answerEvents = Stream.transformPull(sorted, (pull) =>
         Effect.succeed(Effect.andThen(startReadyCalls, pull))
@@ -85,7 +85,7 @@ export const withToolResults = <E, R>(
       )
       const lastCalls = Stream.suspend(() => {
         const isCut = ends.some((event) => event.type === "step-finish" && event.reason === "length")
-        const calls = Exit.isSuccess(end) ? doubtful.map((call) => redirectInvalidCall(call, tools, isCut)) : []
+        const calls = Exit.isSuccess(end) ? delayedCalls.map((call) => redirectInvalidCall(call, tools, isCut)) : []
         readyCalls.push(...calls)
         return Stream.fromArray(calls)
       })

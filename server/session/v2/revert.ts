@@ -96,10 +96,10 @@ function* make() {
 
   const stage = Effect.fnUntraced(function* (session: SessionInfoV2, messageID: string, withFiles: boolean) {
     const steps = yield* plan(session.id, messageID)
-    const say = announceIn(events, session)
+    const announce = announceIn(events, session)
     const save = (files: Partial<RevertRecord>) => {
       const revert = { messageID, ...files }
-      return Effect.as(say(SessionEvent.RevertStaged, { revert }), revertState(revert))
+      return Effect.as(announce(SessionEvent.RevertStaged, { revert }), revertState(revert))
     }
     const earlier = yield* undoRevert(snapshots, yield* stagedIn(session))
 

@@ -174,16 +174,18 @@ function* make() {
     // With the identifier of another message, the prompt could never become a message, and would block all later ones.
     const [taken] = yield* Effect.orDie(db`SELECT 1 FROM session_message WHERE id = ${id}`)
     if (taken !== undefined) return yield* new InputConflictError({ inputID: id })
-    const say = announceIn(events, session)
+    const announce = announceIn(events, session)
     const messageID = generateID("message")
     if (session.revert !== undefined) {
-      yield* say(SessionEvent.RevertCommitted, { messageID: session.revert.messageID })
+      yield* announce(SessionEvent.RevertCommitted, { messageID: session.revert.messageID })
     }
-    if (agent !== undefined && agent !== session.agent) yield* say(SessionEvent.AgentSwitched, { messageID, agent })
+    if (agent !== undefined && agent !== session.agent) {
+      yield* announce(SessionEvent.AgentSwitched, { messageID, agent })
+    }
     if (model !== undefined && !isSameModel(model, session.model)) {
-      yield* say(SessionEvent.ModelSwitched, { messageID: generateID("message"), model })
+      yield* announce(SessionEvent.ModelSwitched, { messageID: generateID("message"), model })
     }
-    yield* say(SessionEvent.InputAdmitted, { inputID: id, prompt, delivery })
+    yield* announce(SessionEvent.InputAdmitted, { inputID: id, prompt, delivery })
     return (yield* SessionInput.find(db, id))!
   })
 

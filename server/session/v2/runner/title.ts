@@ -48,8 +48,8 @@ export const makeTitle = Effect.gen(function* () {
       retries: 2,
       prompt: `Generate a title for this conversation:\n\n${text}`
     })
-    const said = yield* collectText(ask(client, request, info))
-    const made = titleFrom(said)
+    const answer = yield* collectText(ask(client, request, info))
+    const made = titleFrom(answer)
     if (made !== undefined) yield* sessions.setGeneratedTitle({ sessionID: id, title: made })
   })
 })

@@ -9,8 +9,8 @@ import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/pr
 import { tabPrompt } from "#renderer/prompt/state/stored.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
 import { type DraftTab, indexOfTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
-import { isTimeout, withSidebarRequestTimeout } from "#renderer/sync/read/session-lists.ts"
-import { formatServerError } from "#renderer/sync/server/error.ts"
+import { withSidebarRequestTimeout } from "#renderer/sync/read/session-lists.ts"
+import { formatServerError, isTimeout } from "#renderer/sync/server/error.ts"
 
 export function createSidebarDraftSession(input: {
   scope: Accessor<string>

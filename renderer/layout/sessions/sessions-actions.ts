@@ -8,8 +8,8 @@ import type { SidebarOrganization } from "#renderer/layout/sessions/organization
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
-import { isTimeout, withSidebarRequestTimeout } from "#renderer/sync/read/session-lists.ts"
-import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { withSidebarRequestTimeout } from "#renderer/sync/read/session-lists.ts"
+import { formatServerError, isTimeout, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 

@@ -81,5 +81,3 @@ export async function withSidebarRequestTimeout<Result>(
     bounded.removeEventListener("abort", reject)
   }
 }
-
-export const isTimeout = (error: unknown) => error instanceof Error && error.name === "TimeoutError"

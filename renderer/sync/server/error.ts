@@ -34,8 +34,7 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (body?.name === "SessionBusyError") return t("error.chain.busy")
   if (body?.name === "TrustChangedError") return t("error.chain.trustChanged")
   // The message of the browser is in English, and doesn't help the user.
-  const isTimeout = error instanceof Error && error.name === "TimeoutError"
-  if (isTimeout || isUnanswered(error)) return t("error.chain.unreachable")
+  if (isTimeout(error) || isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)
   if (path) return t("error.chain.missingFolder", { path })
   // For an unexpected error, the server's message is in English too, and refers to the log.
@@ -63,6 +62,8 @@ export function serverErrorStatus(error: unknown) {
   const status = member(member(error, "cause"), "status")
   return typeof status === "number" ? status : undefined
 }
+
+export const isTimeout = (error: unknown) => error instanceof Error && error.name === "TimeoutError"
 
 /** Returns whether the connection failed before the whole response had arrived. */
 export const isUnanswered = (error: unknown) =>

@@ -19,7 +19,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 export const { provider: GlobalProvider, use: useGlobal } = createSimpleContext({ name: "Global", init: createGlobal })
 
-interface ServerEntry {
+interface BundleEntry {
   readonly bundle: ServerBundle
   readonly access: string
   readonly dispose: () => void
@@ -32,7 +32,7 @@ function createGlobal() {
   const server = useServer()
   const owner = getOwner()
   const health = useServerHealth(server.list, () => true)
-  const bundles = new Map<ServerKey, ServerEntry>()
+  const bundles = new Map<ServerKey, BundleEntry>()
 
   /** Returns the server's bundle, and tracks it: it is replaced when the server's address or credentials change. */
   function ensureServerCtx(given: ServerConnection) {
@@ -49,7 +49,7 @@ function createGlobal() {
     if (old?.access === access) return old
     old?.dispose()
     const [isReplaced, setReplaced] = createSignal(false)
-    const entry = createRoot((dispose): ServerEntry => {
+    const entry = createRoot((dispose): BundleEntry => {
       const bundle = createServerCtx(connection, server.scope(key), server.projects.forServer(key))
       return { bundle, access, dispose, isReplaced, markReplaced: () => setReplaced(true) }
     }, owner)

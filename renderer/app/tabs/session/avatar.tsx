@@ -14,14 +14,14 @@ import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import "./avatar.css"
 
-interface AvatarProps {
+interface TabAvatarProps {
   directory: string
   project?: LocalProject | undefined
   /** Whether the project's image replaces the progress indicator on hover. True by default. */
   revealProjectOnHover?: boolean | undefined
 }
 
-export function SessionTabAvatar(props: AvatarProps & { server: string; sessionId: string }) {
+export function SessionTabAvatar(props: TabAvatarProps & { server: string; sessionId: string }) {
   const state = useSessionTabAvatarState(
     () => props.server,
     () => props.directory,
@@ -49,7 +49,7 @@ function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<str
   }
 }
 
-function SessionTabAvatarView(props: AvatarProps & { unread: boolean; loading: boolean }) {
+function SessionTabAvatarView(props: TabAvatarProps & { unread: boolean; loading: boolean }) {
   const { t } = useLanguage()
   const label = () => (props.loading ? t("session.tab.working") : props.unread ? t("session.tab.unread") : undefined)
   return (

@@ -129,8 +129,8 @@ export function createRevertActions(input: {
     const session = sessionID()
     if (moving()?.kind === "revert") await moving()?.over
     if (session !== sessionID()) return
-    const turnCount = boundary() + 1
-    if (canRedo()) await move("restore", turnCount, { keepPrompt: turnCount < turns().length, follow: true })
+    const nextBoundary = boundary() + 1
+    if (canRedo()) await move("restore", nextBoundary, { keepPrompt: nextBoundary < turns().length, follow: true })
   }
 
   async function revert(target: { sessionID: string; messageID: string }) {

@@ -1,6 +1,7 @@
 // Prepares a new conversation in three steps: checks the connection, prepares the directory, opens it.
 
 import { isRecord } from "#common/json.ts"
+import { isTimeout } from "#renderer/sync/server/error.ts"
 
 const FAILURE_CODES = ["login", "network", "timeout", "service", "locked", "account-changed"] as const
 
@@ -35,15 +36,15 @@ interface Operation {
 export function createSessionPreparation(options: PreparationOptions) {
   const { timeoutMs = TIMEOUT_MS, connectionTTLMs = CONNECTION_TTL_MS } = options
   let current: { controller: AbortController; ended: Promise<void> } | undefined
-  let operation: Operation | undefined
+  let unfinished: Operation | undefined
   let connection: { scope: string; time: number } | undefined
 
   /** Concurrent callers share one run. Never rejects: errors are reported through `update`. */
   function run(selected?: string) {
     if (current) return current.ended
     const scope = options.scope()
-    if (operation?.scope !== scope || operation.selected !== selected)
-      operation = { scope, id: crypto.randomUUID(), selected }
+    if (unfinished?.scope !== scope || unfinished.selected !== selected)
+      unfinished = { scope, id: crypto.randomUUID(), selected }
 
     const controller = new AbortController()
     const { promise: ended, resolve } = Promise.withResolvers<void>()
@@ -56,12 +57,12 @@ export function createSessionPreparation(options: PreparationOptions) {
       if (current?.controller !== controller) return
       current = undefined
       if (failure) connection = undefined
-      else operation = undefined
+      else unfinished = undefined
       const code = failure && failureCode(failure.cause)
       if (code) console.warn("Could not prepare the conversation", failure.cause)
       options.update("idle", code, failure?.cause)
     }
-    perform(operation, controller.signal).then(
+    perform(unfinished, controller.signal).then(
       () => end(),
       (cause: unknown) => end({ cause })
     )
@@ -96,16 +97,16 @@ export function createSessionPreparation(options: PreparationOptions) {
   function cancel(reset = false) {
     current?.controller.abort(new DOMException("准备已取消", "AbortError"))
     current = undefined
-    if (reset) operation = connection = undefined
+    if (reset) unfinished = connection = undefined
     options.update("idle")
   }
 
-  return { run, retry: () => run(operation?.selected), cancel }
+  return { run, retry: () => run(unfinished?.selected), cancel }
 }
 
 /** Returns undefined if the run was cancelled, which isn't a failure. */
 function failureCode(cause: unknown): PreparationFailure | undefined {
   if (cause instanceof Error && cause.name === "AbortError") return undefined
-  if (cause instanceof Error && cause.name === "TimeoutError") return "timeout"
+  if (isTimeout(cause)) return "timeout"
   return FAILURE_CODES.find((code) => isRecord(cause) && cause["code"] === code) ?? "service"
 }

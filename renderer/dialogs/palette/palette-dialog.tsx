@@ -114,7 +114,7 @@ function CommandPaletteView(props: PaletteInput) {
             {t("palette.failed")}
           </p>
         </Match>
-        <Match when={palette.isEmpty() && !palette.pending()}>
+        <Match when={palette.text() && palette.isEmpty() && !palette.pending()}>
           <p data-slot="palette-note" role="status">
             {t(props.mode === "files" ? "palette.noFiles" : "palette.empty")}
           </p>

@@ -111,8 +111,10 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, start: Partial
   })
   model.otherwise = (request) => {
     const body = JSON.stringify(request.body)
-    const { replies, bodies } = script.find(({ prompt }) => body.includes(prompt))!
-    return replies[bodies.push(body) - 1] ?? refused(400, "one request too many")
+    const conversation = script.find(({ prompt }) => body.includes(prompt))
+    // A server that another test has left behind may still ask a model whose port is in use again.
+    if (!conversation) return refused(400, "not a request of this test")
+    return conversation.replies[conversation.bodies.push(body) - 1] ?? refused(400, "one request too many")
   }
   const options = { baseURL: model.url, apiKey: key, headers: { "X-Gateway-Token": key.toUpperCase() } }
   const m1 = { cost, reasoning: true, ...(protocol.cacheMark && { id: "claude-m1" }) }

@@ -28,11 +28,11 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
   const args = [
     ...fixedSwitches,
     ...sandboxSwitches,
-    ...(hasDisplay() ? [] : unseen),
+    ...(hasDisplay() ? [] : unseen.switches),
     ...Array.from(all, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   ]
   const PATH = [join(import.meta.dirname, "quiet"), process.env["PATH"]].join(delimiter)
-  const env = { ...process.env, PATH }
+  const env = { ...(hasDisplay() ? {} : unseen.env), ...process.env, PATH }
   // The browser gets its own process group, so that Ctrl+C reaches only the program, which closes its pages in order.
   // The browser ends when its pipe closes.
   const child = spawn(browser, args, { env, detached: true, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] })
@@ -56,8 +56,13 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
   return { pipe, ended, hasCrashed, endpoint: endpoint.promise, kill: () => child.kill("SIGKILL") }
 }
 
-/** The processor draws the pages, so a GPU process would only cost time. */
-const unseen = ["--headless=new", "--screen-info={1920x1200}", "--disable-gpu", "--in-process-gpu"]
+const unseen = {
+  // The processor draws the pages, so a GPU process would only cost time.
+  switches: ["--headless=new", "--screen-info={1920x1200}", "--disable-gpu", "--in-process-gpu"],
+  // That thread sets this variable at the start. If it were new, the environment would move in memory while other
+  // threads read it, and the browser would crash now and then.
+  env: { VK_ICD_FILENAMES: "none" }
+}
 
 /** The address for services that can't be switched off. The browser blocks this port without connecting. */
 const nowhere = "http://127.0.0.1:1"

@@ -50,20 +50,22 @@ test("deltas that follow each other closely are drawn once an interval", () => {
   expect(shown()).toBe("一二三")
 })
 
-test("while the user types, fewer steps are drawn, and soon after the last key nothing is missing", () => {
+test("while the user types, text is drawn only together with a key, and soon after the last key nothing is missing", () => {
   const { shown, text, write } = pace("")
   watchTyping()
-  const steps = new Set<string>()
+  const drawnAfterKey: number[] = []
   for (let elapsed = 0; elapsed < 1000; elapsed += 10) {
     if (elapsed % 100 === 0) dispatchEvent(new KeyboardEvent("keydown"))
+    const before = shown()
     write(`${text()}字`)
-    steps.add(shown())
     vi.advanceTimersByTime(10)
+    if (shown() !== before) drawnAfterKey.push(elapsed % 100)
   }
-  expect(steps.size).toBeLessThan(10)
-  vi.advanceTimersByTime(200)
+  expect(drawnAfterKey.length).toBeGreaterThan(2)
+  expect(drawnAfterKey.length).toBeLessThan(10)
+  expect(Math.max(...drawnAfterKey)).toBeLessThan(40)
+  vi.advanceTimersByTime(600)
   expect(shown()).toBe(text())
-  vi.advanceTimersByTime(200)
 })
 
 test("a text is shown while it streams, and only the chosen part has a copy button and a meta line", async () => {

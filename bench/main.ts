@@ -174,7 +174,7 @@ const { only, runs } = parseArgs({
 console.log(`${"".padEnd(36)}  ratio  unit  ${"ours: median (range)".padEnd(26)} beside it`)
 for (const row of rows.filter(({ work }) => work.includes(only))) {
   const [ours, beside] = await Effect.runPromise(measure(row, row.runs ?? Number(runs)))
-  const ratio = (beside ? digits(ours.median / beside.median) : "").padStart(6)
+  const ratio = (beside?.median ? digits(ours.median / beside.median) : "").padStart(6)
   console.log(
     `${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${tell(ours)} ${beside ? tell(beside) : ""} ${row.name ?? ""}`
   )

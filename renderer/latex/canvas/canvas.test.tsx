@@ -118,6 +118,7 @@ test("a file can be found, renamed by keyboard, made the main file, deleted and 
   await button("更多").click()
   await item("回收站").click()
   await expect.element(button("返回项目文件")).toHaveFocus()
+  await expect.element(button("恢复")).toBeEnabled()
   await userEvent.keyboard("{Tab}{Tab}{Enter}")
   await expect.element(page.getByText("没有已删除的文件")).toBeVisible()
   await expect.element(button("返回项目文件")).toHaveFocus()

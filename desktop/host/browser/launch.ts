@@ -59,8 +59,8 @@ export function launch(profile: string, wanted: Map<string, string>): Launched {
 const unseen = {
   // The processor draws the pages, so a GPU process would only cost time.
   switches: ["--headless=new", "--screen-info={1920x1200}", "--disable-gpu", "--in-process-gpu"],
-  // That thread sets this variable at the start. If it were new, the environment would move in memory while other
-  // threads read it, and the browser would crash now and then.
+  // The browser's GPU thread sets this variable at the start. If it were new, the environment would move in memory
+  // while other threads read it, and the browser would crash now and then.
   env: { VK_ICD_FILENAMES: "none" }
 }
 

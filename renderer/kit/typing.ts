@@ -35,7 +35,6 @@ function end() {
 }
 
 function runWaiting() {
-  const tasks = Array.from(waiting)
-  waiting.clear()
-  for (const task of tasks) task()
+  // A task may cancel another one.
+  for (const task of Array.from(waiting)) if (waiting.delete(task)) task()
 }

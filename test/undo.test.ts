@@ -192,6 +192,25 @@ it.live("a revert names the files that it can't restore: ignored ones and those 
   )
 )
 
+it.live("a revert names the files that were written through a link out of the folder", () =>
+  Effect.flatMap(start, ({ model, server, post, read, ask }) =>
+    Effect.promise(async () => {
+      sh(
+        server.project,
+        "mkdir ../云; touch ../云/库.bib; ln -s ../云/库.bib 文献.bib; ln -s ../云 坚果云; ln -s 论文.tex 最新.tex"
+      )
+      const write = (name: string) => ({
+        call: "write",
+        with: { filePath: join(server.project, name), content: "1\n" }
+      })
+      model.say(["文献.bib", "坚果云/草稿.md", "最新.tex"].map(write), "done")
+      const { revert } = await post("revert", { messageID: await ask("go") })
+      assert.match(revert?.warning ?? "", /: 文献\.bib \([^)]*outside the folder\), 草稿\.md \([^)]*\)\.$/)
+      assert.deepStrictEqual([read(), sh(server.project, "cat 文献.bib 坚果云/草稿.md")], ["0 0", "1\n1\n"])
+    })
+  )
+)
+
 it.live("a revert warns if a step has no snapshot because the store could not be created", () =>
   Effect.flatMap(start, ({ model, server, post, ask }) =>
     Effect.promise(async () => {

@@ -6,7 +6,7 @@ import { basename } from "node:path"
 import { Effect, Latch, Semaphore } from "effect"
 import type { Capture, Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { landing } from "#server/tool/external-directory.ts"
+import { landing } from "#server/runtime/file/real-path.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 /** The changes of a period, and the snapshot after it. Undefined if they are unknown. */

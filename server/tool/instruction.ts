@@ -10,12 +10,12 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
+import { landing } from "#server/runtime/file/real-path.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { send } from "#server/runtime/send.ts"
-import { landing } from "#server/tool/external-directory.ts"
 
 export interface InstructionFile {
   readonly path: string

@@ -16,8 +16,8 @@ import { inside } from "#server/project/file/confine.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { mimeType, slashed } from "#server/runtime/file/path.ts"
+import { landing } from "#server/runtime/file/real-path.ts"
 import { projectRoot } from "#server/runtime/instance/instance.ts"
-import { landing } from "#server/tool/external-directory.ts"
 
 const PIECE_LENGTH = 256 * 1024
 

@@ -15,6 +15,7 @@ import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
 import { contains } from "#server/runtime/file/path.ts"
+import { landing } from "#server/runtime/file/real-path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -157,14 +158,20 @@ function* make() {
       if (files.length === 0 || !(yield* isEnabled)) return []
       const { directory, repository, capture } = yield* currentStore
       const { leftOut } = yield* capture
-      return files
-        .filter((file) =>
-          contains(directory, file)
-            ? mayHaveExisted(leftOut, scopeOf(repository.worktree, file))
-            : // The agent's temporary files needn't be restored.
-              !contains(Path.tmp, file)
-        )
-        .map((file): Kept => ({ file, reason: "beyond" }))
+      const real = (path: string) => Effect.promise(() => landing(path))
+      const [folder, worktree, temporary] = yield* Effect.all([
+        real(directory),
+        real(repository.worktree),
+        real(Path.tmp)
+      ])
+      // A link in the folder may lead out of it, or to an ignored file.
+      const isBeyond = (place: string) =>
+        contains(folder, place)
+          ? mayHaveExisted(leftOut, scopeOf(worktree, place))
+          : // The agent's temporary files needn't be restored.
+            !contains(temporary, place)
+      const found = yield* Effect.filter(files, (file) => Effect.map(real(file), isBeyond))
+      return found.map((file): Kept => ({ file, reason: "beyond" }))
     },
     orElse("files beyond the snapshots were not looked for", [])
   )

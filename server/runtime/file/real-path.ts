@@ -1,8 +1,8 @@
 // Finds the one canonical path of a folder, which identifies conversations, locks and open folders.
 
 import { realpath as followLinks } from "node:fs"
-import { realpath as askSystem } from "node:fs/promises"
-import { posix, win32 } from "node:path"
+import { readlink, realpath as askSystem } from "node:fs/promises"
+import { basename, dirname, join, posix, resolve, win32 } from "node:path"
 import { promisify } from "node:util"
 import { normalizePath } from "#server/runtime/file/path.ts"
 
@@ -10,6 +10,18 @@ import { normalizePath } from "#server/runtime/file/path.ts"
 export async function realPath(path: string) {
   // Linux is case-sensitive, so the system's answer is enough.
   return process.platform === "linux" ? askSystem(path) : spelledByDisk(await promisify(followLinks)(path))
+}
+
+/** The real path of a file that need not exist. Follows links even if their target is missing. */
+export async function landing(path: string, links = 0): Promise<string> {
+  const known = await realPath(path).catch(() => undefined)
+  const parent = dirname(path)
+  if (known !== undefined || parent === path) return known ?? path
+  const place = join(await landing(parent, links), basename(path))
+  const target = await readlink(place).catch(() => undefined)
+  // 40 is the limit of Linux too; it ends circular links.
+  if (target === undefined || links === 40) return place
+  return landing(resolve(dirname(place), target), links + 1)
 }
 
 /** Corrects upper and lower case in a path without links. */

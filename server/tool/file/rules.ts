@@ -7,10 +7,10 @@ import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { about, evaluateFile } from "#server/config/permission/rule.ts"
+import { landing } from "#server/runtime/file/real-path.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import {
   assertExternalDirectoryEffect,
-  landing,
   type ProjectFolders,
   projectPath,
   ruleNames

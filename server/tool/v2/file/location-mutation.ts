@@ -4,10 +4,11 @@ import { basename, dirname, isAbsolute, join, relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains, slashed } from "#server/runtime/file/path.ts"
+import { landing } from "#server/runtime/file/real-path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { absolutePath, landing } from "#server/tool/external-directory.ts"
+import { absolutePath } from "#server/tool/external-directory.ts"
 
 /** `path` is as the caller passed it for the two escapes, and absolute otherwise. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {

@@ -13,6 +13,8 @@ const COMMANDS = {
   "0": "no-zoom"
 } as const
 
+export const COMMAND_KEYS = [...Object.keys(COMMANDS), "f5"]
+
 type Name = keyof typeof COMMANDS
 export type KeyCommand = (typeof COMMANDS)[Name] | "reload-anew"
 type Pressed = Pick<Input, "type" | "key" | "control" | "meta" | "alt" | "shift">

@@ -4,13 +4,15 @@ import {
   type BrowserWindow,
   clipboard,
   type ContextMenuParams,
+  type Event,
+  type Input,
   Menu,
   type MenuItemConstructorOptions,
   type WebContents
 } from "electron"
 import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
 import { webAddress } from "#desktop/browser/address.ts"
-import { type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
+import { COMMAND_KEYS, type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
 import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
 import { openOutside } from "#desktop/shell/files/open.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -28,7 +30,7 @@ const ZOOM = { step: 0.1, least: 0.5, most: 2 }
 export function followUser({ page, reload }: ResearchTab, { window, open, close }: Actions) {
   const { navigationHistory: history } = page
 
-  page.on("before-input-event", (event, input) => {
+  function takeCommand(event: Event, input: Input) {
     const command = keyCommand(input)
     // The page gets the key if the command is not available.
     if (!command || (command === "back" && !history.canGoBack()) || (command === "forward" && !history.canGoForward()))
@@ -36,7 +38,9 @@ export function followUser({ page, reload }: ResearchTab, { window, open, close 
     event.preventDefault()
     // A page must not be closed within its own event handler.
     setImmediate(() => page.isDestroyed() || COMMANDS[command]())
-  })
+  }
+  // With `keys`, our own host doesn't pause the page for any other key. Electron ignores the property.
+  page.on("before-input-event", Object.assign(takeCommand, { keys: COMMAND_KEYS }))
   page.on("context-menu", (_event, place) => Menu.buildFromTemplate(researchMenu(page, place, open)).popup({ window }))
 
   const zoom = (factor: number) =>

@@ -15,6 +15,8 @@ const decode = (text: string) => takeParcel(text) ?? new Uint8Array(Buffer.from(
 const { unpack } = values({ encode: base64Of, decode })
 const world = "bridge"
 const PARCEL_BYTES = 100_000
+/** The path is secret, and only known in the isolated world of the bridge. */
+const filePaths = `/${randomUUID()}`
 
 /** Encodes a message. `names` are the parcels that the page has to fetch for it. */
 function packMessage(message: ToPage, canFetch: boolean) {
@@ -73,6 +75,7 @@ export class Bridge {
     const [near, far] = [randomUUID(), randomUUID()]
     const onlyInPages = `if (window === top && location.href.split("#")[0] !== "about:blank")`
     await Promise.all([
+      page.frame.call("answerFilePaths", page.owner.id, filePaths),
       page.bind(world, "hostCall", (payload) => {
         const message = unpack<ToMain>(payload)
         if ("failed" in message) page.owner.emit("preload-error", createEvent(), preload, message.failed)
@@ -83,6 +86,7 @@ export class Bridge {
         `${onlyInPages} ${pageScript("bridge")}({
           toMain: hostCall,
           parcels: location.port === "${schemePort}" ? "${parcelPath}" : undefined,
+          filePaths: "${filePaths}",
           values: ${pageScript("values")},
           expose: ${pageScript("worlds")}("${far}", "${near}"),
           process: ${JSON.stringify(process)},

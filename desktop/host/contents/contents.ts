@@ -21,6 +21,8 @@ type OpenHandler = (details: Partial<Electron.HandlerDetails>) => {
   action: "allow" | "deny"
   createWindow?: (options: { webPreferences: Preferences; webContents: WebContents }) => WebContents
 }
+/** With `keys`, the page is paused only for these keys. The listener must be the first, and can't prevent others. */
+type KeyListener = { keys?: string[] }
 type OwnMembers =
   | "session"
   | "mainFrame"
@@ -95,9 +97,9 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     this.preferences = preferences
     this.session = preferences.session ?? session.fromPartition(preferences.partition ?? "")
     all.set(this.id, this)
-    this.on("newListener", (name) => {
+    this.on("newListener", (name, { keys }: KeyListener) => {
       if (name === "before-input-event" && this.listenerCount(name) === 0)
-        this.#later("watch the keys", ({ page, pauses }) => Promise.all([pauses.enable(), watchKeys(page)]))
+        this.#later("watch the keys", ({ page, pauses }) => Promise.all([pauses.enable(), watchKeys(page, keys)]))
     })
     this.#later("open a page", () => preferences.zoomFactor && this.setZoomFactor(preferences.zoomFactor))
     contentsEvents.emit("created", this)

@@ -1,4 +1,4 @@
-// Pauses a page's script, to answer its synchronous questions and to read its call stack when it hangs.
+// Pauses a page's script, to answer whether a key is taken, and to read its call stack when it hangs.
 
 import type { Protocol } from "devtools-protocol"
 import { fromBrowser } from "#desktop/host/browser/scheme.ts"
@@ -59,10 +59,7 @@ export class Pauses {
   async #answer({ callFrameId }: CallFrame) {
     const { channel, owner } = this.#page
     const evaluate = (expression: string) => channel.send("Debugger.evaluateOnCallFrame", { callFrameId, expression })
-    const { value, objectId } = (await evaluate("question")).result
-    const answer = objectId
-      ? (await channel.send("DOM.getFileInfo", { objectId })).path
-      : prevented(owner, "before-input-event", JSON.parse(value))
-    await evaluate(`answer = ${JSON.stringify(answer)}`)
+    const { value } = (await evaluate("question")).result
+    await evaluate(`answer = ${prevented(owner, "before-input-event", JSON.parse(value))}`)
   }
 }

@@ -54,8 +54,8 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
   ])
 }
 
-export function watchKeys(page: Page): Promise<unknown> {
-  return page.inject(`${pageScript("keys")}(hostWatch)`, "watch")
+export function watchKeys(page: Page, taken: string[] | undefined): Promise<unknown> {
+  return page.inject(`${pageScript("keys")}(hostWatch, ${JSON.stringify(taken)})`, "watch")
 }
 
 /** The browser doesn't ask for these permissions, so they are set whenever a page navigates to an origin. */

@@ -55,6 +55,8 @@ export type FrameCalls = {
   place(places: PagePosition[], holder: number | undefined): void
   /** Adds headers to every request of the page. They replace those of the previous call. */
   addHeaders(page: number, headers: Record<string, string>): void
+  /** Answers the page's requests to this path with the path of the file that they contain, or an empty text. */
+  answerFilePaths(page: number, path: string): void
   zoom(page: number, factor: number): Promise<void>
   reload(page: number): void
   /** `isLost` means that another page has the keyboard focus, even if this window's page is its active element. */

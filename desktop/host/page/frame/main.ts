@@ -13,11 +13,12 @@ type ViewEvents = {
   newwindow: { window: PopupWindow; targetUrl: string; name: string; windowOpenDisposition: string }
   permissionrequest: { permission: string; request: PermissionRequest }
 }
+type RequestEvents = {
+  beforerequest: { request: { body?: { raw?: { file?: string }[] } }; redirect(url: string): void }
+  beforesendheaders: { request: { headers: Headers }; setRequestHeaders(headers: Headers): void }
+}
 type Interceptor = {
-  addEventListener(
-    name: "beforesendheaders",
-    listener: (event: { request: { headers: Headers }; setRequestHeaders(headers: Headers): void }) => void
-  ): void
+  addEventListener<Name extends keyof RequestEvents>(name: Name, listener: (event: RequestEvents[Name]) => void): void
 }
 /** The browser's `controlledframe` element. */
 type View = {
@@ -27,7 +28,8 @@ type View = {
     createWebRequestInterceptor(options: {
       urlPatterns: string[]
       blocking: boolean
-      includeHeaders: string
+      includeHeaders?: string
+      includeRequestBody?: boolean
     }): Interceptor
   }
   reload(): void
@@ -93,6 +95,17 @@ const frame: FrameCalls = {
     if (!view || (!addedHeaders.has(view) && Object.keys(headers).length === 0)) return
     if (!addedHeaders.has(view)) interceptHeaders(view)
     addedHeaders.set(view, headers)
+  },
+  answerFilePaths(page, path) {
+    const options = { urlPatterns: [`*://*${path}`], blocking: true, includeRequestBody: true }
+    views
+      .get(page)
+      ?.request.createWebRequestInterceptor(options)
+      // Because of the redirect, the file isn't uploaded.
+      .addEventListener("beforerequest", (event) => {
+        const file = event.request.body?.raw?.find((piece) => piece.file)?.file ?? ""
+        event.redirect(`data:text/plain;charset=utf-8,${encodeURIComponent(file)}`)
+      })
   },
   async zoom(page, factor) {
     const view = views.get(page)

@@ -9,13 +9,15 @@ type Given = {
   toMain: (text: string) => void
   /** The path for transferring large binary data. It is undefined on pages of other sites. */
   parcels: string | undefined
+  /** The window frame answers requests to this path, on any site, with the path of the file that they contain. */
+  filePaths: string
   values: typeof values
   expose: (name: string, value: unknown) => void
   process: object
   preload: (require: (name: string) => object, process: object, module: object, exports: object) => void
 }
 
-export default function bridge({ toMain, parcels, values, expose, process, preload }: Given) {
+export default function bridge({ toMain, parcels, filePaths, values, expose, process, preload }: Given) {
   const { pack, unpack } = values({ encode, decode: (text) => arrived.get(text) ?? Uint8Array.fromBase64(text) })
   const PARCEL_BYTES = 100_000
   let leaving: Promise<unknown>[] = []
@@ -122,7 +124,17 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
   }
   Object.assign(globalThis, { hostDeliver })
 
-  const electron = { ipcRenderer, contextBridge: { exposeInMainWorld: expose }, webUtils: { getPathForFile: askHost } }
+  /** Blocks the page by a request, because a page that is paused at `debugger` loses what the user enters meanwhile. */
+  function getPathForFile(file: File): string {
+    const form = new FormData()
+    form.append("file", file)
+    const request = new XMLHttpRequest()
+    request.open("POST", filePaths, false)
+    request.send(form)
+    return request.responseText
+  }
+
+  const electron = { ipcRenderer, contextBridge: { exposeInMainWorld: expose }, webUtils: { getPathForFile } }
   const require = (name: string) => {
     if (name === "electron" || name === "electron/renderer") return electron
     throw new Error(`module not found: ${name}`)
@@ -133,12 +145,4 @@ export default function bridge({ toMain, parcels, values, expose, process, prelo
   } catch (failed) {
     void post({ failed })
   }
-}
-
-/** The main process reads `question` and writes `answer` while the script is paused. */
-function askHost(question: File): string {
-  let answer = ""
-  // oxlint-disable-next-line no-debugger
-  if (question instanceof File) debugger
-  return answer
 }

@@ -2,7 +2,8 @@
 
 import type { Key, PageNotice } from "#desktop/host/page/contract.ts"
 
-export default function keys(toMain: (text: string) => void) {
+/** `taken` are the keys that the program may prevent, if it has named them. */
+export default function keys(toMain: (text: string) => void, taken?: string[]) {
   addEventListener(
     "keydown",
     (event) => {
@@ -18,8 +19,9 @@ export default function keys(toMain: (text: string) => void) {
       } = event
       if (!event.isTrusted || ["Control", "Shift", "Alt", "Meta"].includes(key)) return
       const input: Key = { type: "keyDown", key, code, isAutoRepeat, isComposing, shift, control, alt, meta }
-      // A key's letter gets lost while the page is paused, so plain keys are only reported and can't be prevented.
-      if (!control && !alt && !meta && !/^F\d/.test(key))
+      // What is typed while the page is paused gets lost, so plain keys are only reported and can't be prevented.
+      const isPlain = !control && !alt && !meta && !/^F\d/.test(key)
+      if (isPlain || taken?.includes(key.toLowerCase()) === false)
         return toMain(JSON.stringify({ kind: "key", key: input } satisfies PageNotice))
       if (!askHost(JSON.stringify(input))) return
       event.preventDefault()

@@ -23,6 +23,7 @@ import { preferAppEnv, rememberEnvironment } from "#desktop/shell/environment/lo
 import { configureQuorvel } from "#desktop/shell/environment/product.ts"
 import { followSystemProxy } from "#desktop/shell/environment/system-proxy.ts"
 import { browserUserAgent } from "#desktop/shell/environment/user-agent.ts"
+import { createFileDialogs } from "#desktop/shell/files/dialogs.ts"
 import { fileHandlers } from "#desktop/shell/files/handlers.ts"
 import { createDebugExport } from "#desktop/shell/log/export.ts"
 import { initLogging, logFailure, write } from "#desktop/shell/log/log.ts"
@@ -199,6 +200,7 @@ function start(userDataPath: string) {
     checkForUpdates: () =>
       void showUpdaterDialog(updates).catch(logFailure("update", "failed to show the update dialog"))
   }
+  const dialogs = createFileDialogs(settings)
   const buildMenu = () => createMenu(windows.lastFocused, actions)
   registerBridge(
     {
@@ -209,13 +211,13 @@ function start(userDataPath: string) {
         exportDebugLogs,
         onLanguage: buildMenu
       }),
-      ...storageHandlers(storage, windows.all),
+      ...storageHandlers(storage, windows.all, dialogs),
       ...windowHandlers(windows, settings, setWritingTheme),
-      ...fileHandlers(),
+      ...fileHandlers(dialogs),
       ...updateHandlers(updates),
       ...wireLaunches(windows, started, shutdown.isFinishing),
       ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
-      ...createQuorvelDesktop(runtime),
+      ...createQuorvelDesktop(runtime, dialogs),
       ...research.operations,
       ...approvalOperations({ runtime, connection, readResearchPage: readResearchPage(research) })
     },

@@ -2,6 +2,7 @@
 
 import { app, type BrowserWindow, dialog } from "electron"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import type { FileDialogs } from "#desktop/shell/files/dialogs.ts"
 import { knowledgeOperations } from "#desktop/workbench/knowledge/operations.ts"
 import { latexOperations } from "#desktop/workbench/latex/operations.ts"
 import { login, logout, signedInAccount } from "#desktop/workbench/operations/account.ts"
@@ -17,12 +18,15 @@ import { writingOperations } from "#desktop/workbench/writing/operations.ts"
 import { createWritingViews } from "#desktop/workbench/writing/view.ts"
 
 /** Takes a promise, because windows must open before the runtime is ready: it may wait for a slow login shell. */
-export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
+export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>, dialogs: FileDialogs) {
   const serve =
     <Values extends unknown[], Answer>(operation: (runtime: DesktopRuntime, ...values: Values) => Promise<Answer>) =>
     async (_: Caller, ...values: Values) =>
       operation(await runtime, ...values)
-  const importDocuments = createDesktopDocumentImport<BrowserWindow>(runtime, dialog)
+  const importDocuments = createDesktopDocumentImport<BrowserWindow>(runtime, {
+    ...dialogs,
+    showMessageBox: (window, options) => dialog.showMessageBox(window, options)
+  })
   const writing = writingOperations(runtime)
   const writingViews = createWritingViews(writing)
 
@@ -41,7 +45,7 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
 
     ...knowledgeOperations(runtime),
     ...taskOperations(runtime),
-    ...latexOperations(runtime, dialog),
+    ...latexOperations(runtime, dialogs),
     ...reviewOperations(runtime, app),
     ...workspaceTabs(runtime),
     ...writing,

@@ -1,14 +1,14 @@
-import { type BrowserWindow, clipboard, dialog } from "electron"
+import { type BrowserWindow, clipboard } from "electron"
 import type { PickerOptions } from "#common/bridge.ts"
 import type { NativeTextKey } from "#common/native/bundle.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { checkAppExists, resolveAppPath } from "#desktop/shell/files/application.ts"
+import type { FileDialogs } from "#desktop/shell/files/dialogs.ts"
 import { openLocalFileURL, openOutside, openPath, revealPath } from "#desktop/shell/files/open.ts"
 import { createPickedFileAuthorizations } from "#desktop/shell/files/picked.ts"
-import { saveDialogOptions } from "#desktop/shell/files/save.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 
-export function fileHandlers() {
+export function fileHandlers(dialogs: FileDialogs) {
   const picked = createPickedFileAuthorizations()
   const choosing = new WeakSet<BrowserWindow>()
 
@@ -22,7 +22,7 @@ export function fileHandlers() {
   return {
     async openDirectoryPicker({ window }, options = {}) {
       const choice = await choose(window, () =>
-        dialog.showOpenDialog(window, {
+        dialogs.showOpenDialog(window, {
           ...titleAndPlace(options, "desktop.dialog.chooseFolder"),
           properties: ["openDirectory", "createDirectory", ...selection(options)]
         })
@@ -33,7 +33,7 @@ export function fileHandlers() {
     async openFilePicker({ window }, options = {}) {
       const extensions = [...(options.extensions ?? [])]
       const choice = await choose(window, () =>
-        dialog.showOpenDialog(window, {
+        dialogs.showOpenDialog(window, {
           ...titleAndPlace(options, "desktop.dialog.chooseFile"),
           properties: ["openFile", ...selection(options)],
           filters: extensions.length > 0 ? [{ name: nativeT("desktop.dialog.files"), extensions }] : []
@@ -43,7 +43,7 @@ export function fileHandlers() {
     },
     async saveFilePicker({ window }, options = {}) {
       const choice = await choose(window, () =>
-        dialog.showSaveDialog(window, saveDialogOptions(titleAndPlace(options, "desktop.dialog.saveFile")))
+        dialogs.showSaveDialog(window, titleAndPlace(options, "desktop.dialog.saveFile"))
       )
       return !choice || choice.canceled ? null : choice.filePath
     },

@@ -1,14 +1,14 @@
 import { openAsBlob } from "node:fs"
 import { basename } from "node:path"
-import { type BrowserWindow, dialog, shell } from "electron"
+import { type BrowserWindow, shell } from "electron"
 import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
-import { saveDialogOptions } from "#desktop/shell/files/save.ts"
+import type { FileDialogs } from "#desktop/shell/files/dialogs.ts"
 import type { Storage } from "#desktop/shell/storage/storage.ts"
 
-export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]) {
+export function storageHandlers(storage: Storage, windows: () => BrowserWindow[], dialogs: FileDialogs) {
   const { stores, drafts, workspaces } = storage
 
   function tellOthers(caller: Caller, store: string, key: string, value: string | null) {
@@ -58,8 +58,7 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
     async "quorvel.managedWorkspace.save"({ window, folder: checkToken }, directory, path) {
       const file = await workspaces().resolveFile(directory, path)
       checkToken()
-      const options = saveDialogOptions({ defaultPath: basename(file) })
-      const { canceled, filePath } = await dialog.showSaveDialog(window, options)
+      const { canceled, filePath } = await dialogs.showSaveDialog(window, { defaultPath: basename(file) })
       checkToken()
       if (canceled) return false
       // A plain copy to a full disk would replace the user's file by an incomplete one.

@@ -5,7 +5,6 @@ import type { LatexExportFormat } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { shortenName } from "#desktop/shell/files/path.ts"
-import { saveDialogOptions } from "#desktop/shell/files/save.ts"
 import type { SignedIn } from "#desktop/workbench/as-account.ts"
 
 export interface SaveDialog {
@@ -35,10 +34,10 @@ export async function exportProject(scope: Scope, projectID: string, format: Lat
 
   const { title } = await client.latexProject(projectID, { userID })
   check()
-  const options = saveDialogOptions({
+  const options = {
     defaultPath: `${fileNameOf(title)}.${format}`,
     filters: [{ name: format.toUpperCase(), extensions: [format] }]
-  })
+  }
   const { canceled, filePath } = await dialog.showSaveDialog(window, options)
   check()
   if (canceled || !filePath) return { cancelled: true }

@@ -2,7 +2,7 @@ import { once } from "node:events"
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { createServer, type IncomingHttpHeaders } from "node:http"
 import type { AddressInfo } from "node:net"
-import { delimiter, join } from "node:path"
+import { delimiter, dirname, join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { expect, onTestFinished, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
@@ -155,6 +155,12 @@ test("a page can read a file that the user has picked, save a picture, and list 
   await place.fill(file)
   await place.press("Enter")
   expect(await read).toEqual([["摘要.md", "论文"]])
+
+  // The next dialog begins in the same folder.
+  const saved = ask(app.page, "saveFilePicker", { defaultPath: "综述.md" })
+  await expect.poll(() => place.inputValue()).toBe(dirname(file))
+  await app.frame.getByRole("button", { name: /保存|Save/ }).click()
+  expect(await saved).toBe(join(dirname(file), "综述.md"))
 
   await app.page.evaluate(`
     const src = URL.createObjectURL(new Blob(['<svg xmlns="http://www.w3.org/2000/svg"/>'], { type: "image/svg+xml" }))

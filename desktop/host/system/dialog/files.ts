@@ -5,6 +5,7 @@ import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, extname, join, resolve } from "node:path"
 import { compareNames } from "#common/name-order.ts"
+import { getPath } from "#desktop/host/app/program.ts"
 import type { Entry, Listing } from "#desktop/host/page/contract.ts"
 import { texts, type Texts } from "#desktop/host/system/dialog/texts.ts"
 import type { Frame } from "#desktop/host/window/frame.ts"
@@ -32,7 +33,7 @@ async function browse(
   const box = randomUUID()
   const words = texts[frame.language]
   const confirm = options.buttonLabel || { files: words.open, folders: words.choose, name: words.save }[wants]
-  const start = resolve(homedir(), options.defaultPath ?? "")
+  const start = resolve(getPath("downloads"), options.defaultPath ?? "")
   const name = wants === "name" && (await kindOf(start)) !== "folder" ? basename(start) : ""
   const fixed = { title: options.title || confirm, confirm, wants, multiple, name, texts: words }
   const list = async (folder: string) => ({ folder, entries: await entriesOf(folder, wants, options.filters) })

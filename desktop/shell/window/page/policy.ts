@@ -2,7 +2,7 @@
 
 import type { BeforeSendResponse, OnBeforeSendHeadersListenerDetails, Session, WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
-import { askBeforeDownloadsReplace } from "#desktop/shell/files/save.ts"
+import { askBeforeDownloadsReplace } from "#desktop/shell/files/dialogs.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import {
   addressForLog,

@@ -1,0 +1,49 @@
+// Shows the system's file dialogs in the folder of the user's last choice. Electron would always begin in the downloads.
+
+import { stat } from "node:fs/promises"
+import { dirname, isAbsolute, join } from "node:path"
+import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, type Session } from "electron"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import type { Store } from "#desktop/shell/storage/store/store.ts"
+import { within } from "#desktop/shell/within.ts"
+
+export type FileDialogs = ReturnType<typeof createFileDialogs>
+
+const FOLDER_KEY = "lastChosenFolder"
+/** A network drive that can't be reached must not delay the dialog. */
+const FOLDER_LIMIT_MS = 1000
+
+/** On Linux, the dialog may otherwise replace an existing file without asking. */
+const askToReplace = { properties: ["showOverwriteConfirmation"] } satisfies SaveDialogOptions
+
+export function createFileDialogs(settings: Store) {
+  /** Completes a path that is missing or only a file name. */
+  async function placed<Options extends { defaultPath?: string }>(options: Options): Promise<Options> {
+    const { defaultPath = "" } = options
+    const folder = settings.get(FOLDER_KEY)
+    if (typeof folder !== "string" || isAbsolute(defaultPath)) return options
+    const isThere = await within(FOLDER_LIMIT_MS, stat(folder)).catch(() => false)
+    return isThere ? { ...options, defaultPath: join(folder, defaultPath) } : options
+  }
+
+  /** After the choice of a folder, the next dialog shows those beside it. */
+  const remember = (path: string | undefined) => path && settings.set(FOLDER_KEY, dirname(path))
+
+  return {
+    async showOpenDialog(window: BrowserWindow, options: OpenDialogOptions) {
+      const choice = await dialog.showOpenDialog(window, await placed(options))
+      remember(choice.filePaths[0])
+      return choice
+    },
+    async showSaveDialog(window: BrowserWindow, options: SaveDialogOptions) {
+      const title = nativeT("desktop.dialog.saveFile")
+      const choice = await dialog.showSaveDialog(window, await placed({ ...askToReplace, title, ...options }))
+      remember(choice.filePath)
+      return choice
+    }
+  }
+}
+
+/** Electron itself remembers the folder of a download. */
+export const askBeforeDownloadsReplace = (session: Session) =>
+  session.on("will-download", (_event, item) => item.setSaveDialogOptions(askToReplace))

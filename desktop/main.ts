@@ -152,7 +152,13 @@ function start(userDataPath: string) {
     first,
     launch:
       SIDECAR_VERSION === "v2"
-        ? startBackgroundCli({ packaged: app.isPackaged, resources, userDataPath, secrets: agentBridge.environment })
+        ? startBackgroundCli({
+            packaged: app.isPackaged,
+            resources,
+            userDataPath,
+            documents: app.getPath("documents"),
+            secrets: agentBridge.environment
+          })
         : createLaunch(
             createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath, agentBridge.environment),
             notices.serverStopped

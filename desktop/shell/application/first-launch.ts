@@ -10,6 +10,9 @@ const OLD_LAYOUT_KEY = "oldLayoutEligible"
 const ONBOARDING_KEY = "firstLaunchOnboardingComplete"
 const DEFAULT_PROJECT = "Quorvel"
 
+/** The folder of the first project, which may not exist yet or any more. */
+export const firstProject = (documents: string) => join(documents, DEFAULT_PROJECT)
+
 /**
  * Remembers whether the user has known the old layout. It must run before a page or the agent server stores anything.
  */
@@ -27,7 +30,7 @@ export const isFirstLaunchOnboardingPending = (settings: Store) => settings.get(
  * path.
  */
 export function finishFirstLaunchOnboarding(settings: Store, documents: string | undefined) {
-  const defaultProject = documents === undefined ? null : join(documents, DEFAULT_PROJECT)
+  const defaultProject = documents === undefined ? null : firstProject(documents)
   if (defaultProject) mkdirSync(defaultProject, { recursive: true })
   if (isFirstLaunchOnboardingPending(settings)) {
     settings.set(ONBOARDING_KEY, true)

@@ -14,7 +14,13 @@ function standIn(answers: { status?: string; start?: string }) {
   const userDataPath = scratchFolder({ kestrune: script }, 0o755)
   let stop!: () => Promise<void>
   const starting = startAccountCli(
-    { program: join(userDataPath, "kestrune"), userDataPath, account: null, secrets: { BRIDGE: "b" } },
+    {
+      program: join(userDataPath, "kestrune"),
+      userDataPath,
+      documents: userDataPath,
+      account: null,
+      secrets: { BRIDGE: "b" }
+    },
     (start) => {
       const listener = start()
       stop = listener.stop

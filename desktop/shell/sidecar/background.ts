@@ -13,11 +13,13 @@ import { copyProgram } from "#desktop/shell/files/copy-program.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { USERNAME } from "#desktop/shell/sidecar/message.ts"
 import type { Launch, Own } from "#desktop/shell/sidecar/supervisor.ts"
+import { workingDirectory } from "#desktop/shell/sidecar/working-directory.ts"
 import { type Account, accountStorage } from "#desktop/shell/storage/account/layout.ts"
 
 interface ServiceInput {
   program: string
   userDataPath: string
+  documents: string
   account: Account
   /** Secrets for the server's plugins. */
   secrets: Record<string, string>
@@ -29,6 +31,8 @@ interface BackgroundInput {
   packaged: boolean
   resources: string
   userDataPath: string
+  /** The user's documents folder, which contains the first project. */
+  documents: string
   secrets: () => Record<string, string>
 }
 
@@ -37,28 +41,30 @@ export const SIDECAR_VERSION = process.env["SIDECAR_VERSION"]
 
 const PROGRAM = process.platform === "win32" ? "kestrune.exe" : "kestrune"
 
-export function startBackgroundCli({ packaged, resources, userDataPath, secrets }: BackgroundInput): Launch {
+export function startBackgroundCli({ packaged, resources, userDataPath, documents, secrets }: BackgroundInput): Launch {
   return async (account, own) => {
     const shipped = shippedCli(resources)
     write("utility", "v2 CLI executable resolved", { path: shipped, packaged })
     const version = await runCli(shipped, ["--version"])
     const program = packaged ? await installCli(shipped, version, userDataPath) : shipped
-    const connection = await startAccountCli({ program, userDataPath, account, secrets: secrets() }, own)
+    const connection = await startAccountCli({ program, userDataPath, documents, account, secrets: secrets() }, own)
     // The service already answers when `startAccountCli` returns.
     return { connection, healthy: async () => undefined }
   }
 }
 
 /** Starts the account's service. A running one is stopped first, even if an earlier run of the app has started it. */
-export async function startAccountCli({ program, userDataPath, account, secrets }: ServiceInput, own: Own) {
-  const { environment } = accountStorage(userDataPath, account)
+export async function startAccountCli({ program, userDataPath, documents, account, secrets }: ServiceInput, own: Own) {
+  const storage = accountStorage(userDataPath, account)
+  const { environment } = storage
   const folder = join(environment.XDG_STATE_HOME, "kestrune")
   const password = randomUUID()
   let isClosed = false
 
   async function service(command: "start" | "status" | "stop", more = {}) {
     const env = { ...process.env, ...environment, KESTRUNE_CLIENT: "desktop", ...more }
-    const options = { env, timeout: COMMAND_TIMEOUT_MS, windowsHide: true }
+    const cwd = workingDirectory(documents, storage)
+    const options = { cwd, env, timeout: COMMAND_TIMEOUT_MS, windowsHide: true }
     try {
       return (await promisify(execFile)(program, ["service", command], options)).stdout.trim()
     } catch (cause) {

@@ -58,6 +58,11 @@ test("the server gets the login shell's variables and overrides them with the ap
   })
   expect(await (await callServer(connection, `/skill${query}`)).text()).toContain("academic-browser")
 
+  // A request without a folder opens the server's working directory, which must not be the program's own.
+  expect(await (await callServer(connection, "/path")).json()).toMatchObject({
+    directory: expect.stringContaining(app.userData)
+  })
+
   const output = await run(connection, folder, "env")
   expect(output).toContain("FROM_SHELL=论文")
   expect(output).not.toContain(connection.password)

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { isAlive } from "#server/runtime/process/tree.ts"
-import { ask } from "#test/app/shell/bridge.ts"
+import { ask, callServer } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
 
 test("the agent server can run in the background; a new start replaces the one of a killed app, and quitting ends it", async () => {
@@ -12,6 +12,7 @@ test("the agent server can run in the background; a new start replaces the one o
     return Number(JSON.parse(readFileSync(record, "utf8")).pid)
   }
   const first = await ask(desk.page, "awaitInitialization")
+  expect(await (await callServer(first, "/path")).json()).toMatchObject({ directory: desk.project })
   desk.model.say("参考文献已核对。")
   await desk.send("核对参考文献")
   await desk.page.getByText("参考文献已核对。").waitFor()

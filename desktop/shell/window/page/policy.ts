@@ -1,8 +1,8 @@
 // Restricts the permissions and the navigation of a main window's page.
 
 import type { BeforeSendResponse, OnBeforeSendHeadersListenerDetails, Session, WebContents } from "electron"
-import { openOutside } from "#desktop/shell/files/open.ts"
 import { askBeforeDownloadsReplace } from "#desktop/shell/files/dialogs.ts"
+import { openOutside } from "#desktop/shell/files/open.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import {
   addressForLog,

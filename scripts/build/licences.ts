@@ -1,7 +1,7 @@
 // Collects the licences of all third-party code and artwork: in the bundles, and in the packages beside them.
 
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
-import { dirname, join, sep } from "node:path"
+import { dirname, join } from "node:path"
 import type { Plugin } from "rolldown"
 
 const root = join(import.meta.dirname, "../..")
@@ -80,6 +80,6 @@ function licenceText({ folder, licence, source }: ReturnType<typeof describe>) {
 function packageOf(id: string) {
   const [, before, name] = /^\0?(.*[\\/]node_modules[\\/])((?:@[^\\/]+[\\/])?[^\\/?]+)/.exec(id) ?? []
   if (!before || !name) return undefined
-  const from = before.indexOf(`${sep}node_modules${sep}`)
+  const from = before.search(/[\\/]node_modules[\\/]/)
   return join("node_modules", before.slice(from + "/node_modules/".length), name)
 }

@@ -20,7 +20,9 @@ const CHARACTER_MAPS = import.meta.url.endsWith(".ts")
 const LEADERS = /(?: ?\.){5,} ?/g
 
 export async function readPdf(bytes: Uint8Array) {
-  const task = getDocument({ data: new Uint8Array(bytes), cMapUrl: fileURLToPath(CHARACTER_MAPS), verbosity: 0 })
+  // pdf.js demands a "/" at the end, also on Windows.
+  const cMapUrl = fileURLToPath(CHARACTER_MAPS).replace(/\\$/, "/")
+  const task = getDocument({ data: new Uint8Array(bytes), cMapUrl, verbosity: 0 })
   try {
     const document = await task.promise
     const pages: string[] = []

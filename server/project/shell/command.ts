@@ -43,12 +43,12 @@ const inUtf8 = (line: string) => (/^\s*(using|param)\b/i.test(line) ? line : `${
 const preparation = `$ProgressPreference = "SilentlyContinue"
 try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}`
 
-const system = "%SystemRoot%\\System32"
 /**
- * On a Windows in another language, cmd.exe prints question marks for Chinese characters unless it is switched to
- * UTF-8. The programs are named with their full paths, since the project may contain files with their names.
+ * Without this, cmd.exe prints GBK, in which the name of a folder may look like other letters in UTF-8, or question
+ * marks on a Windows in another language. The program is named with its full path, since the project may contain a file
+ * with its name.
  */
-const writingChinese = `(${system}\\chcp | ${system}\\findstr "936 65001" >nul || ${system}\\chcp 65001 >nul 2>&1) & `
+const writingChinese = "%SystemRoot%\\System32\\chcp 65001 >nul 2>&1 & "
 
 /** Joins the lines of a command. cmd.exe would run the first line and silently ignore the others. */
 export const inOneLine = (text: string) =>

@@ -121,6 +121,13 @@ describe("on Windows", () => {
     }
   })
 
+  it("lets PowerShell run scripts such as npm, for this command only", () => {
+    for (const asUser of [false, true]) {
+      const { args } = shellCommand(powershell, "npm test", { cwd: "/", env: {}, asUser }, "win32")
+      assert.match(args.join(" "), /^(-\w+ )*-ExecutionPolicy Bypass -Command /)
+    }
+  })
+
   it("makes PowerShell write UTF-8, unless the command must come first", () => {
     const script = (line: string) => shellCommand(powershell, line, { cwd: "/", env: {} }, "win32").args.at(-1)
     assert.match(String(script("ls")), /UTF8.*\nls$/s)
@@ -135,7 +142,10 @@ describe("on Windows", () => {
     ['git commit -m "一\n二"', 'git commit -m "一 二"']
   ])("gives cmd.exe %j as one line", (text, line) => {
     const { command, args, options } = shellCommand(cmd, text, { cwd: "/", env: {} }, "win32")
-    assert.deepStrictEqual([command.replace(/^\(%SystemRoot%.*?\) & /, ""), args, options.shell], [line, [], cmd])
+    assert.deepStrictEqual(
+      [command.replace(/^%SystemRoot%\S+chcp 65001 .*? & /, ""), args, options.shell],
+      [line, [], cmd]
+    )
   })
 })
 

@@ -88,11 +88,14 @@ const preferred = choose((shell) => !["nologin", "false"].includes(name(shell)),
  */
 const acceptable = choose(isAcceptable, ["bash", "pwsh", "powershell"])
 
+/** Without this, Windows runs no scripts unless the user has allowed them, and npm and npx are scripts. */
+const runScripts = ["-ExecutionPolicy", "Bypass"]
+
 /** Returns the arguments that run a command as in the user's terminal, with the user's aliases and search path. */
 function args(shell: string, command: string, directory: string) {
   const { kind, startScript } = shells.get(name(shell)) ?? {}
   if (kind === "cmd") return ["/c", command]
-  if (kind === "powershell") return ["-NoProfile", "-Command", command]
+  if (kind === "powershell") return ["-NoProfile", ...runScripts, "-Command", command]
   if (startScript === undefined) return ["-c", command]
   // Start files may change the folder, so it is set again. The command is passed as an argument, since as part of the
   // script it would be expanded twice.
@@ -101,7 +104,7 @@ function args(shell: string, command: string, directory: string) {
 
 /** Returns the arguments that run a command without the user's start files. */
 function plainArgs(shell: string, command: string) {
-  if (ps(shell)) return ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", command]
+  if (ps(shell)) return ["-NoLogo", "-NoProfile", "-NonInteractive", ...runScripts, "-Command", command]
   return [toKind(shell) === "cmd" ? "/c" : "-c", command]
 }
 

@@ -1,12 +1,11 @@
 // Runs one command line, for the agent's shell tool and for the user's own commands.
 
-import { isUtf8 } from "node:buffer"
 import { constants } from "node:os"
 import { Effect, Fiber, type PlatformError, Schema, Stream } from "effect"
 import type { ChildProcess, ChildProcessSpawner } from "effect/process"
 import { innermost } from "#server/runtime/error/text.ts"
-import { guessEncoding } from "#server/runtime/file/encoding.ts"
 import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/process/child-process.ts"
+import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 interface Watcher {
@@ -65,35 +64,3 @@ export const runCommand = Effect.fnUntraced(function* (
 /** Like shells, returns 128 plus the number of the signal for a command that was killed. */
 const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
   status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
-
-/** Longer output without white space is decoded without waiting for the end of a word. */
-const maxHeldBytes = 1024 * 1024
-
-/** Decodes the output of programs. Older Chinese programs print GB18030, even between lines in UTF-8. */
-const decodeOutput = <E, R>(bytes: Stream.Stream<Uint8Array, E, R>): Stream.Stream<string, E, R> =>
-  Stream.mapAccum(
-    bytes,
-    (): Buffer => Buffer.alloc(0),
-    (rest, chunk) => {
-      const all = Buffer.concat([rest, chunk])
-      const end = isUtf8(all) || all.length > maxHeldBytes ? all.length : wholeCharacters(all)
-      return [all.subarray(end), end === 0 ? [] : [decode(all.subarray(0, end))]]
-    },
-    { onHalt: (rest) => (rest.length === 0 ? [] : [decode(rest)]) }
-  )
-
-/** Output can be split after white space: in both encodings, these bytes are never part of another character. */
-const wholeCharacters = (bytes: Buffer) => bytes.findLastIndex((byte) => byte <= 0x20) + 1
-
-function decode(bytes: Buffer) {
-  if (isUtf8(bytes)) return bytes.toString()
-  const lines = bytes
-    .toString("latin1")
-    .split("\n")
-    .map((line) => Buffer.from(line, "latin1"))
-  const guess = guessEncoding(
-    Buffer.concat([Buffer.from("\n"), ...lines.filter((line) => !isUtf8(line)), Buffer.from("\n")])
-  )
-  const other = new TextDecoder(guess)
-  return lines.map((line) => (isUtf8(line) ? line.toString() : other.decode(line))).join("\n")
-}

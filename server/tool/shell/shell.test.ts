@@ -29,7 +29,12 @@ it.live.each<[string, string, number]>([
   ["cat; echo no input", "no input\n", 0],
   ["git init -q . 2> /dev/null; touch 论文; git ls-files --others", "论文\n", 0],
   ["printf '\\xc2\\xdb\\xce'; sleep 0.1; printf '\\xc4\\n结论\\n\\xbd\\xe1\\xc2\\xdb'", "论文\n结论\n结论", 0],
-  ["printf '\\xe8\\xae'; sleep 0.1; printf '\\xba'", "论", 0],
+  [
+    "printf '\\xcd\\xbc \\xc2'; sleep 0.1; printf '\\xdb\\n\\xc4\\xbf\\xc2\\xbc\\n论'; sleep 0.1; printf '\\n\\xcd\\xbc'",
+    "图 论\n目录\n论\n图",
+    0
+  ],
+  ["echo café; printf '\\xe8\\xae'; sleep 0.1; printf '\\xba'", "café\n论", 0],
   ["true", "(no output)", 0],
   [
     "ls nowhere > build.log 2>&1",

@@ -36,7 +36,7 @@ export async function gitListing(folder: string, { action, selection, paths, pri
 
   try {
     const settings = await git(["config", "--list", "--show-scope", "-z"], MAX_SETTINGS_BYTES)
-    if (!startsNothing(settings, printsContents)) return undefined
+    if (!startsNothing(settings)) return undefined
     const asked = "--show-toplevel --absolute-git-dir --git-common-dir --git-path hooks/post-index-change --show-prefix"
     const places = (await git(["rev-parse", ...asked.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
     const [top, own, common, hook] = places.map((place) => resolve(folder, place)) as [string, string, string, string]
@@ -53,7 +53,10 @@ export async function gitListing(folder: string, { action, selection, paths, pri
     const listed = await git([action, ...LISTING, ...selection, "--", ...paths], MAX_LISTING_BYTES)
     const names = [...new Set(listed.split("\0"))].filter(Boolean)
     const mayBeShown = (name: string) => name.startsWith(prefix) && !isApprovalProtectedPath(name)
-    return names.every(mayBeShown) ? names.join("\n") : undefined
+    if (!names.every(mayBeShown)) return undefined
+    const attributes =
+      names.length > 0 ? await git(["-C", top, "check-attr", "-z", "diff", "--", ...names], MAX_SETTINGS_BYTES) : ""
+    return CONVERTED.test(attributes) ? undefined : names.join("\n")
   } catch {
     return undefined
   }
@@ -85,20 +88,25 @@ const LEADING_ELSEWHERE = /^(core\.worktree|extensions\.partialclone|remote\..*\
 const isStarting = (setting: string) =>
   programSettings.some(({ name, isForReading }) => isForReading && name.test(setting))
 
-/** A setting of Git for Windows that converts documents to text when their contents are compared. */
+/**
+ * A setting that comes with Git for Windows. It converts Word files and PDFs to text when they are compared. For Word
+ * files, it runs the file "docx2txt.config" of the current folder.
+ */
 const CONVERTER = /^diff\.astextplain\.textconv\nastextplain$/
+/** Matches the output of "git check-attr -z diff" if a file would be converted. */
+const CONVERTED = /\0diff\0astextplain\0/
 
 /**
  * Reads the NUL-separated output of "git config --list --show-scope", which alternates between a scope and a name with
  * its value.
  */
-export function startsNothing(settings: string, printsContents: boolean) {
+export function startsNothing(settings: string) {
   const parts = settings.split("\0")
   for (let index = 0; index + 1 < parts.length; index += 2) {
     const [scope, setting] = [parts[index]!, parts[index + 1]!]
     const name = setting.split("\n")[0]!
     const isOwn = scope === "system" || scope === "global" || scope === "command"
-    if (largeFileSetting.test(setting) || (isOwn && !printsContents && CONVERTER.test(setting))) continue
+    if (largeFileSetting.test(setting) || (isOwn && CONVERTER.test(setting))) continue
     if (isOwn ? LEADING_ELSEWHERE.test(name) || isStarting(name) : !HARMLESS.test(name)) return false
   }
   return true

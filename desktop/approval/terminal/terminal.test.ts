@@ -170,16 +170,23 @@ test("a linked working tree shows the history of its repository", async () => {
 
 test("the user's own settings may contain the filters of git-lfs, but no other program", () => {
   const settings = (...lines: [string, string][]) => lines.map((line) => `${line.join("\0")}\0`).join("")
-  const converter = settings(["system", "diff.astextplain.textconv\nastextplain"])
   const lfs = settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f"], ["local", "core.bare\nfalse"])
   expect([
-    startsNothing(lfs, true),
-    startsNothing(lfs + settings(["local", "lfs.extension.x.clean\nx"]), true),
-    startsNothing(settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f; x"]), true),
-    startsNothing(settings(["local", "core.worktree\n/home"]), true),
-    startsNothing(converter, false),
-    startsNothing(converter, true)
-  ]).toEqual([true, false, false, false, true, false])
+    startsNothing(lfs),
+    startsNothing(lfs + settings(["local", "lfs.extension.x.clean\nx"])),
+    startsNothing(settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f; x"])),
+    startsNothing(settings(["local", "core.worktree\n/home"]))
+  ]).toEqual([true, false, false, false])
+})
+
+test("Git for Windows may show changes, but not of documents that it would convert", async () => {
+  const folder = newRepository("echo '*.docx diff=astextplain' > .gitattributes; echo 一 | tee 引言.txt 论文.docx")
+  vi.stubEnv("GIT_CONFIG_PARAMETERS", "'diff.astextplain.textconv=astextplain'")
+  sh(folder, "echo 二 > 引言.txt")
+  expect(await terminalEvidence(folder, "git diff")).toMatchObject({ verified: true })
+  sh(folder, "echo 二 > 论文.docx")
+  expect(await terminalEvidence(folder, "git diff")).toBeUndefined()
+  expect(await terminalEvidence(folder, "git status")).toMatchObject({ verified: true })
 })
 
 function withRipgrep(folder: string) {

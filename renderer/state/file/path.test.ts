@@ -17,6 +17,7 @@ test.each([
   ["C:\\Study\\Proj", "c:/study/proj/docs/X.txt", "docs/X.txt"],
   ["C:\\Study\\Proj", "file:///C:/Study/Proj/a.txt", "a.txt"],
   ["C:\\Study\\Proj", "D:/其他/a.txt", "D:/其他/a.txt"],
+  ["C:\\Study\\Proj", "图\\第一章.md", "图/第一章.md"],
   ["C:\\Study\\Proj", "C:\\Study\\Proj", ""]
 ])("in the project %s, the reference %s means %s, also when converted to a tab", (directory, input, path) => {
   const { normalize, tab, pathFromTab } = createPathHelpers(() => directory)

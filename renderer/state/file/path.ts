@@ -10,18 +10,17 @@ export type PathHelpers = ReturnType<typeof createPathHelpers>
 
 /**
  * Converts any reference to a file (relative, absolute, a file URL, quoted by Git) into a path relative to the project.
+ * It has "/" between its folders on every system, so that a file always has the same path.
  */
 export function createPathHelpers(directory: () => string) {
-  const normalize = (input: string) => relativeTo(directory(), unquoteGitPath(fromFileURL(input)))
-
-  function normalizeDir(input: string) {
-    const path = normalize(input)
-    return (isWindowsPath(directory()) ? withSlashes(path) : path).replace(/\/+$/, "")
+  function normalize(input: string) {
+    const path = relativeTo(directory(), unquoteGitPath(fromFileURL(input)))
+    return isWindowsPath(directory()) ? withSlashes(path) : path
   }
 
   return {
     normalize,
-    normalizeDir,
+    normalizeDir: (input: string) => normalize(input).replace(/\/+$/, ""),
     tab: (input: string) => FILE_PROTOCOL + encodeFilePath(normalize(input)),
     pathFromTab: (tab: string) => (isFileTab(tab) ? normalize(tab) : undefined)
   }

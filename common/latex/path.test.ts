@@ -18,6 +18,8 @@ test.each([
   "a?.tex",
   "a\nb",
   "\ud835",
+  "aux.tex",
+  "图./a.png",
   "x".repeat(501)
 ])("%j is no path of a project", (path) => expect(latexTransferPath(path)).toBeUndefined())
 

@@ -1,16 +1,24 @@
-// Checks the paths of files that are added to a LaTeX project.
+// Checks the paths of files in a LaTeX project.
+
+import { isWindowsName } from "#common/windows-name.ts"
 
 const MAX_PATH_LENGTH = 500
 /** Characters that some file system refuses. Every project must be exportable to any system. */
 const FORBIDDEN = /[\p{Cc}<>:"|?*]/u
 const JUNK = /^(\.ds_store|thumbs\.db|desktop\.ini|__macosx|\.git)$|^(\._|~\$)/i
 
-/** Returns the normalised path: relative, with "/" and composed characters. Undefined if it can't be used. */
-export function latexTransferPath(raw: unknown) {
+/** Returns the normalised path: relative, with "/" and composed characters. Undefined if no project can contain it. */
+export function latexPath(raw: unknown) {
   if (typeof raw !== "string" || !raw.isWellFormed()) return undefined
   const path = raw.replaceAll("\\", "/").normalize("NFC")
   const isUsable = path.length <= MAX_PATH_LENGTH && !FORBIDDEN.test(path) && path.split("/").every(isName)
   return isUsable ? path : undefined
+}
+
+/** Does the same for a new file, whose name must be possible on Windows. Files of older projects may have others. */
+export function latexTransferPath(raw: unknown) {
+  const path = latexPath(raw)
+  return path?.split("/").every(isWindowsName) ? path : undefined
 }
 
 /** Whether the path is a file or folder that systems and editors create, or lies below one. */

@@ -3,7 +3,7 @@ import * as z from "zod/mini"
 import type { LatexJob, LatexLog } from "#common/latex/records.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
-import { checkedPath } from "#desktop/local/latex/files/paths.ts"
+import { existingPath } from "#desktop/local/latex/files/paths.ts"
 import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
 import type { Compiler } from "#desktop/local/tex/compiler.ts"
@@ -27,7 +27,7 @@ export function compileRoutes({ compiler, files }: { compiler: Compiler; files: 
   return [
     route("POST", `${PROJECT}/compile`, async ({ params, json }) => {
       const requested = (await json(Request))?.main_file
-      const mainFile = requested === undefined ? undefined : checkedPath(requested)
+      const mainFile = requested === undefined ? undefined : existingPath(requested)
       if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", "主文件必须是 .tex 文件")
       const { id, status } = compiler.start(params.id, mainFile)
       return { job_id: id, status }

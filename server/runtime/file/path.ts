@@ -1,6 +1,7 @@
 // Functions for paths that don't access the disk.
 
 import { extname, posix, win32 } from "node:path"
+import { isWindowsName } from "#common/windows-name.ts"
 
 const rulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix)
 
@@ -40,21 +41,16 @@ export function normalizePathPattern(pattern: string, platform = process.platfor
   return win32.join(normalizePath(/^[a-z]:$/i.test(folder) ? `${folder}\\` : folder, platform), "*")
 }
 
-/**
- * Returns the first name in a path that a file can't have on Windows. Some are devices, which discard what is written.
- * Text after a colon names a hidden stream. Files whose name ends with a dot or space can't be opened again.
- */
+/** Returns the first name in a path that a file can't have on Windows. */
 export function impossibleName(path: string, platform = process.platform) {
   if (platform !== "win32") return undefined
   const names = path.slice(win32.parse(path).root.length).split(/[\\/]/)
-  return names.find((name) => !/^\.{0,2}$/.test(name) && (devices.test(name) || /[<>:"|?*\p{Cc}]|[. ]$/u.test(name)))
+  return names.find((name) => !/^\.{0,2}$/.test(name) && !isWindowsName(name))
 }
 
 /** Removes the name of a stream: Windows also opens ".env" as ".env::$DATA". */
 export const withoutStream = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replace(/(?<!^[a-z]):[^\\/]*$/i, "") : path
-
-const devices = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i
 
 const mimeTypes: Readonly<Record<string, string>> = {
   ".png": "image/png",

@@ -13,7 +13,7 @@ import { zipNames } from "#common/latex/zip-names.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
-import { checkedPath } from "#desktop/local/latex/files/paths.ts"
+import { existingPath } from "#desktop/local/latex/files/paths.ts"
 
 const MAX_FILES = 2000
 /** Includes folders and junk files. */
@@ -72,7 +72,7 @@ async function namedEntries(archive: Uint8Array) {
     if (name === "./" || latexUploadJunk(name)) return []
     // Old Windows programs mark a folder only by a backslash at the end.
     if (name.endsWith("\\")) return []
-    return [{ entry, path: checkedPath(name.replace(/^\.\/|\/$/g, "")) }]
+    return [{ entry, path: existingPath(name.replace(/^\.\/|\/$/g, "")) }]
   })
 }
 

@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto"
 import { smallestChange } from "#common/latex/change.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { type FileKind, kindOf } from "#desktop/local/latex/files/kind.ts"
-import { checkedPath, pathClaims } from "#desktop/local/latex/files/paths.ts"
+import { existingPath, newPath, pathClaims } from "#desktop/local/latex/files/paths.ts"
 import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
@@ -50,7 +50,7 @@ export function createFiles(database: Database, texts: Texts) {
   const list = (projectID: string) => select(projectID, "deleted_at IS NULL ORDER BY path")
 
   const find = (projectID: string, path: string) =>
-    select(projectID, "deleted_at IS NULL AND path = ?", checkedPath(path))[0]
+    select(projectID, "deleted_at IS NULL AND path = ?", existingPath(path))[0]
 
   function get(projectID: string, path: string) {
     const file = find(projectID, path)
@@ -73,7 +73,7 @@ export function createFiles(database: Database, texts: Texts) {
     const claim = pathClaims(list(projectID))
     change(projectID, (now) => {
       for (const { path: raw, content } of contents) {
-        const path = checkedPath(raw)
+        const path = newPath(raw)
         const kind = content ? kindOf(path, content) : "directory"
         claim({ path, kind })
         // node:sqlite can bind an empty array as NULL.
@@ -114,8 +114,8 @@ export function createFiles(database: Database, texts: Texts) {
     },
 
     /** Renames a file, or a folder with its content. Files keep their ids, so open editors and proposals stay valid. */
-    rename(projectID: string, oldPath: string, newPath: string) {
-      const [from, to] = [checkedPath(oldPath), checkedPath(newPath)]
+    rename(projectID: string, oldPath: string, wantedPath: string) {
+      const [from, to] = [existingPath(oldPath), newPath(wantedPath)]
       const { moved = [], others = [] } = Object.groupBy(list(projectID), ({ path }) =>
         path === from || isBelow(path, from) ? "moved" : "others"
       )
@@ -129,7 +129,7 @@ export function createFiles(database: Database, texts: Texts) {
       change(projectID, (now) => {
         // Shorter paths first: if a/b is renamed to a, the new path of a/b/b is the old one of a/b.
         for (const file of moved.toSorted((one, other) => one.path.length - other.path.length)) {
-          const path = checkedPath(to + file.path.slice(from.length))
+          const path = existingPath(to + file.path.slice(from.length))
           database.run("UPDATE latex_file SET path = ?, updated_at = ? WHERE id = ?", path, now, file.id)
           const sql = "UPDATE latex_project SET main_file = ? WHERE id = ? AND main_file = ?"
           database.run(sql, path, projectID, file.path)

@@ -1,6 +1,6 @@
 // Checks the paths of project files, so that a project can be exported to any file system, also a case-insensitive one.
 
-import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
+import { latexPath, latexTransferPath, parentPaths } from "#common/latex/path.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { FileKind } from "#desktop/local/latex/files/kind.ts"
 
@@ -12,11 +12,17 @@ interface Entry {
 /** The limit of common file systems, which is 85 Chinese characters. */
 const MAX_NAME_BYTES = 255
 
-export function checkedPath(raw: string) {
-  const path = latexTransferPath(raw)
+export function existingPath(raw: string) {
+  const path = latexPath(raw)
   if (!path) throw new HttpError("invalid", `路径不合法：${raw}`)
   if (path.split("/").some((name) => Buffer.byteLength(name) > MAX_NAME_BYTES))
     throw new HttpError("invalid", `文件名过长：${raw}`)
+  return path
+}
+
+export function newPath(raw: string) {
+  const path = existingPath(raw)
+  if (!latexTransferPath(path)) throw new HttpError("invalid", `Windows 不支持这个文件名：${raw}`)
   return path
 }
 

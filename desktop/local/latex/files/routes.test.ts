@@ -48,6 +48,7 @@ test("a path is refused if some file systems couldn't store it beside the other 
   const cases: [path: string, status: number][] = [
     ["../x.tex", 400],
     ["/x.tex", 400],
+    ["图/aux.tex", 400],
     [`${"长".repeat(86)}.tex`, 400],
     ["main.tex", 409],
     ["Main.tex", 409],
@@ -62,6 +63,17 @@ test("a path is refused if some file systems couldn't store it beside the other 
   expect((await project.call("PUT", "/files/fig", { is_directory: true })).body).toMatchObject({ is_directory: true })
   expect((await project.call("DELETE", "/files/fig")).status).toBe(409)
   expect(await project.paths()).toEqual(["fig", "fig/a.tex", "fig/caf\u00e9.tex", "main.tex"])
+})
+
+test("a file of an earlier version, whose name Windows can't open, can be read and renamed", async () => {
+  const local = await openLocal()
+  const project = await local.createProject({ "图/旧.tex": "旧" })
+  local.services.database.run("UPDATE latex_file SET path = '图/aux.tex' WHERE path = '图/旧.tex'")
+  expect(await project.read("图/aux.tex")).toMatchObject({ content: "旧" })
+  const rename = (old_path: string, new_path: string) => project.call("POST", "/rename", { old_path, new_path })
+  expect((await rename("图", "图片")).status).toBe(200)
+  expect((await rename("图片/aux.tex", "图片/新.tex")).status).toBe(200)
+  expect(await project.paths()).toEqual(["main.tex", "图片/新.tex"])
 })
 
 test("a renamed main file is still the main file, and a restored file never overwrites another one", async () => {

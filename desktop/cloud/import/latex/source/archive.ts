@@ -2,7 +2,7 @@
 
 import { readFile } from "node:fs/promises"
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { isTex, latexDependencies, mainCandidates, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile } from "#desktop/cloud/import/latex/source/source.ts"
@@ -50,7 +50,7 @@ export async function zipLatexSource(files: readonly SourceFile[]) {
 }
 
 function checkedPath(name: string) {
-  const path = latexTransferPath(name)
+  const path = latexPath(name)
   if (!path) throw new Error(`ZIP 内的路径不合法（${name}），Lambrek无法导入`)
   return path
 }

@@ -1,0 +1,7 @@
+const devices = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i
+
+/**
+ * Whether a file or folder can have this name on Windows. Some names are devices, which discard what is written. Text
+ * after a colon names a hidden stream. Files whose name ends with a dot or space can't be opened again.
+ */
+export const isWindowsName = (name: string) => !devices.test(name) && !/[<>:"|?*\p{Cc}]|[. ]$/u.test(name)

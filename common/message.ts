@@ -223,7 +223,9 @@ const PatchPart = Schema.Struct({
   /** The file permissions before the step, if the snapshot doesn't contain them. */
   modes: Schema.optionalKey(Schema.Record(text, Schema.Int)),
   /** Changed files that are too large for snapshots. */
-  large: Schema.optionalKey(Schema.Array(text))
+  large: Schema.optionalKey(Schema.Array(text)),
+  /** Changed and deleted files that snapshots don't contain, because git ignores them. */
+  beyond: Schema.optionalKey(Schema.Array(text))
 }).annotate({ identifier: "PatchPart" })
 
 const StepStartPart = Schema.Struct({

@@ -192,6 +192,23 @@ it.live("a revert names the files that it can't restore: ignored ones and those 
   )
 )
 
+it.live(
+  "a revert names the ignored files that a command has changed or deleted, but not what can be compiled again",
+  () =>
+    Effect.flatMap(start, ({ model, server, post, ask }) =>
+      Effect.promise(async () => {
+        sh(
+          server.project,
+          `printf '%s\\n' 数据/ 访谈/ '*.pdf' '*.aux' '*.log' > .gitignore; mkdir -p 数据/一 访谈
+        touch 数据/{一/1,一/2,同}.csv 访谈/1.txt 文献.pdf 旧.pdf 论文.aux 论文.log`
+        )
+        model.say(bash("rm -r 数据/一 旧.pdf; echo 1 | tee 访谈/1.txt 访谈/新.txt 论文.aux 论文.log 论文.tex"), "done")
+        const { revert } = await post("revert", { messageID: await ask("go") })
+        assert.match(revert?.warning ?? "", /: 旧\.pdf \(git ignores it[^)]*\), 一 \([^)]*\), 1\.txt \([^)]*\)\.$/)
+      })
+    )
+)
+
 it.live("a revert names the files that were written through a link out of the folder", () =>
   Effect.flatMap(start, ({ model, server, post, read, ask }) =>
     Effect.promise(async () => {

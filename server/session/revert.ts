@@ -104,9 +104,9 @@ function* make() {
         sessions.setRevert({ sessionID, revert: { ...point, ...files }, summary: totalOf(diffs) })
       const outcome = yield* revertFiles(snapshots, patches, (files) => Effect.orDie(save(files)))
       const { undo } = outcome
-      const recorded = new Set(patches.flatMap(({ files, large = [] }) => [...files, ...large]))
-      const beyond = yield* snapshots.beyond(writtenFiles(range).filter((file) => !recorded.has(file)))
-      const left = { ...outcome, kept: [...outcome.kept, ...beyond] }
+      const recorded = new Set(patches.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
+      const written = yield* snapshots.beyond(writtenFiles(range).filter((file) => !recorded.has(file)))
+      const left = { ...outcome, kept: [...outcome.kept, ...written] }
       const trouble = [
         ...describeProblems(earlier),
         ...describeProblems(left),

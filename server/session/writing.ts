@@ -188,14 +188,16 @@ const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, isPaused, calls
   })
   const files = yield* Effect.filter(patch.files, isOwn)
   const large = yield* Effect.filter(patch.large ?? [], isOwn)
-  const { folders = [], large: _, ...rest } = patch
+  const beyond = yield* Effect.filter(patch.beyond ?? [], isOwn)
+  const { folders = [], large: _large, beyond: _beyond, ...rest } = patch
   const made = isExact ? folders.filter((folder) => files.some((file) => contains(folder, file))) : folders
-  if (files.length + large.length + made.length === 0) return undefined
+  if (files.length + large.length + beyond.length + made.length === 0) return undefined
   return {
     ...rest,
     files,
     ...(made.length > 0 && { folders: made }),
     ...(large.length > 0 && { large }),
+    ...(beyond.length > 0 && { beyond }),
     ...(doubtful.length > 0 && { doubtful })
   } satisfies Patch
 })

@@ -1,14 +1,19 @@
 // Lists what a snapshot doesn't contain: ignored, large and unreadable files, and folders without tracked files. Only a
 // file that is neither in the snapshot nor in this list is known not to have existed.
 
+import { lstatSync } from "node:fs"
 import { readdir } from "node:fs/promises"
+import { setImmediate as nextTurn } from "node:timers/promises"
 import { Effect } from "effect"
-import { decodeName, foldersOf, lookAt, pathOf, splitNames } from "#server/project/git/name.ts"
+import { decodeName, foldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
 import { inside, type Repository } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 
+/** Maps each file to a text that changes when the file does, or to undefined if there is no such file. */
+type Stamps = ReadonlyMap<string, string | undefined>
+
 export interface LeftOut {
-  readonly files: ReadonlySet<string>
+  readonly files: Stamps
   /** Folders whose entries are all listed. */
   readonly folders: ReadonlySet<string>
   /**
@@ -22,23 +27,60 @@ const maxEntriesPerFolder = 2000
 /** Lists all files below the scope that are not in the repository's index. */
 export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, scope: string) {
   const output = yield* gitOutput(["ls-files", "--others", "--directory", "-z", "--", scope], inside(repository))
-  return yield* Effect.promise(() => expand(repository.worktree, splitNames(output)))
+  const { files, ...rest } = yield* Effect.promise(() => expand(repository.worktree, splitNames(output)))
+  return { files: yield* stampsOf(repository.worktree, files), ...rest } satisfies LeftOut
 })
 
 export const mayHaveExisted = ({ files, folders, unknown }: LeftOut, name: string) =>
   files.has(name) || folders.has(name) || [...foldersOf(name), name].some((folder) => unknown.has(folder))
 
-export const stampsOf = (worktree: string, names: readonly string[]) =>
+/**
+ * Returns the left-out files that have changed since, those that are gone, and all missing files and folders. A file
+ * that is no longer left out may be in the snapshot now, so it is looked for in the working tree.
+ */
+export const changesSince = Effect.fnUntraced(function* (worktree: string, before: LeftOut, after: LeftOut) {
+  const isListed = (name: string) => after.files.has(name) || after.folders.has(name) || after.unknown.has(name)
+  const unlisted = [...before.folders, ...before.unknown, ...before.files.keys()].filter((name) => !isListed(name))
+  const present = yield* stampsOf(worktree, unlisted)
+  const missing = new Set(unlisted.filter((name) => present.get(name) === undefined))
+  const gone = [...before.unknown, ...before.files.keys()].filter((name) => missing.has(name))
+  const changed = [...before.files]
+    .filter(([name, stamp]) => !missing.has(name) && stamp !== (after.files.get(name) ?? present.get(name)))
+    .map(([name]) => name)
+  return { changed, gone, missing }
+})
+
+/** Other work goes on after this time. */
+const sliceMs = 5
+
+export const stampsOf = (worktree: string, names: readonly string[]): Effect.Effect<Stamps> =>
   Effect.promise(async () => {
-    const found = await Promise.all(names.map((name) => lookAt(worktree, name)))
-    return new Map(names.map((name, index) => [name, `${found[index]?.size} ${found[index]?.mtimeMs}`]))
+    const stamps = new Map<string, string | undefined>()
+    let end = performance.now() + sliceMs
+    for (const name of names) {
+      stamps.set(name, stampOf(pathOf(worktree, name)))
+      if (performance.now() < end) continue
+      await nextTurn()
+      end = performance.now() + sliceMs
+    }
+    return stamps
   })
+
+/** A synchronous call is many times faster, and an ignored folder may hold thousands of files. */
+function stampOf(path: string | Buffer) {
+  try {
+    const { size, mtimeMs } = lstatSync(path)
+    return `${size} ${mtimeMs}`
+  } catch {
+    return undefined
+  }
+}
 
 /**
  * Lists the files in untracked folders. Git only names the folder, but later patches must recognise new files in it.
  */
-async function expand(worktree: string, names: readonly string[]): Promise<LeftOut> {
-  const files = new Set(names.filter((name) => !name.endsWith("/")))
+async function expand(worktree: string, names: readonly string[]) {
+  const files = names.filter((name) => !name.endsWith("/"))
   const folders = new Set<string>()
   const unknown = new Set<string>()
   for (const top of names.filter((name) => name.endsWith("/"))) {
@@ -56,7 +98,7 @@ async function expand(worktree: string, names: readonly string[]): Promise<LeftO
         const name = `${folder}/${decodeName(entry.name)}`
         if (name.endsWith("/.git")) unknown.add(name)
         else if (entry.isDirectory()) queue.push(name)
-        else files.add(name)
+        else files.push(name)
       }
     }
   }

@@ -3,10 +3,12 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import type { Change } from "#server/project/git/diff.ts"
-import { lookAt } from "#server/project/git/name.ts"
-import { mayHaveExisted } from "#server/project/snapshot/left-out.ts"
+import { foldersOf, lookAt } from "#server/project/git/name.ts"
+import { isBuildOutput } from "#server/project/snapshot/build-output.ts"
+import { changesSince, mayHaveExisted } from "#server/project/snapshot/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import type { Capture } from "#server/project/snapshot/store.ts"
+import { isTemporary } from "#server/runtime/file/replace.ts"
 
 export interface Patch {
   /** The snapshot before the changes. */
@@ -21,6 +23,8 @@ export interface Patch {
   readonly modes?: Readonly<Record<string, number>>
   /** Absolute paths of changed files that are too large for snapshots. */
   readonly large?: readonly string[]
+  /** Absolute paths of changed and deleted files that git ignores, without build output. */
+  readonly beyond?: readonly string[]
   /** The snapshot after the changes. */
   readonly after?: string
 }
@@ -35,7 +39,8 @@ export const patchBetween = Effect.fnUntraced(function* (
   const known = changes.filter(({ path, status }) => status !== "added" || !mayHaveExisted(before.leftOut, path))
   const files = known.filter((change) => !isFolder(change))
   const added = files.filter(({ status }) => status === "added").map(({ path }) => path)
-  const moved = yield* Effect.promise(() => movedFromOutside(worktree, before, after, added))
+  const { changed, gone, missing } = yield* changesSince(worktree, before.leftOut, after.leftOut)
+  const moved = yield* Effect.promise(() => movedFromOutside(worktree, before, gone.length === 0 ? [] : added))
 
   const oldFolders = new Set(changes.filter((change) => change.before.mode === folderMode).map(({ path }) => path))
   const folders = [...known.filter(isFolder).map(({ path }) => path), ...after.leftOut.folders].filter(
@@ -48,6 +53,12 @@ export const patchBetween = Effect.fnUntraced(function* (
   )
   const names = [...files.map(({ path }) => path).filter((name) => !moved.has(name)), ...chmodded]
   const large = differing(before.large, after.large)
+  const wasLeftOut = (name: string) => before.leftOut.files.has(name)
+  const ignored = [...gone, ...changed].filter(
+    (name) => !before.large.has(name) && !isTemporary(name) && !isBuildOutput(name, wasLeftOut)
+  )
+  // A deleted folder stands for its files.
+  const beyond = [...new Set(ignored.map((name) => foldersOf(name).find((folder) => missing.has(folder)) ?? name))]
   const absolute = (name: string) => join(worktree, name)
   return {
     hash: before.hash,
@@ -55,7 +66,8 @@ export const patchBetween = Effect.fnUntraced(function* (
     files: names.map(absolute),
     ...(folders.length > 0 && { folders: folders.map(absolute) }),
     ...modesBefore(names, before.modes, after.modes),
-    ...(large.length > 0 && { large: large.map(absolute) })
+    ...(large.length > 0 && { large: large.map(absolute) }),
+    ...(beyond.length > 0 && { beyond: beyond.map(absolute) })
   }
 })
 
@@ -69,12 +81,7 @@ const isFolder = ({ before, after }: Change) => before.mode === folderMode || af
  * After `mv results.log results.txt`, the new name may be the only copy of a file that no snapshot contains. So if an
  * unrecorded file has disappeared, new files with an old timestamp must not be deleted.
  */
-async function movedFromOutside(worktree: string, before: Capture, after: Capture, added: readonly string[]) {
-  if (added.length === 0) return new Set<string>()
-  const look = (name: string) => lookAt(worktree, name)
-  const { files, unknown } = before.leftOut
-  const doubtful = [...files, ...unknown].filter((name) => !mayHaveExisted(after.leftOut, name))
-  if (!(await Promise.all(doubtful.map(look))).includes(undefined)) return new Set<string>()
-  const found = await Promise.all(added.map(look))
+async function movedFromOutside(worktree: string, before: Capture, added: readonly string[]) {
+  const found = await Promise.all(added.map((name) => lookAt(worktree, name)))
   return new Set(added.filter((_, index) => (found[index]?.mtimeMs ?? Infinity) < before.time))
 }

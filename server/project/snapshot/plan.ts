@@ -82,23 +82,24 @@ export const planRevert = Effect.fnUntraced(function* (
   const kept = [
     ...Array.from(elsewhere, (file): Kept => ({ file, reason: "lost" })),
     ...Array.from(lost, (name): Kept => ({ file: join(repository.worktree, name), reason: "lost" })),
-    ...tooLarge(patches).map((file): Kept => ({ file, reason: "large" }))
+    ...unrecorded(patches, "large"),
+    ...unrecorded(patches, "beyond")
   ]
   return { changes, modes, chmods, folders, kept } satisfies Plan
 })
 
 /**
- * Returns files that were too large for snapshots. A file that an earlier patch contains can be restored whatever its
- * size.
+ * Returns files that were in no snapshot. One that an earlier patch contains can be restored, whatever became of it
+ * since.
  */
-function tooLarge(patches: readonly Patch[]) {
+function unrecorded(patches: readonly Patch[], reason: "large" | "beyond") {
   const held = new Set<string>()
   const found = new Set<string>()
-  for (const { files, large = [] } of patches) {
-    for (const file of files) held.add(file)
-    for (const file of large) if (!held.has(file)) found.add(file)
+  for (const patch of patches) {
+    for (const file of patch.files) held.add(file)
+    for (const file of patch[reason] ?? []) if (!held.has(file)) found.add(file)
   }
-  return [...found]
+  return Array.from(found, (file): Kept => ({ file, reason }))
 }
 
 const blobsOf = ({ status, before, after }: Change) =>

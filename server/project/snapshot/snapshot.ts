@@ -108,7 +108,8 @@ function* make() {
       const trees = { repository, from: before.hash, to: now.hash }
       const changes = now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true })
       const found = yield* patchBetween(repository.worktree, before, now, changes)
-      return found.files.length === 0 && found.large === undefined ? { now } : { now, patch: found }
+      const { files, large, beyond } = found
+      return files.length === 0 && large === undefined && beyond === undefined ? { now } : { now, patch: found }
     },
     orElse("the changes of a step were not recorded", undefined)
   )

@@ -24,7 +24,7 @@ export interface Capture {
   readonly modes: Modes
   readonly leftOut: LeftOut
   /** The files that were too large, each with a stamp that changes when the file does. */
-  readonly large: ReadonlyMap<string, string>
+  readonly large: LeftOut["files"]
   readonly time: number
 }
 
@@ -51,7 +51,7 @@ export const makeStore = Effect.gen(function* () {
     root === "/" ? Effect.undefined : Effect.uninterruptible(repo.discover(root))
   )
   /** The large files of the last capture, each with a stamp that changes when the file does. */
-  let slow: ReadonlyMap<string, string> = new Map()
+  let slow: LeftOut["files"] = new Map()
   let last: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
   /** A lock of a killed server expires after a few seconds. */

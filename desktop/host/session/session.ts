@@ -14,6 +14,7 @@ import { Cookies } from "#desktop/host/session/cookies.ts"
 import { download } from "#desktop/host/session/download.ts"
 import { fileResponse } from "#desktop/host/session/file.ts"
 import { netLog } from "#desktop/host/session/net-log.ts"
+import { resolveProxy } from "#desktop/host/session/proxy.ts"
 import { WebRequest } from "#desktop/host/session/web-request.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
@@ -71,6 +72,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
   setPermissionCheckHandler = (handler: CheckHandler | null) => void (this.#checkHandler = handler)
   isPersistent = () => this.partition.startsWith("persist:")
   getStoragePath = () => this.storagePath
+  resolveProxy = resolveProxy
   downloadURL = (url: string) => this.download(url)
 
   /** The folder in which Electron would store the partition. Programs use this name to distinguish partitions. */

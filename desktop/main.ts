@@ -15,6 +15,7 @@ import { initializeOldLayoutEligibility } from "#desktop/shell/application/first
 import { applicationHandlers } from "#desktop/shell/application/handlers.ts"
 import { wireLaunches } from "#desktop/shell/application/launch.ts"
 import { createNotices } from "#desktop/shell/application/notices.ts"
+import { quitWithSession } from "#desktop/shell/application/session-end.ts"
 import { allEnded, createDesktopShutdown } from "#desktop/shell/application/shutdown.ts"
 import { addToStartMenu } from "#desktop/shell/application/start-menu.ts"
 import { registerBridge } from "#desktop/shell/bridge/register.ts"
@@ -235,6 +236,7 @@ function start(userDataPath: string) {
     shutdown.beforeQuit(event)
   })
   app.on("will-quit", (event) => void shutdown.willQuit(event))
+  quitWithSession(app, storage.flush)
   app.on("window-all-closed", () => process.platform === "darwin" || app.quit())
 
   function openWindows() {

@@ -23,13 +23,14 @@ export function run(program: string, args: readonly string[], options: SpawnOpti
     if (child.connected) child.disconnect()
     else child.kill(signal)
   }
+  // On Windows, the terminal notifies every program with a console itself, and `kill` would end the program at once.
+  const canAsk = () => hasGroups || child.connected
   const pass = (signal: NodeJS.Signals) => {
     if (performance.now() - askedAt < SAME_SIGNAL_MS) return
-    // On Windows, the terminal notifies every program itself, and `kill` would end the program at once.
-    if (hasGroups) ask(signal)
+    if (canAsk()) ask(signal)
     else askedAt = performance.now()
   }
-  const end = () => void (hasGroups ? ask("SIGTERM") : killTreeOnWindows(child.pid!))
+  const end = () => void (canAsk() ? ask("SIGTERM") : killTreeOnWindows(child.pid!))
   // SIGHUP is sent when the terminal is closed.
   process.on("SIGINT", pass).on("SIGTERM", pass).on("SIGHUP", pass)
   // npm's shell forwards no signals, and neither does a killed process. Their end shows only in the new parent process

@@ -54,6 +54,8 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
   const { child, ended, isAsked } = run(electron, [...sandboxSwitches, ...args], {
     // In its own process group, the app doesn't get the terminal's signals a second time.
     detached: hasGroups,
+    // On Windows, which has no signals, the app quits when the channel closes.
+    stdio: hasGroups ? "inherit" : ["inherit", "inherit", "inherit", "ipc"],
     env: { ...env, QUORVEL_SHOWN_FILE: shown }
   })
   const isRunning = () => child.exitCode === null && child.signalCode === null

@@ -7,6 +7,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
+import { pathToFileURL } from "node:url"
 import { expect, onTestFinished, test } from "vitest"
 import { findBrowser } from "#desktop/host/machine.ts"
 import { SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
@@ -87,6 +88,18 @@ test.runIf(process.platform === "linux")(
     expect(app.output().match(/interrupted/g)).toHaveLength(1)
   }
 )
+
+test("on Windows, where Electron gets no signal, Ctrl+C closes the channel to the app", async () => {
+  const app = `process.on("disconnect", () => process.exit(7)); console.log("open")`
+  const script = `
+    Object.defineProperty(process, "platform", { value: "win32" })
+    const { run } = await import(${JSON.stringify(pathToFileURL(join(root, "scripts/run.ts")))})
+    const stdio = ["ignore", "inherit", "inherit", "ipc"]
+    process.exit(await run(process.execPath, ["-e", ${JSON.stringify(app)}], { stdio }).ended)`
+  const start = spawn(process.execPath, ["--input-type=module", "-e", script], { stdio: ["ignore", "pipe", "inherit"] })
+  start.stdout.once("data", () => start.kill("SIGINT"))
+  expect(await once(start, "exit")).toEqual([7, null])
+})
 
 test("a download of Electron that would take hours is given up for the installed browser", async () => {
   const mirror = createServer((_, response) => {

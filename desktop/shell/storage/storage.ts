@@ -106,6 +106,8 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
         return adopted
       })
     },
+    /** Saves pending changes, synchronously. */
+    flush: () => drafts?.flush(),
     forgetWindow: (id: string) => stores.clear(directory, storeName("window", windowId(id))),
     async close() {
       await transition?.close()

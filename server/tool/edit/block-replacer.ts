@@ -1,20 +1,31 @@
 // The loosest matches for an edit: blocks whose first and last line are as quoted, and whose inner lines are similar.
 
 import { TextDiff } from "effect"
-import { type Edit, linesAt, type Replacer, searchLines, type TextLines } from "#server/tool/edit/replacer.ts"
+import { amend, haveSameWords } from "#server/tool/edit/amend.ts"
+import { withPlainMarks } from "#server/tool/edit/marks.ts"
+import {
+  type Edit,
+  linesAt,
+  type Place,
+  type Replacer,
+  searchLines,
+  type TextLines
+} from "#server/tool/edit/replacer.ts"
 import { isSimilar, similarity, SIMILARITY_THRESHOLD } from "#server/tool/edit/similarity.ts"
 
 type Lines = readonly string[]
 
 interface Block {
   readonly first: number
-  /** Without white space at both ends. */
+  /** As returned by `read`. */
   readonly lines: Lines
 }
 
+const read = (line: string) => withPlainMarks(line.trim())
+
 /** Finds the most similar block of about the quoted size. Yields every block if several are equally similar. */
 export const BlockAnchorReplacer: Replacer = function* (file, edit) {
-  const wanted = searchLines(edit).map((line) => line.trim())
+  const wanted = searchLines(edit).map(read)
   let best: Block[] = []
   let least = SIMILARITY_THRESHOLD
   for (const block of anchored(file, wanted, Math.max(1, Math.floor(wanted.length / 4)))) {
@@ -23,16 +34,16 @@ export const BlockAnchorReplacer: Replacer = function* (file, edit) {
     if (score >= least) best.push(block)
     least = Math.max(least, score)
   }
-  for (const block of best) yield* placeOf(file, block, edit)
+  for (const block of best) yield placeOf(file, block, edit)
 }
 
 /** Finds blocks of the quoted size in which at least half of the inner lines equal the quoted ones. */
 export const ContextAwareReplacer: Replacer = function* (file, edit) {
-  const wanted = searchLines(edit).map((line) => line.trim())
+  const wanted = searchLines(edit).map(read)
   for (const block of anchored(file, wanted, 0)) {
     const pairs = innerPairs(block.lines, wanted).filter(([actual, expected]) => actual !== "" || expected !== "")
     const equal = pairs.filter(([actual, expected]) => actual === expected)
-    if (2 * equal.length >= pairs.length) yield* placeOf(file, block, edit)
+    if (2 * equal.length >= pairs.length) yield placeOf(file, block, edit)
   }
 }
 
@@ -40,7 +51,7 @@ export const ContextAwareReplacer: Replacer = function* (file, edit) {
 const anchored = function* (file: TextLines, wanted: Lines, tolerance: number): Generator<Block> {
   const [head, tail] = [wanted[0]!, wanted.at(-1)!]
   if (wanted.length < 3 || head === "" || tail === "") return
-  const lines = file.lines.map((line) => line.trim())
+  const lines = file.lines.map(read)
   let last = 0
   for (let first = lines.indexOf(head); first !== -1; first = lines.indexOf(head, first + 1)) {
     if (last < first + 2) last = lines.indexOf(tail, first + 2)
@@ -66,25 +77,28 @@ function meanSimilarity(block: Lines, wanted: Lines, least: number) {
 
 /**
  * Applies the difference between the old and the new text to the block. Lines that the edit doesn't change stay as they
- * are in the file. Yields nothing if the edit would remove a line that the model did not quote.
+ * are in the file. Those that it does change must be quoted word for word.
  */
-const placeOf = function* (file: TextLines, { first, lines: { length } }: Block, edit: Edit) {
+function placeOf(file: TextLines, { first, lines: { length } }: Block, edit: Edit): Place {
   const old = searchLines(edit)
-  const own = align(file.lines.slice(first, first + length), old)
+  const block = file.lines.slice(first, first + length)
+  const own = align(block, old)
   const result: Lines[] = []
+  let replaced: { readonly actual: string; readonly quoted: string } | undefined
   let line = 0
   for (const { _tag, items } of TextDiff.diff(old, edit.new.split("\n"), { maxEdits: 1000 })) {
     if (_tag === "Insert") {
-      result.push(items)
+      result.push(replaced === undefined ? items : [amend(replaced.actual, replaced.quoted, items.join("\n"))])
       continue
     }
-    for (const quoted of items) {
-      const lines = own[line++]!
-      if (_tag === "Equal") result.push(lines)
-      else if (!lines.every((actual) => actual.trim() === "" || resembles(actual, quoted))) return
+    const lines = own.slice(line, (line += items.length)).flat()
+    replaced = _tag === "Equal" ? undefined : { actual: lines.join("\n"), quoted: items.join("\n") }
+    if (replaced === undefined) result.push(lines)
+    else if (!haveSameWords(replaced.actual, replaced.quoted)) {
+      return { ...linesAt(file, first, length, edit), misquoted: replaced.actual || block.join("\n") }
     }
   }
-  yield linesAt(file, first, length, { ...edit, new: result.flat().join("\n") })
+  return linesAt(file, first, length, { ...edit, new: result.flat().join("\n") })
 }
 
 /** The lines of the block for each quoted line: none if the model invented it, several if it skipped some. */
@@ -100,4 +114,4 @@ function align(block: Lines, old: Lines): readonly Lines[] {
   })
 }
 
-const resembles = (actual: string, quoted: string) => isSimilar(actual.trim(), quoted.trim())
+const resembles = (actual: string, quoted: string) => isSimilar(read(actual), read(quoted))

@@ -38,14 +38,12 @@ export const EditTool = define(
         const instance = yield* currentInstance
         const path = absolutePath(instance.directory, filePath)
         yield* refuseHidden(context, path)
-        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changed) => {
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found) => {
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))
-          // If the file has changed since the model read it, a merely similar text may contain the user's new words.
-          const options = { all: replaceAll, wordForWord: changed.has(path) }
           return Result.gen(function* () {
             const after = yield* changeText(yield* asText(before), (text, plain) =>
-              replace(text, plain(oldString), plain(newString), options)
+              replace(text, plain(oldString), plain(newString), { all: replaceAll })
             )
             return [{ path, before, after }]
           })

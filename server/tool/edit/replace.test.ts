@@ -4,12 +4,13 @@ import { replace } from "#server/tool/edit/replace.ts"
 
 const notFound = /^Could not find oldString in the file\./
 const ambiguous = /^Found multiple matches for oldString\./
+const misquoted = (lines: string) => new RegExp(`^Refusing .* oldString misquotes .* The file has:\n${lines}$`)
 const tooLarge = /^Refusing replacement because the matched span is much larger/
 
 /** `outcome` is the file after the edit, or a pattern for the error. */
 type Case = readonly [name: string, file: string, old: string, new_: string, outcome: string | RegExp]
 
-function check(cases: readonly Case[], options?: { readonly all?: boolean; readonly wordForWord?: boolean }) {
+function check(cases: readonly Case[], options?: { readonly all?: boolean }) {
   for (const [name, file, old, new_, outcome] of cases) {
     it(name, () => {
       const result = Result.match(replace(file, old, new_, options), {
@@ -73,15 +74,43 @@ describe("escapes of an edit", () => {
   ])
 })
 
+describe("typographic marks", () => {
+  check([
+    ["may be plain in the edit", "称“绿地”为公园。\n", '称"绿地"为', '称"湿地"为', "称“湿地”为公园。\n"],
+    ["may be other ones", "他說「好」。\n", "他說“好”。", "他說“不好”。", "他說「不好」。\n"],
+    ["stay paired around new words", "有“绿地”和路\n", '有"绿地"和', '有"绿地"、"水体"和', "有“绿地”、“水体”和路\n"],
+    ["may have another length", "甲——乙……（丙）\n", "甲--乙...(丙)", "甲--丁...(丙)", "甲——丁……（丙）\n"],
+    ["may be removed", "称“绿地”为公园，好\n", '称"绿地"为公园,', "称绿地为公园,", "称绿地为公园，好\n"],
+    ["decide between two places", "“a”\n'a'\n", "'a'", "b", "“a”\nb\n"],
+    ["may fit two places", "“a”\n「a」\n", '"a"', "b", ambiguous],
+    ["don't hide another indentation", "  x = “a”\n  y\n", 'x = "a"\ny', '  x = "b"\n  y', "  x = “b”\n  y\n"],
+    ["don't make numbers equal", "共3.14米“宽”\n", '共314米"宽"', "x", notFound]
+  ])
+})
+
+describe("typographic blanks", () => {
+  check([
+    ["may be plain in the edit", "图\u00a01 显示\n", "图 1 显示", "图 1 表明", "图\u00a01 表明\n"],
+    ["may be missing", "　　甲。\n　　乙。\n", "甲。\n乙。\n", "甲。\n丙。\n", "　　甲。\n　　丙。\n"]
+  ])
+})
+
 describe("a block", () => {
   const method = "## 方法\n我们测量了三十个样本的温度。\n结果见表一。\n## 结果\n"
   check([
     [
-      "may be quoted with a small mistake",
+      "may be quoted with other marks and blanks",
       method,
-      "## 方法\n我们测量三十个样本的温度。\n结果见表一。\n## 结果",
-      "## 方法\n我们测量了四十个样本的温度。\n结果见表一。\n## 结果",
+      "## 方法\n我们测量了 “三十个” 样本的温度.\n结果见表二。\n## 结果",
+      "## 方法\n我们测量了 “四十个” 样本的温度.\n结果见表二。\n## 结果",
       "## 方法\n我们测量了四十个样本的温度。\n结果见表一。\n## 结果\n"
+    ],
+    [
+      "is refused if a line to change is misquoted",
+      "一、方法\n共120名被试，p = 0.031。\n结果见表一。\n",
+      "一、方法\n共210名被试，p = 0.013。\n结果见表一。",
+      "一、方法\n共210名学生，p = 0.013。\n结果见表一。",
+      misquoted("共120名被试，p = 0.031。")
     ],
     [
       "keeps changes in lines that the edit doesn't touch",
@@ -102,20 +131,32 @@ describe("a block", () => {
       "A\nsomething new\nsame\nB\n",
       "A\nold words\nsame\nB",
       "C",
-      notFound
+      misquoted("A\nsomething new\nsame\nB")
     ],
     [
       "is chosen by its similarity",
       "A\nabcdefXYij\nB\nA\nabcdefgYij\nB",
       "A\nabcdefghij\nB",
-      "C",
-      "A\nabcdefXYij\nB\nC"
+      "A\nabcdefghij\nB\nC",
+      "A\nabcdefXYij\nB\nA\nabcdefgYij\nB\nC"
     ],
-    ["may be quoted with an additional line", "A\none\ntwo\nB\n", "A\none\ntwo\nthree\nB", "C", "C\n"],
+    [
+      "may be quoted with an additional line",
+      "A\none\ntwo\nB\n",
+      "A\none\ntwo\n3\nB",
+      "A\n1\ntwo\n3\nB",
+      "A\n1\ntwo\nB\n"
+    ],
     ["may be quoted without an empty line", "A\none\ntwo\n\nB\n", "A\none\ntwo\nB", "C", "C\n"],
     ["keeps a line that the quotation omits", "A\none\nkeep\nB\n", "A\none\nB", "A\n1\nB", "A\n1\nkeep\nB\n"],
     ["is not extended by a line at the end", "A\nkeep\nB\n", "A\nB\n", "C\n", notFound],
-    ["is not extended by a line in the middle", "A\nb = 1\nkeep\nB\n", "A\nb = 2\nB", "C", notFound],
+    [
+      "is not extended by a line in the middle",
+      "A\nb = 1\nkeep\nB\n",
+      "A\nb = 2\nB",
+      "C",
+      misquoted("A\nb = 1\nkeep\nB")
+    ],
     ["is refused if two are equally similar", "A\nxxxx1\nB\nA\nxxxx2\nB\n", "A\nxxxx3\nB", "C", ambiguous],
     ["is refused if only the first and last lines match", "A\nsomething\nB\n", "A\nquite other\nB", "C", notFound],
     ["is refused if its first and last lines are empty", "\nabcdefgh1\n\n", "\nabcdefgh2\n\n", "x", notFound]
@@ -130,16 +171,6 @@ describe("an edit with replaceAll", () => {
       ["includes lines with a different indentation", "  x\n  y\nx\ny\n", "x\ny\n", "z\n", "  x\n  y\nz\n"]
     ],
     { all: true }
-  )
-})
-
-describe("an edit that must be word for word", () => {
-  check(
-    [
-      ["ignores white space", "a  b\n", "a b", "c", "c\n"],
-      ["doesn't match a similar block", "A\nvalue 1\nB\n", "A\nvalue 2\nB", "C", notFound]
-    ],
-    { wordForWord: true }
   )
 })
 

@@ -1,8 +1,11 @@
 // Replaces a passage that the model has quoted, even if the quotation is slightly wrong.
 
-import { Result, Schema } from "effect"
+import { Iterable, Result, Schema } from "effect"
+import { amend } from "#server/tool/edit/amend.ts"
 import { BlockAnchorReplacer, ContextAwareReplacer } from "#server/tool/edit/block-replacer.ts"
+import { plainWithOffsets, withPlainMarks } from "#server/tool/edit/marks.ts"
 import {
+  type Edit,
   EscapeNormalizedReplacer,
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
@@ -31,7 +34,7 @@ export function replace(
   text: string,
   oldString: string,
   newString: string,
-  options: { readonly all?: boolean; readonly wordForWord?: boolean } = {}
+  options: { readonly all?: boolean } = {}
 ): Result.Result<string, ReplaceError> {
   if (oldString === newString) return fail("No changes to apply: oldString and newString are identical.")
   if (oldString === "") {
@@ -39,10 +42,8 @@ export function replace(
       "oldString cannot be empty when editing an existing file. Provide the exact text to replace, or use write for an intentional full-file replacement."
     )
   }
-  const file = toLines(text)
-  const replacers = options.wordForWord === true ? sameWords : [...sameWords, ...similarWords]
-  for (const replacer of oldString.trim() === "" ? [SimpleReplacer] : replacers) {
-    const places = takeFirst(options.all === true ? Infinity : 2, replacer(file, { old: oldString, new: newString }))
+  for (const found of searches(text, { old: oldString, new: newString })) {
+    const places = takeFirst(options.all === true ? Infinity : 2, found)
     if (places.length === 0) continue
     if (places.some((place) => isDisproportionateMatch(text.slice(place.start, place.end), oldString))) {
       return fail(
@@ -52,11 +53,38 @@ export function replace(
     if (places.length > 1 && options.all !== true) {
       return fail("Found multiple matches for oldString. Provide more surrounding context to make the match unique.")
     }
+    const misquoted = places.find((place) => place.misquoted !== undefined)?.misquoted
+    if (misquoted !== undefined) {
+      return fail(
+        `Refusing replacement because oldString misquotes text that it would change. The file has:\n${misquoted}`
+      )
+    }
     return Result.succeed(replacePlaces(text, places))
   }
   return fail(
     "Could not find oldString in the file. It must match exactly, including whitespace, indentation, and line endings."
   )
+}
+
+/** Yields the matches of each replacer, first without and then with regard to marks such as “ and ". */
+const searches = function* (text: string, edit: Edit): Generator<Iterable<Place>> {
+  const file = toLines(text)
+  if (edit.old.trim() === "") return yield SimpleReplacer(file, edit)
+  const keepMarks = (place: Place) => ({
+    ...place,
+    text: amend(text.slice(place.start, place.end), edit.old, place.text)
+  })
+  for (const replacer of sameWords) yield Iterable.map(replacer(file, edit), keepMarks)
+
+  const { plain, ownOffset } = plainWithOffsets(text)
+  const plainFile = toLines(plain)
+  const plainEdit = { ...edit, old: withPlainMarks(edit.old) }
+  const inFile = (place: Place) => ({ ...place, start: ownOffset(place.start), end: ownOffset(place.end) })
+  const hasMarks = plain !== text || plainEdit.old !== edit.old
+  for (const replacer of hasMarks ? sameWords : []) {
+    yield Iterable.map(replacer(plainFile, plainEdit), (place) => keepMarks(inFile(place)))
+  }
+  for (const replacer of similarWords) yield replacer(file, edit)
 }
 
 function takeFirst<Item>(count: number, items: Iterable<Item>) {

@@ -11,6 +11,8 @@ export interface Place {
   readonly start: number
   readonly end: number
   readonly text: string
+  /** The file's lines that the edit would change although the model has misquoted them. */
+  readonly misquoted?: string
 }
 
 export interface TextLines {

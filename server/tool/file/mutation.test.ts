@@ -248,7 +248,7 @@ describe("a file that changes while the user is asked", () => {
       const { call, path, read } = project({ "a.txt": "A\nthe first result\nB\n" })
       const type = () => Effect.sync(() => writeFileSync(path("a.txt"), "A\nthe best result\nB\n"))
       const edit = { filePath: "a.txt", oldString: "A\nthe first result\nB", newString: "A\nno result\nB" }
-      assert.match(yield* messageOf(call("edit", edit, type)), /Could not find oldString/)
+      assert.match(yield* messageOf(call("edit", edit, type)), /misquotes .*:\nthe best result$/)
       assert.strictEqual(read("a.txt"), "A\nthe best result\nB\n")
     })
   )

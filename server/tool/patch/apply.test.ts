@@ -105,6 +105,16 @@ describe("an update", () => {
       ["@@", ' 他说:"好。"', "-old", "+new"],
       "\t他说：“好。” \nnew\n"
     ],
+    "keeps the file's marks in a changed line": [
+      "称“绿地”为公园——共10²处。\n",
+      ["@@", '-称"绿地"为公园--共10²处.', '+称"湿地"为公园--共10²处.'],
+      "称“湿地”为公园——共10²处。\n"
+    ],
+    "fails if only the exponent of a number differs": [
+      "共10²处\n",
+      ["@@", "-共102处", "+共102个"],
+      "Failed to find expected lines in f:\n共102处"
+    ],
     "prefers an exact match to a nearer loose one": ["  x\nx\n", ["@@", "-x", "+y"], "  x\ny\n"],
     "keeps empty lines at the end": ["a\n\n\n", ["@@", "-a", "+b"], "b\n\n\n"],
     "can remove all lines": ["a\n", ["@@", "-a"], ""],

@@ -1,6 +1,8 @@
 // Applies the chunks of a patch to a text.
 
-import { Result } from "effect"
+import { Array as Arr, Result } from "effect"
+import { amend } from "#server/tool/edit/amend.ts"
+import { plainForm } from "#server/tool/edit/marks.ts"
 import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch/parser.ts"
 
 /** Where a chunk that only adds lines inserts them if the last line of the file is empty. */
@@ -78,15 +80,25 @@ function locate(
   return locate(lines, patch.toSpliced(last, 1), cursor, isEndOfFile)
 }
 
-/** Context lines are copied from the file, because those in the patch may differ slightly. */
+/** Copies context lines from the file, and keeps its marks in changed ones, because those in the patch may differ. */
 function rewrite(lines: readonly string[], start: number, patch: readonly PatchLine[]) {
+  const result: string[] = []
   let line = start
-  return patch.flatMap(({ mark, text }) => {
-    if (mark === "+") return [text]
-    const own = lines[line++]!
-    return mark === " " ? [own] : []
-  })
+  let rest = patch
+  while (rest.length > 0) {
+    const [context, others] = Arr.span(rest, ({ mark }) => mark === " ")
+    const [changes, next] = Arr.span(others, ({ mark }) => mark !== " ")
+    const removed = changes.filter(({ mark }) => mark === "-")
+    const added = changes.filter(({ mark }) => mark === "+")
+    result.push(...lines.slice(line, (line += context.length)))
+    const own = lines.slice(line, (line += removed.length))
+    if (added.length > 0) result.push(amend(own.join("\n"), textOf(removed), textOf(added)))
+    rest = next
+  }
+  return result
 }
+
+const textOf = (lines: readonly PatchLine[]) => lines.map(({ text }) => text).join("\n")
 
 function applyReplacements(lines: readonly string[], replacements: readonly Replacement[]) {
   const pieces: (readonly string[])[] = []
@@ -103,7 +115,7 @@ const readings: readonly ((line: string) => string)[] = [
   (line) => line,
   (line) => line.trimEnd(),
   (line) => line.trim(),
-  (line) => normalizeUnicode(line.trim())
+  (line) => plainForm(line.trim())
 ]
 
 /** Returns the index of the first matching line, or -1. */
@@ -118,14 +130,6 @@ function seekSequence(lines: readonly string[], pattern: readonly string[], star
   }
   return -1
 }
-
-/** Models replace typographic quotes, dashes and spaces by plain ones, and full-width characters by half-width ones. */
-const normalizeUnicode = (text: string) =>
-  text
-    .normalize("NFKC")
-    .replace(/[\u2010-\u2015\u2212]/g, "-")
-    .replace(/[\u2018-\u201B]/g, "'")
-    .replace(/[\u201C-\u201F]/g, '"')
 
 /** Compares lines at the same positions and leaves out empty ones. Returns "" if the texts are equal. */
 export function generateUnifiedDiff(before: string, after: string) {

@@ -1,0 +1,68 @@
+// Applies a change to the file's own text, where the model has quoted that with other marks or blanks.
+
+import { TextDiff } from "effect"
+import { plainForm } from "#server/tool/edit/marks.ts"
+
+/** Signs, decimal points and percent signs belong to the number. An escaped line break ("\n") is no word. */
+const word =
+  /(?:(?<![\p{L}\p{N}\p{Pd}−])[\-–−－])?\d+(?:,\d{3}(?!\d))*(?:\.\d+)?[%‰％]?|\p{Script=Han}|(?!(?<=\\)[ntr])[[\p{L}\p{M}\p{N}_]--\p{Script=Han}]+|\p{S}/gv
+
+interface Words {
+  readonly words: readonly string[]
+  /** What stands before each word, and after the last one. */
+  readonly gaps: readonly string[]
+}
+
+const split = (text: string): Words => ({ words: text.match(word) ?? [], gaps: text.split(word) })
+
+/** Whether two texts differ in nothing but white space and punctuation marks. */
+export const haveSameWords = (one: string, other: string) => areSame(split(one).words, split(other).words)
+
+const areSame = (some: readonly string[], others: readonly string[]) =>
+  some.length === others.length && some.every((one, at) => plainForm(one) === plainForm(others[at]!))
+
+/**
+ * Returns the new text with the file's marks wherever the model has not changed them. White space is as in the new text,
+ * except for blanks that nobody types by accident, such as those before a Chinese paragraph.
+ */
+export function amend(own: string, quoted: string, changed: string) {
+  if (own === quoted) return changed
+  const [actual, old, now] = [split(own), split(quoted), split(changed)]
+  if (!areSame(actual.words, old.words)) return changed
+  const origins = [-1, ...originsOf(old.words, now.words), old.words.length]
+  const pieces = now.gaps.map((gap, at) => {
+    const [before = NaN, after = NaN] = [origins[at], origins[at + 1]]
+    // The marks behind a word, or before one, are unchanged if the same stood there. No marks are so only between both.
+    const unchanged = [before + 1, after].find(
+      (index) => old.gaps[index] === gap && (gap !== "" || before + 1 === after)
+    )
+    const marks = unchanged === undefined ? gap : ownGap(actual.gaps[unchanged]!, gap)
+    return marks + (actual.words[after] ?? now.words[at] ?? "")
+  })
+  return closeQuotes(pieces.join(""), own)
+}
+
+const ownGap = (own: string, quoted: string) => (withoutSpace(own) === withoutSpace(quoted) ? quoted : own)
+const withoutSpace = (gap: string) => gap.replace(/[ \t\r\n]+/g, "")
+
+/** Of two marks around a new word, one may be the file's and the other a plain one of the model. */
+const closeQuotes = (text: string, own: string) =>
+  ['“”"', '「」"', "‘’'"].reduce((result, [open, close, plain]) => {
+    const half = new RegExp(
+      `${open}([^${open}${close}${plain}\\n]*)${plain}|${plain}([^${open}${close}${plain}\\n]*)${close}`,
+      "g"
+    )
+    return result.replace(half, (found, one?: string, other = "") =>
+      own.includes(found) ? found : `${open}${one ?? other}${close}`
+    )
+  }, text)
+
+/** Returns for each new word the position of the same word in the old text, or undefined for an added one. */
+function originsOf(old: readonly string[], now: readonly string[]) {
+  let next = 0
+  return TextDiff.diff(old, now, { maxEdits: 500 }).flatMap(({ _tag, items }): readonly (number | undefined)[] => {
+    if (_tag === "Insert") return items.map(() => undefined)
+    next += items.length
+    return _tag === "Delete" ? [] : items.map((_, at) => next - items.length + at)
+  })
+}

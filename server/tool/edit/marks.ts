@@ -1,0 +1,54 @@
+// Models replace typographic marks by plain ones: “绿地” becomes "绿地", "——" becomes "--", and a full-width blank becomes a
+// usual one.
+
+const variants: Readonly<Record<string, string>> = {
+  '"': "'“”‘’„‟‚‛＂＇「」『』",
+  "-": "‐‑‒–—―−－",
+  " ": "\u00a0\u2002\u2003\u2009\u202f\u3000",
+  ",": "、",
+  ".": "。",
+  "(": "〔",
+  ")": "〕",
+  "[": "【",
+  "]": "】"
+}
+const plainMarks = new Map(
+  Object.entries(variants).flatMap(([mark, others]) => Array.from(others, (other) => [other, mark] as const))
+)
+const marks = new RegExp(`[-${variants["-"]}]+|…+|[.。]{3,}|[${[...plainMarks.keys()].join("")}！-～]`, "g")
+
+/** Returns one character for each mark, however long it is. */
+function toPlain(mark: string) {
+  if (/^(…|[.。]{3})/.test(mark)) return "…"
+  return plainMarks.get(mark[0]!) ?? (mark > "~" ? String.fromCharCode(mark.charCodeAt(0) - 0xfee0) : mark[0]!)
+}
+
+export const withPlainMarks = (text: string) => text.replace(marks, toPlain)
+
+/** Also ignores how letters are encoded, such as "é" and the ligature "ﬁ". "m²" stays different from "m2". */
+export const plainForm = (text: string) =>
+  withPlainMarks(text).replace(/\p{L}\p{M}*/gu, (letter) => letter.normalize("NFKC"))
+
+/** Returns the text with plain marks, and a function that converts an offset in it to one in the original text. */
+export function plainWithOffsets(text: string) {
+  /** The offsets behind marks that were shortened, in both texts. */
+  const plainEnds = [0]
+  const ownEnds = [0]
+  const plain = text.replace(marks, (mark, start: number) => {
+    if (mark.length > 1) {
+      plainEnds.push(plainEnds.at(-1)! + start - ownEnds.at(-1)! + 1)
+      ownEnds.push(start + mark.length)
+    }
+    return toPlain(mark)
+  })
+  const ownOffset = (offset: number) => {
+    let low = 0
+    for (let high = plainEnds.length; high - low > 1;) {
+      const middle = (low + high) >> 1
+      if (plainEnds[middle]! <= offset) low = middle
+      else high = middle
+    }
+    return ownEnds[low]! + offset - plainEnds[low]!
+  }
+  return { plain, ownOffset }
+}

@@ -177,7 +177,7 @@ it("the client runs in a page, without Node or other packages", async () => {
   const { output } = await build({ input, platform: "browser", write: false, output: { format: "iife", name: "sdk" } })
   const [{ code, moduleIds }] = output
   assert.deepStrictEqual(
-    moduleIds.filter((id) => !id.includes("/common/client/")),
+    moduleIds.filter((id) => !/[\\/]common[\\/]client[\\/]/.test(id)),
     []
   )
 

@@ -8,8 +8,9 @@ import { Process } from "#server/runtime/process/process.ts"
 import { descendants, disown, endTree, isAlive } from "#server/runtime/process/tree.ts"
 
 it("fails with the exit code and the error output, unless `nothrow` is set", async () => {
-  const command = ["sh", "-c", "echo 糟糕 >&2; exit 2"]
-  await expect(Process.run(command)).rejects.toThrow(`Command failed with code 2: ${command.join(" ")}\n糟糕`)
+  // "错误" in GBK, in which many programs of a Chinese Windows write.
+  const command = ["sh", "-c", "printf '\\264\\355\\316\\363' >&2; exit 2"]
+  await expect(Process.run(command)).rejects.toThrow(`Command failed with code 2: ${command.join(" ")}\n错误`)
   assert.strictEqual((await Process.run(command, { nothrow: true })).code, 2)
   assert.include((await Process.run(["no-such-program"], { nothrow: true })).stderr.toString(), "ENOENT")
 })

@@ -19,7 +19,10 @@ async function open({ directory = join(scratchFolder(), "local"), more = (_: Ser
   const services = openServices(directory)
   const routes = [...more(services), ...localRoutes(services)]
   const { url, close } = await listen({ port: 0, routes, authenticate: services.tokens.userOf })
-  onTestFinished(close)
+  onTestFinished(async () => {
+    await close()
+    await services.close()
+  })
   const session = services.tokens.issue()
 
   async function call(path: string, { token = session.access_token, ...init }: RequestInit & { token?: string } = {}) {

@@ -126,6 +126,14 @@ export function LatexCanvasContent(props: CanvasProps) {
       <div data-slot="canvas-row">
         <div data-slot="canvas-main" onFocusIn={() => canvas.files.coversText() && canvas.files.show(false)}>
           <LatexConflictNotice controller={controller} />
+          <Show when={controller.textProblem()}>
+            {(problem) => <LatexNotice tone="error">{problem()}</LatexNotice>}
+          </Show>
+          <Show when={state.isPdfOutdated}>
+            <LatexNotice tone="error" onDismiss={() => setState({ isPdfOutdated: false })}>
+              {t("quorvel.latex.pdfOutdated")}
+            </LatexNotice>
+          </Show>
           <Show when={state.error}>
             <LatexNotice tone="error" onDismiss={() => setState({ error: "" })}>
               {state.error}

@@ -16,13 +16,15 @@ export function LatexReviewBar(props: DecisionFocusProps) {
   const [isOpen, setOpen] = createSignal(false)
   const listID = createUniqueId()
   const count = () => props.review.actions().length
+  const failure = () =>
+    props.review.state.error || (props.review.state.hasListFailed ? t("quorvel.pending.loadFailed") : "")
   const position = () => props.review.actions().findIndex(({ id }) => id === props.review.state.focusID) + 1
   const isSlow = createDelayedPending(() => props.review.state.busy)
 
   const Failure = () => (
     <div data-slot="review-failure" role="alert">
       <Icon name="circle-alert" />
-      <p>{props.review.state.error}</p>
+      <p>{failure()}</p>
       <Button
         variant="ghost"
         size="compact"
@@ -67,7 +69,7 @@ export function LatexReviewBar(props: DecisionFocusProps) {
   )
 
   return (
-    <Show when={count() > 0 || props.review.state.error}>
+    <Show when={count() > 0 || failure()}>
       <section data-component="latex-review-bar" aria-label={t("quorvel.review.bar")}>
         <Show when={props.review.preview()}>
           {(edit) => (
@@ -81,7 +83,7 @@ export function LatexReviewBar(props: DecisionFocusProps) {
             </div>
           )}
         </Show>
-        <Show when={props.review.state.error}>
+        <Show when={failure()}>
           <Failure />
         </Show>
         <Show when={count() > 0}>

@@ -22,6 +22,9 @@ export const IDLE = {
   loading: false,
   /** Whether a decision is being applied. */
   busy: false,
+  /** Whether the list could not be loaded the last time. */
+  hasListFailed: false,
+  /** Why the last decision, or the preparation of one, has failed. */
   error: "",
   /** The proposal that the user has navigated to. */
   focusID: "",

@@ -20,7 +20,7 @@ const AFTER_NOTICE_MS = 100
 const POLL_MS = 4000
 const NOTICES = ["quorvel:tool-result", "quorvel:tool-end", "quorvel:latex-review-resolved"] as const
 
-export function createListing({ props, tab, state, set, scope, t }: ReviewContext) {
+export function createListing({ props, tab, state, set, scope }: ReviewContext) {
   // Compares by value. Otherwise every poll would render all proposals again.
   const [batches, setBatches] = createSignal<readonly LatexPendingBatch[]>([], {
     equals: (before, after) => JSON.stringify(before) === JSON.stringify(after)
@@ -37,9 +37,8 @@ export function createListing({ props, tab, state, set, scope, t }: ReviewContex
     set({ loading: true })
     const answer = await props.bridge.latex.pending(tab.state.projectID).catch(failed("list the proposed edits"))
     if (!isLatest()) return false
-    const failure = t("quorvel.pending.loadFailed")
     batch(() => {
-      set({ loading: false, error: !answer?.ok ? failure : state.error === failure ? "" : state.error })
+      set({ loading: false, hasListFailed: !answer?.ok })
       if (answer?.ok) show(latexPendingBatches(answer.value))
     })
     return Boolean(answer?.ok)

@@ -84,7 +84,7 @@ export function followTab(tab: TabContext, project: Project, file: OpenFile, swi
     const isClean = !file.dirty() && !state.composing
     if (preferred && preferred !== state.path && props.active && isClean) return switching.openFile(preferred)
     if (!state.path || tab.hasFile(state.path)) return switching.catchUp()
-    if (!isClean) return setState({ error: t("quorvel.latex.deletedDraft") })
+    if (!isClean) return
     if (moved?.from === state.path && tab.hasFile(moved.to)) return file.open(moved.to)
     file.close()
   }

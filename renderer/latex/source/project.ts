@@ -11,7 +11,7 @@ export type Project = ReturnType<typeof createProject>
 const UNAVAILABLE = "LaTeX project unavailable"
 const RETRY_PDF_MS = 500
 
-export function createProject({ state, setState, setFiles, props, isCurrent, t }: TabContext) {
+export function createProject({ state, setState, setFiles, props, isCurrent }: TabContext) {
   const { latex } = props.bridge
   const [listings, setListings] = createSignal(0)
 
@@ -48,7 +48,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
   )
 
   function showPDF(bytes: Uint8Array<ArrayBuffer>, job: string) {
-    if (state.error === t("quorvel.latex.pdfOutdated")) setState({ error: "" })
+    setState({ isPdfOutdated: false })
     // A new URL would make the view load the same PDF again.
     if (job && job === state.pdfJob) return
     const before = state.pdf
@@ -57,11 +57,11 @@ export function createProject({ state, setState, setFiles, props, isCurrent, t }
   }
   onCleanup(() => URL.revokeObjectURL(state.pdf))
 
-  /** Called after a successful compile. If the new PDF can't be loaded, an error says that the old one is shown. */
+  /** Called after a successful compile. */
   async function refreshPDF() {
     if ((await lookForPDF()) !== false) return
     await new Promise((resolve) => setTimeout(resolve, RETRY_PDF_MS))
-    if (isCurrent() && (await lookForPDF()) === false) setState({ error: t("quorvel.latex.pdfOutdated") })
+    if (isCurrent() && (await lookForPDF()) === false) setState({ isPdfOutdated: true })
   }
 
   /** Rejects if the list can't be loaded. */

@@ -78,25 +78,25 @@ describe("a shared text", () => {
     await service.expireToken()
     latex.collaboration.mockResolvedValue(REFUSED)
     await service.mend()
-    await expect.poll(() => tab.state.error).toContain("登录已失效")
+    await expect.poll(tab.controller.textProblem).toContain("登录已失效")
     tab.type("被拒")
     expect([await tab.controller.save(), await tab.editor.prepareDelete()]).toEqual([false, false])
 
     latex.collaboration.mockImplementation(service.operations.collaboration)
     await expect.poll(tab.controller.dirty).toBe(false)
-    expect([await service.stored(), tab.state.error]).toEqual(["同事引言。离线被拒", ""])
+    expect([await service.stored(), tab.controller.textProblem()]).toEqual(["同事引言。离线被拒", ""])
   })
 
   test("shows an error while a full disk keeps it unsaved", async () => {
     const { service, tab } = await opened()
     await service.fillDisk(true)
     tab.type("长".repeat(50_000))
-    await expect.poll(() => tab.state.error).toContain("磁盘空间不足")
+    await expect.poll(tab.controller.textProblem).toContain("磁盘空间不足")
     const saving = impatiently(tab.controller.save)
-    expect([tab.state.saving, tab.state.error]).toEqual([true, expect.stringContaining("磁盘")])
-    expect([await saving, tab.state.error]).toEqual([false, expect.stringContaining("磁盘")])
+    expect([tab.state.saving, tab.controller.textProblem()]).toEqual([true, expect.stringContaining("磁盘")])
+    expect([await saving, tab.controller.textProblem()]).toEqual([false, expect.stringContaining("磁盘")])
     await service.fillDisk(false)
-    await expect.poll(() => [tab.controller.dirty(), tab.state.error]).toEqual([false, ""])
+    await expect.poll(() => [tab.controller.dirty(), tab.controller.textProblem()]).toEqual([false, ""])
   })
 
   test("whose file is deleted during typing is saved once the file is restored", async () => {
@@ -106,7 +106,7 @@ describe("a shared text", () => {
     const { id } = await service.read("ch/一.tex")
     await service.request("DELETE", "/files/ch/一.tex")
     tab.type("续")
-    await expect.poll(() => tab.state.error).toContain("回收站")
+    await expect.poll(tab.controller.textProblem).toContain("回收站")
     await tab.controller.restoreFile(id)
     await expect.poll(tab.controller.dirty).toBe(false)
     expect(await service.stored("ch/一.tex")).toBe("方法。续")
@@ -155,6 +155,16 @@ describe("a shared text", () => {
     expect([tab.state.content, await service.stored()]).toEqual([outcome, outcome])
   })
 
+  test("takes a draft without a question if nobody else has written meanwhile", async () => {
+    const { service, latex, tab: first } = await opened({ isShared: false })
+    first.type("草稿")
+    first.unmount()
+    latex.collaboration.mockImplementation(service.operations.collaboration)
+    const tab = await openLatexTab(service)
+    await expect.poll(() => service.stored()).toBe("引言。草稿")
+    expect([tab.state.content, tab.state.conflict]).toEqual(["引言。草稿", undefined])
+  })
+
   test("can't be edited before it has loaded, and the file is edited without it if the server doesn't answer", async () => {
     const service = await startLatexProject(FILES)
     await service.cut()
@@ -188,9 +198,18 @@ describe("without a session", () => {
     latex.save.mockImplementationOnce(loseAnswer)
     latex.read.mockRejectedValueOnce(new Error("offline"))
     tab.type("丙")
-    expect([await tab.controller.save(), tab.state.error]).toEqual([false, zh["quorvel.latex.saveFailed"]])
+    expect([await tab.controller.save(), tab.controller.textProblem()]).toEqual([false, zh["quorvel.latex.saveFailed"]])
     tab.type("丁")
     expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。甲乙丙丁"])
+  })
+
+  test("a failed save is repeated until the service answers", async () => {
+    const { service, latex, tab } = await opened({ isShared: false })
+    latex.save.mockResolvedValueOnce(REFUSED).mockRejectedValueOnce(new Error("offline"))
+    tab.type("甲")
+    expect([await tab.controller.save(), tab.controller.textProblem()]).toEqual([false, zh["quorvel.latex.saveFailed"]])
+    await expect.poll(tab.controller.dirty).toBe(false)
+    expect([await service.stored(), tab.controller.textProblem()]).toEqual(["引言。甲", ""])
   })
 
   test("a full disk causes its own error, for a save and for an upload", async () => {
@@ -201,7 +220,7 @@ describe("without a session", () => {
     expect(tab.state.error).toBe(zh["quorvel.latex.diskFull"])
     tab.controller.setState({ error: "" })
     tab.type(long)
-    expect([await tab.controller.save(), tab.state.error]).toEqual([false, zh["quorvel.latex.diskFull"]])
+    expect([await tab.controller.save(), tab.controller.textProblem()]).toEqual([false, zh["quorvel.latex.diskFull"]])
   })
 
   test("unsaved text is stored as a draft, which is removed after saving", async () => {
@@ -245,7 +264,7 @@ describe("without a session", () => {
     const { id } = await service.read("ch/一.tex")
     await service.request("DELETE", "/files/ch/一.tex")
     tab.set({ revision: 2 })
-    await expect.poll(() => tab.state.error).toBe(zh["quorvel.latex.deletedDraft"])
+    await expect.poll(tab.controller.textProblem).toBe(zh["quorvel.latex.deletedDraft"])
     expect([await tab.controller.save(), tab.state.content]).toEqual([false, "审阅后未存"])
 
     tab.editor.discard()
@@ -329,10 +348,10 @@ describe("following the tab", () => {
     const { pdf } = tab.state
     service.latex.pdf.mockResolvedValueOnce(REFUSED)
     await tab.controller.refreshPDF()
-    expect([tab.state.pdf, tab.state.pdfJob, tab.state.error]).toEqual([pdf, "j1", ""])
+    expect([tab.state.pdf, tab.state.pdfJob, tab.state.isPdfOutdated]).toEqual([pdf, "j1", false])
     service.latex.pdf.mockResolvedValue(REFUSED)
     await tab.controller.refreshPDF()
-    expect([tab.state.pdf, tab.state.error]).toEqual([pdf, zh["quorvel.latex.pdfOutdated"]])
+    expect([tab.state.pdf, tab.state.isPdfOutdated]).toEqual([pdf, true])
   })
 })
 

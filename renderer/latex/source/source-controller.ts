@@ -55,6 +55,7 @@ export function createLatexState(props: LatexTabProps) {
     sharedText: () => file.joined()?.text,
     editable: file.editable,
     edit: file.edit,
+    textProblem: file.problem,
     readAsset: file.readAsset,
 
     save,

@@ -33,17 +33,21 @@ export interface LatexState {
   syncStatus: SessionStatus | "idle"
   /** Whether an IME composition is active in the editor. */
   composing: boolean
+  /** Why the last save of the open text failed. */
+  saveFailure: "saveFailed" | "diskFull" | undefined
 
   loading: boolean
   /** Whether a save or a file action is running. */
   saving: boolean
-  /** Shown above the panes. */
+  /** Why the last action failed. What keeps the open text from being stored has a notice of its own. */
   error: string
   mode: LatexMode
 
   /** The object URL of the latest PDF, and the job that created it. */
   pdf: string
   pdfJob: string
+  /** Whether the PDF of a later compile could not be loaded. */
+  isPdfOutdated: boolean
   pdfPage: number | undefined
   /** The running compile job, or "starting" until it is submitted. */
   job: string
@@ -70,6 +74,7 @@ export const NO_FILE = {
   conflictOpen: false,
   syncStatus: "idle",
   composing: false,
+  saveFailure: undefined,
   renameOpen: false,
   renamePath: ""
 } satisfies Partial<LatexState>
@@ -86,6 +91,7 @@ export function createLatexStore(mode: LatexMode = "source") {
     mode,
     pdf: "",
     pdfJob: "",
+    isPdfOutdated: false,
     pdfPage: undefined,
     job: "",
     log: "",
@@ -112,7 +118,7 @@ export function createLatexStore(mode: LatexMode = "source") {
 
     async whileSaving<Result>(work: () => Promise<Result>) {
       writers++
-      setState({ saving: true, error: "" })
+      setState({ saving: true })
       try {
         return await work()
       } finally {

@@ -33,7 +33,6 @@ export function createLatexFileActions(
   /** Takes effect with the next compile. Allowed while a text is being saved. */
   async function setEngine(engine: LatexEngine) {
     if (!tab.writable()) return
-    setState({ error: "" })
     accepted(await latex.updateEngine(state.projectID, engine))
     await project.refreshProject()
   }

@@ -13,10 +13,11 @@ export function refusals({ setState, isCurrent, t }: TabContext) {
     return false
   }
 
-  /** Wraps an action so that errors are logged and shown. */
+  /** Wraps an action so that errors are logged and shown, in place of an earlier one. */
   const reported =
     <Values extends unknown[]>(attempt: string, action: (...values: Values) => Promise<unknown>) =>
     async (...values: Values) => {
+      if (isCurrent()) setState({ error: "" })
       try {
         await action(...values)
       } catch (error) {

@@ -2,19 +2,25 @@
 
 import { createComputed, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import { versionIn } from "#renderer/latex/source/file/record.ts"
+import { type StoredText, versionIn } from "#renderer/latex/source/file/record.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import type { LatexState } from "#renderer/latex/source/source-state.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
-type Draft = Pick<LatexState, "content" | "saved" | "version">
+interface Draft extends Pick<LatexState, "content" | "saved" | "version"> {
+  /** The hash of the text that was stored last. While the user types, `saved` can be older. */
+  storedHash?: string
+}
 
 const PREFIX = "quorvel.latex.draft."
 /** A working server stores text faster than this, so normal typing writes no draft. */
 const KEEP_AFTER_MS = 1500
 
 /** A file's draft exists only while its text is unsaved, so discarded text can't reappear. */
-export function createDrafts({ state, props: { accountID = "", projectID } }: TabContext) {
+export function createDrafts(
+  { state, props: { accountID = "", projectID } }: TabContext,
+  storedHash: () => string | undefined
+) {
   const keyOf = (path: string) => PREFIX + [accountID, projectID, path].join("/")
   const isUnsaved = () => state.content !== state.saved
   /** Only this draft is removed, because another tab may hold unsaved text of the same file. */
@@ -26,7 +32,7 @@ export function createDrafts({ state, props: { accountID = "", projectID } }: Ta
     timer = undefined
     const { path, content, saved, version } = state
     const key = isUnsaved() ? keyOf(path) : undefined
-    if (key) writeLocal(key, { content, saved, version })
+    if (key) writeLocal(key, { content, saved, version, storedHash: storedHash() })
     if (ownKey && ownKey !== key) removeLocal(ownKey)
     ownKey = key
   }
@@ -45,11 +51,14 @@ export function createDrafts({ state, props: { accountID = "", projectID } }: Ta
 
   return {
     /** Returns the draft of the file that is being opened, unless its text has been stored in the meantime. */
-    resume(path: string, stored: string) {
+    resume(path: string, stored: StoredText & { hash: string }) {
       const draft = readLocal(keyOf(path))
-      if (!isDraft(draft) || draft.content === stored) return void removeLocal(keyOf(path))
+      if (!isDraft(draft) || draft.content === stored.content) return void removeLocal(keyOf(path))
       ownKey = keyOf(path)
-      return draft
+      const { content, saved, version } = draft
+      return draft.storedHash === stored.hash
+        ? { content, saved: stored.content, version: stored.version }
+        : { content, saved, version }
     },
     forget: (path: string) => removeLocal(keyOf(path))
   }

@@ -1,10 +1,11 @@
 // The file that is open in a tab: loading, editing and closing it.
 
-import { batch, createComputed, createEffect, on, onCleanup } from "solid-js"
+import { batch, createComputed, createEffect, createMemo, on, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createDrafts } from "#renderer/latex/source/file/drafts.ts"
 import { latexFile } from "#renderer/latex/source/file/record.ts"
 import { createSharing } from "#renderer/latex/source/file/sharing.ts"
+import { contentHash } from "#renderer/latex/source/shared/receipts.ts"
 import type { Project } from "#renderer/latex/source/project.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { NO_FILE } from "#renderer/latex/source/source-state.ts"
@@ -15,10 +16,10 @@ export type OpenFile = ReturnType<typeof createOpenFile>
 const READ_VERSION_AFTER_MS = 500
 
 export function createOpenFile(tab: TabContext, project: Project) {
-  const { state, setState, props } = tab
+  const { state, setState, props, t } = tab
   const { latex } = props.bridge
-  const drafts = createDrafts(tab)
   const sharing = createSharing(tab)
+  const drafts = createDrafts(tab, () => sharing.session()?.lastStoredHash())
   const opening = createFreshness()
   /** The id of an open text file. Empty for an asset, because its URL contains its path. */
   let fileID = ""
@@ -64,7 +65,9 @@ export function createOpenFile(tab: TabContext, project: Project) {
     if (file.kind === "asset") return setState({ version: file.version, asset: { url: file.url, image: file.image } })
 
     const { id, content, version } = file
-    const draft = tab.writable() ? drafts.resume(path, content) : undefined
+    const hash = await contentHash(content)
+    if (!isOpen()) return
+    const draft = tab.writable() ? drafts.resume(path, { content, version, hash }) : undefined
     fileID = id
     setState(draft ?? { content, saved: content, version })
     const renew = () => ticketFor(id)
@@ -94,6 +97,16 @@ export function createOpenFile(tab: TabContext, project: Project) {
     const live = sharing.joined()
     return live ? !live.isSaved() : state.content !== state.saved
   }
+
+  const isUnsaved = createMemo(dirty)
+  createComputed(() => isUnsaved() || setState({ saveFailure: undefined }))
+
+  /** Why the open text can't be stored. Empty if nothing is known to prevent it, or if the conflict's notice says so. */
+  const problem = createMemo(() => {
+    if (sharing.problem() || !isUnsaved() || state.conflict) return sharing.problem()
+    if (!tab.hasFile(state.path)) return t("quorvel.latex.deletedDraft")
+    return state.saveFailure ? t(`quorvel.latex.${state.saveFailure}`) : ""
+  })
 
   /** A shared text can be edited only after its first synchronisation. */
   const editable = () =>
@@ -130,6 +143,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     readAsset,
     readVersion,
     dirty,
+    problem,
     editable,
     edit,
     forgetDraft: drafts.forget

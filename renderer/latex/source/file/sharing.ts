@@ -34,17 +34,12 @@ export function createSharing({ state, setState, t }: TabContext) {
     if (live) setState({ content: live.content(), ...(live.isSaved() && { saved: live.content() }) })
   })
 
-  createComputed(
-    on(problem, (now, before) => {
-      if (now || (before && state.error === before)) setState({ error: now })
-    })
-  )
-
   /** An old draft must not overwrite newer text by others without the user's consent. */
   function meet(live: LatexCollaborationSession) {
     const content = live.content()
     batch(() => {
-      if (state.content !== state.saved && state.content !== content)
+      if (content === state.saved) live.replace(state.content)
+      else if (state.content !== state.saved && state.content !== content)
         setState({ conflict: { content, version: state.version }, conflictOpen: true })
       setMet(live)
     })

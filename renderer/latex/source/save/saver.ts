@@ -1,39 +1,44 @@
 // Saves the open file, and resolves conflicts.
 
-import { batch, createComputed, on } from "solid-js"
-import { refusals } from "#renderer/latex/source/actions/refusal.ts"
+import { batch, createEffect, onCleanup } from "solid-js"
 import type { OpenFile } from "#renderer/latex/source/file/open.ts"
 import { type StoredText, versionIn } from "#renderer/latex/source/file/record.ts"
 import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
+import type { LatexState } from "#renderer/latex/source/source-state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export type LatexSaver = ReturnType<typeof createLatexSaver>
 
+const RETRY_MS = 2000
 const RESOLVED = { conflict: undefined, conflictOpen: false, error: "" }
 
 export function createLatexSaver(tab: TabContext, file: OpenFile) {
   const { state, setState, t } = tab
   const blocked = () =>
     !tab.isCurrent() || !tab.writable() || state.loading || state.composing || Boolean(state.asset ?? state.conflict)
-  const queue = createLatexSaveQueue(tab, file, blocked)
+  const queue = createLatexSaveQueue(tab, file, { blocked, fail })
   let running: Promise<boolean> | undefined
-
-  // A shared text is stored automatically once the problem is gone, so the error must disappear too.
-  createComputed(
-    on(file.dirty, (isDirty) => !isDirty && state.error === t("quorvel.latex.saveFailed") && setState({ error: "" }))
-  )
 
   /** Resolves to true if the open text is stored. Concurrent calls share one save. */
   const save = () => (running ??= run().finally(() => (running = undefined)))
 
+  // A session stores its text by itself as soon as the server answers again.
+  createEffect(() => {
+    if (!state.saveFailure || file.session()) return
+    const timer = setInterval(save, RETRY_MS)
+    onCleanup(() => clearInterval(timer))
+  })
+
+  function fail(saveFailure: LatexState["saveFailure"]): false {
+    setState({ saveFailure })
+    return false
+  }
+
   async function run() {
     if (state.conflict) setState({ conflictOpen: true })
     if (blocked() || state.version === 0) return false
-    if (!tab.hasFile(state.path)) {
-      setState({ error: t("quorvel.latex.deletedDraft") })
-      return false
-    }
+    if (!tab.hasFile(state.path)) return fail("saveFailed")
     const session = file.session()
     return tab.whileSaving(session ? () => awaitStored(session) : queue.save)
   }
@@ -41,14 +46,9 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   /** Only the server writes a shared text, so saving means waiting for its acknowledgement. */
   async function awaitStored(session: LatexCollaborationSession) {
     const isOpen = file.capture()
-    // Shows a known problem during the wait as well.
-    setState({ error: file.problem() })
     if (file.dirty() && (await session.waitForSync())) await session.waitForPersistence()
     if (!isOpen() || state.conflict) return false
-    if (file.dirty()) {
-      setState({ error: file.problem() || t("quorvel.latex.saveFailed") })
-      return false
-    }
+    if (file.dirty()) return fail("saveFailed")
     await file.readVersion()
     return isOpen()
   }
@@ -90,8 +90,12 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
  * Saves a file without a collaboration session. The service checks the version that the edit is based on. `save` repeats
  * until text that was typed during it is stored too.
  */
-function createLatexSaveQueue(tab: TabContext, file: OpenFile, blocked: () => boolean) {
-  const { state, setState, props, t } = tab
+function createLatexSaveQueue(
+  tab: TabContext,
+  file: OpenFile,
+  { blocked, fail }: { blocked: () => boolean; fail: (reason: LatexState["saveFailure"]) => false }
+) {
+  const { state, setState, props } = tab
   /** Texts whose save seemed to fail. Each may have been stored although the answer was lost. */
   const unanswered = new Set<string>()
 
@@ -101,14 +105,17 @@ function createLatexSaveQueue(tab: TabContext, file: OpenFile, blocked: () => bo
       if (blocked()) return false
       const { content, saved, version } = state
       const written = await write({ content, version })
-      if (written === "disk-full") return isOpen() && refusals(tab).refuse("diskFull")
+      if (written === "disk-full") return isOpen() && fail("diskFull")
       const stored = written ?? (isOpen() ? await file.readStored() : undefined)
       if (!isOpen()) return false
       if (!written) unanswered.add(content)
 
-      if (!stored || (stored.version === version && stored.content !== content)) return fail()
+      if (!stored || (stored.version === version && stored.content !== content)) return fail("saveFailed")
       const isOwnText = stored.content === content || stored.content === saved || unanswered.has(stored.content)
-      if (!isOwnText) return fail(stored)
+      if (!isOwnText) {
+        setState({ conflict: stored, conflictOpen: true })
+        return false
+      }
       unanswered.clear()
       setState({ saved: stored.content, version: stored.version })
     }
@@ -122,12 +129,6 @@ function createLatexSaveQueue(tab: TabContext, file: OpenFile, blocked: () => bo
     if (answer?.ok === false && answer.code === "disk-full") return answer.code
     const stored = answer?.ok ? versionIn(answer.value) : 0
     return stored >= version ? { content, version: stored } : undefined
-  }
-
-  function fail(conflict?: StoredText) {
-    // The notice about the conflict already says that nothing is saved.
-    setState(conflict ? { error: "", conflict, conflictOpen: true } : { error: t("quorvel.latex.saveFailed") })
-    return false
   }
 
   return { save }

@@ -15,6 +15,7 @@ const MAX_UNCONFIRMED_TEXTS = 50
 export function createReceipts() {
   const [isSaved, setSaved] = createSignal(true)
   const [storedHash, setStoredHash] = createSignal<string>()
+  let lastHash: string | undefined
   /** All texts since the user's last edit. Each contains that edit, so it is saved once any of them is stored. */
   let unconfirmed: UnconfirmedText[] = []
 
@@ -35,6 +36,8 @@ export function createReceipts() {
   return {
     isSaved,
     storedHash,
+    /** The hash of the last text that could be stored. Unlike `storedHash`, it is kept when storing fails. */
+    lastStoredHash: () => lastHash,
     compare,
     /** Computes no hash, because it runs for every key press. */
     edited: doubt,
@@ -47,7 +50,7 @@ export function createReceipts() {
     },
 
     stored(hash: string) {
-      setStoredHash(hash)
+      setStoredHash((lastHash = hash))
       void compare()
     },
 

@@ -107,6 +107,7 @@ function createLatexCollaborationSession(admission: Admission) {
     isSaved: receipts.isSaved,
     /** Changes whenever the server stores a new text. */
     storedHash: receipts.storedHash,
+    lastStoredHash: receipts.lastStoredHash,
 
     /** Works offline too: the next synchronisation merges the change. */
     replace(next: string) {

@@ -23,10 +23,17 @@ interface ImportedDocument {
   path?: string
 }
 
+interface ImportIssue {
+  /** The file's name. */
+  name: string
+  detail: string
+  /** Whether the file may have been imported all the same. `detail` then tells the agent how to find out. */
+  isUnconfirmed?: boolean
+}
+
 export interface DocumentImportBatch {
   documents: ImportedDocument[]
-  /** One entry for each problem. `name` is the file's name. */
-  issues: { name: string; detail: string }[]
+  issues: ImportIssue[]
   /** The names of the files that were not uploaded. */
   notSubmitted: string[]
 }

@@ -1,11 +1,12 @@
 import type { CloudErrorCode } from "#common/cloud/account.ts"
 
-/** An error that callers handle by its code. Some callers also match the message, so don't change the messages. */
+/** An error that callers handle by its code or status, never by its message. */
 export class QuorvelError extends Error {
   override readonly name = "QuorvelError"
   readonly code: CloudErrorCode
   /**
-   * The HTTP status, if the service has refused the request. 501 means that the service doesn't offer the operation.
+   * The HTTP status, if the service has refused the request, or would refuse it. 501 means that the service doesn't
+   * offer the operation.
    */
   readonly status: number | undefined
 

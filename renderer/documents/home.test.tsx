@@ -112,7 +112,7 @@ describe("import", () => {
     ],
     [
       "an unconfirmed import is explained without the instructions that are meant for the agent",
-      { ...complete, documents: [], issues: [{ name: "a.zip", detail: "结果不确定。先用 latex.projects 核对。" }] },
+      { ...complete, documents: [], issues: [{ name: "a.zip", detail: "核对", isUnconfirmed: true }] },
       "导入未完成a.zip 没有收到导入的结果。如果列表里没有它，请重新导入。",
       []
     ],

@@ -103,9 +103,9 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
       </CardTitle>
       <ul>
         <For each={props.result.issues}>
-          {({ name, detail }) => (
+          {({ name, detail, isUnconfirmed }) => (
             <li>
-              <b>{name}</b> {isUnconfirmed(detail) ? t("quorvel.documents.importUnconfirmed") : detail}
+              <b>{name}</b> {isUnconfirmed ? t("quorvel.documents.importUnconfirmed") : detail}
             </li>
           )}
         </For>
@@ -116,9 +116,6 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
     </Card>
   )
 }
-
-/** These messages are written for the agent, and refer to a tool that the user can't call. */
-const isUnconfirmed = (detail: string) => /\b(latex|writing)\.(projects|documents)\b/.test(detail)
 
 function Dismiss(props: { onClick: () => void }) {
   const { t } = useLanguage()

@@ -83,16 +83,17 @@ test("the chosen file becomes the main file, and errors after the project's crea
 })
 
 test.for([
-  [413, /^Quorvel接口失败/],
-  [507, /^存储空间已满/],
-  [504, /^LaTeX 导入结果不确定/],
-  [204, /^导入结果缺少项目编号/]
+  [413, /^Quorvel接口失败/, undefined],
+  [507, /^存储空间已满/, undefined],
+  [504, /^LaTeX 导入结果不确定/, true],
+  [204, /^导入结果缺少项目编号/, true]
 ] as const)(
   "a creation that is answered with status %i gets a fitting message, and is not repeated",
-  async ([code, detail]) => {
+  async ([code, detail, isUnconfirmed]) => {
     const { cloud, run } = await start({ "a.tex": "" })
     cloud.answer("POST", IMPORT, status(code))
-    expect(await run("files", "a.tex")).toMatchObject({ documents: [], issues: [{ detail }] })
+    const [issue] = (await run("files", "a.tex")).issues
+    expect([issue?.detail, issue?.isUnconfirmed]).toEqual([expect.stringMatching(detail), isUnconfirmed])
     expect(cloud.seen("POST", IMPORT)).toHaveLength(1)
   }
 )
@@ -156,7 +157,7 @@ test("writing files share one project; a refused file is skipped, and an unknown
     issues: [
       { name: "空.md", detail: "不是普通文件或文件为空" },
       { name: "拒.md", detail: "Quorvel接口失败（HTTP 422）" },
-      { name: "断.txt", detail: expect.stringContaining("结果不确定") }
+      { name: "断.txt", detail: expect.stringContaining("结果不确定"), isUnconfirmed: true }
     ],
     notSubmitted: ["余.pptx"]
   })

@@ -5,7 +5,7 @@ import { basename, extname } from "node:path"
 import { type DocumentImportBatch, documentImportKind, type DocumentImportMode } from "#common/cloud/import.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
-import { messageOf } from "#desktop/cloud/import/failure.ts"
+import { messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 
@@ -51,7 +51,8 @@ async function addWriting(batch: DocumentImportBatch, client: QuorvelClient, pat
   try {
     const result = await importSelectedWritingFiles(client, { paths }, input.accountID, { abort: input.abort })
     for (const { document_id: id, title } of result.documents) batch.documents.push({ kind: "word", id, title })
-    for (const { path, error } of result.failed) batch.issues.push({ name: basename(path), detail: error })
+    for (const { path, error, unconfirmed } of result.failed)
+      batch.issues.push({ name: basename(path), detail: error, ...(unconfirmed && { isUnconfirmed: true }) })
     for (const path of result.not_submitted) batch.notSubmitted.push(basename(path))
   } catch (error) {
     batch.issues.push({ name: first, detail: messageOf(error) })
@@ -67,7 +68,8 @@ async function addLatex(
   approve: ApproveLatex
 ) {
   const name = basename(source)
-  const report = (detail: string) => void batch.issues.push({ name, detail })
+  const report = (detail: string, isUnconfirmed = false) =>
+    void batch.issues.push({ name, detail, ...(isUnconfirmed && { isUnconfirmed }) })
   async function ask({ metadata: { files } }: ImportAsk) {
     // Choosing a single file already confirms that it may be uploaded.
     if (mode === "files" && files.length <= 1) return
@@ -86,6 +88,6 @@ async function addLatex(
     if (warnings) report(warnings.join("。"))
   } catch (error) {
     if (error instanceof Declined) batch.notSubmitted.push(name)
-    else report(messageOf(error))
+    else report(messageOf(error), error instanceof UnconfirmedError)
   }
 }

@@ -1,13 +1,16 @@
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { REFUSED } from "#desktop/cloud/request/send.ts"
+import { RefusedError } from "#desktop/cloud/request/send.ts"
 
 const REQUEST_TIMEOUT = 408
 const NOT_IMPLEMENTED = 501
 const DISK_FULL = 507
 
+/** Thrown if the service may have created something or not. The message tells the agent how to find out. */
+export class UnconfirmedError extends Error {}
+
 /** Returns whether the service has certainly created nothing. After a time-out or a server error, it may have. */
 export function importRejected(error: unknown) {
-  if (!(error instanceof QuorvelError)) return messageOf(error) === REFUSED
+  if (!(error instanceof QuorvelError)) return error instanceof RefusedError
   const { code, status } = error
   if (status === undefined) return code === "login"
   return (status >= 400 && status < 500 && status !== REQUEST_TIMEOUT) || [NOT_IMPLEMENTED, DISK_FULL].includes(status)

@@ -8,7 +8,7 @@ import { isUUID, recordOf } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
-import { explained, importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
+import { explained, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import { UPLOAD_TIMEOUT_MS, uploadBytes } from "#desktop/cloud/import/limits.ts"
 import { inWorker } from "#desktop/cloud/import/worker/run.ts"
 
@@ -29,25 +29,26 @@ export async function importSelectedWritingFiles(
   signal.throwIfAborted()
   const paths = [...new Set(input.paths)]
   const documents: ReturnType<typeof receipt>[] = []
-  const failed: { path: string; error: string }[] = []
+  const failed: { path: string; error: string; unconfirmed?: boolean }[] = []
   let { projectID } = input
 
   async function importFile(path: string): Promise<"next" | "stop"> {
-    function fail(error: string, then: "next" | "stop") {
-      failed.push({ path, error })
+    function fail(error: unknown, then: "next" | "stop") {
+      const isUnconfirmed = error instanceof UnconfirmedError
+      failed.push({ path, error: messageOf(error, "读取失败"), ...(isUnconfirmed && { unconfirmed: true }) })
       return then
     }
     let build: Build
     try {
       build = await prepareFile(path, signal)
     } catch (error) {
-      return fail(messageOf(error, "读取失败"), "next")
+      return fail(error, "next")
     }
     try {
       if ((await client.status()).userID !== userID) throw new Error("账号已切换，停止导入")
       projectID ??= await createProject(client, path, userID, signal)
     } catch (error) {
-      return fail(messageOf(error), "stop")
+      return fail(error, "stop")
     }
     try {
       const { route, payload } = build(projectID)
@@ -55,8 +56,9 @@ export async function importSelectedWritingFiles(
       documents.push(receipt(path, answer))
       return "next"
     } catch (error) {
-      if (importRejected(error)) return fail(messageOf(explained(error)), "next")
-      return fail(`结果不确定（${messageOf(error)}），先用 writing.documents 核对这个项目里是否已建出这份文稿`, "stop")
+      if (importRejected(error)) return fail(explained(error), "next")
+      const advice = "先用 writing.documents 核对这个项目里是否已建出这份文稿"
+      return fail(new UnconfirmedError(`结果不确定（${messageOf(error)}），${advice}`), "stop")
     }
   }
 
@@ -103,10 +105,11 @@ async function createProject(client: QuorvelClient, first: string, userID: strin
     .catch((cause: unknown) => {
       if (importRejected(cause)) throw explained(cause)
       const advice = `先用 writing.projects 核对是否已建出「${name}」，未导入任何文件`
-      throw new Error(`新建Lambrek项目结果不确定（${messageOf(cause, "请求失败")}），${advice}`, { cause })
+      throw new UnconfirmedError(`新建Lambrek项目结果不确定（${messageOf(cause, "请求失败")}），${advice}`, { cause })
     })
   const { id } = recordOf(recordOf(answer)["project"] ?? answer)
-  if (!isUUID(id)) throw new Error("新建Lambrek项目没有返回编号；请先用 writing.projects 核对，未导入任何文件")
+  if (!isUUID(id))
+    throw new UnconfirmedError("新建Lambrek项目没有返回编号；请先用 writing.projects 核对，未导入任何文件")
   return id
 }
 

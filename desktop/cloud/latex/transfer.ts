@@ -19,6 +19,7 @@ interface Transfer {
 /** The files of a dropped folder share a listing for this long. Reading it for each file would triple the requests. */
 const LISTING_LIFE_MS = 5_000
 const UPLOAD_TIMEOUT_MS = 300_000
+const FORBIDDEN = 403
 const CONFLICT = 409
 
 export function createLatexFolder(cloud: Cloud, projectID: string, rawPath: string, accountID?: string) {
@@ -85,7 +86,8 @@ function sharedListing(cloud: Cloud, projectID: string, userID: string) {
 }
 
 async function writableListing(cloud: Cloud, projectID: string, userID: string): Promise<LatexListing> {
-  if (!mayWrite(await latexProject(cloud, projectID, { userID }))) throw new Error("项目没有写入权限")
+  if (!mayWrite(await latexProject(cloud, projectID, { userID })))
+    throw new QuorvelError("service", "项目没有写入权限", { status: FORBIDDEN })
   const files = await latexFiles(cloud, projectID, { userID })
   return new Map(files.map(({ path, directory }) => [path, directory ? "folder" : "file"]))
 }

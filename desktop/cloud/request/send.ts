@@ -13,8 +13,11 @@ interface Exchange {
   signal?: AbortSignal | undefined
 }
 
-/** The message for an answer with `success: false`. The service has then certainly done nothing. */
-export const REFUSED = "Quorvel拒绝了本次操作"
+/** Thrown for an answer with `success: false`. The service has then certainly done nothing. */
+export class RefusedError extends Error {
+  override readonly message = "Quorvel拒绝了本次操作"
+}
+
 const DEFAULT_TIMEOUT_MS = 20_000
 const MIN_UPLOAD_TIMEOUT_MS = 120_000
 
@@ -43,7 +46,7 @@ export async function body(response: Response, { withReason = false } = {}): Pro
   const value = parseJson(await response.text())
   if (value === undefined) throw new Error("Quorvel返回了无效 JSON")
   if (!isRecord(value)) return value
-  if (value["success"] === false) throw new Error(REFUSED)
+  if (value["success"] === false) throw new RefusedError()
   return "success" in value && "data" in value ? value["data"] : value
 }
 

@@ -26,7 +26,10 @@ const KNOWN: Partial<Record<ReviewPhase, readonly KnownID[]>> = {
   reviewing: ["projectID", "taskID"],
   completed: ["projectID", "taskID"]
 }
-const UNREADABLE = "审稿记录无法核对，请保留记录并重试查询"
+
+class UnreadableError extends Error {
+  override readonly message = "审稿记录无法核对，请保留记录并重试查询"
+}
 
 export function wordReviewStore(cloud: Cloud, accountID: string, documentID: string, kind: ReviewKind = "word") {
   const scope = { backend: cloud.backend, orrinford: reviewBase(cloud) ?? "", accountID, documentID }
@@ -45,14 +48,13 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
     const records = parseJson(text)
     // Invalid records are never overwritten, because they may be the only trace of a review that was paid for.
     if (!Array.isArray(records) || !records.every((record) => isValid(record) && isOwn(record)))
-      throw new Error(UNREADABLE)
+      throw new UnreadableError()
     return records
   }
 
   /** Renames a file with invalid records after a day. By then, any review in it has ended, so a new one may start. */
   async function setAside(error: unknown): Promise<ManuscriptReviewRecord[]> {
-    const isUnreadable = error instanceof Error && error.message === UNREADABLE
-    if (!isUnreadable || Date.now() - (await stat(file)).mtimeMs < GIVE_UP_AFTER_MS) throw error
+    if (!(error instanceof UnreadableError) || Date.now() - (await stat(file)).mtimeMs < GIVE_UP_AFTER_MS) throw error
     await rename(file, `${file}.${Date.now()}`)
     return []
   }

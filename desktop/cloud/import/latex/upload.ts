@@ -8,7 +8,7 @@ import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
-import { explained, importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
+import { explained, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import type { PreparedSource } from "#desktop/cloud/import/latex/source/source.ts"
 import { UPLOAD_TIMEOUT_MS } from "#desktop/cloud/import/limits.ts"
 import { inWorker } from "#desktop/cloud/import/worker/run.ts"
@@ -22,6 +22,7 @@ interface Outcome {
   error?: string
 }
 
+const FORBIDDEN = 403
 const FILES_NOTE =
   "exists 表示项目里已有同名文件，未覆盖。failed 的文件先用 latex.files 核对再单独重试；not_submitted 是还没上传的文件，补传时传同一个 project_id，已上传的会显示 exists，不会重复。主文件未改动，需要时用 latex.set_main。"
 
@@ -92,8 +93,8 @@ export async function uploadToProject(
 }
 
 const refusesAll = (error: unknown) =>
-  (error instanceof QuorvelError && (error.code === "login" || error.code === "account-changed")) ||
-  /账号已切换|没有写入权限|HTTP 403/.test(messageOf(error))
+  error instanceof QuorvelError &&
+  (error.code === "login" || error.code === "account-changed" || error.status === FORBIDDEN)
 
 /**
  * Creates a project from one archive. Once the project exists, errors are only warnings: after a failure, the user
@@ -109,7 +110,7 @@ export async function createLatexProject(
   const { afterward, main } = project.prepared
   const answer = await postArchive(client, project, userID, context)
   const { id } = answer
-  if (!isUUID(id)) throw new Error("导入结果缺少项目编号；请先用 latex.projects 核对，不要重复导入")
+  if (!isUUID(id)) throw new UnconfirmedError("导入结果缺少项目编号；请先用 latex.projects 核对，不要重复导入")
 
   const warnings: string[] = []
   for (const { path, bytes } of afterward) {
@@ -165,7 +166,7 @@ async function postArchive(
   } catch (cause) {
     if (importRejected(cause)) throw explained(cause)
     const advice = "先用 latex.projects 核对是否已建出项目，不要直接重新导入。"
-    throw new Error(`LaTeX 导入结果不确定（${messageOf(cause)}）。${advice}`, { cause })
+    throw new UnconfirmedError(`LaTeX 导入结果不确定（${messageOf(cause)}）。${advice}`, { cause })
   }
 }
 

@@ -134,6 +134,11 @@ test("no typed letter is lost or doubled by an input method, a second author, un
   const read = () => ask(page, "quorvel.latex.read", projectID, "main.tex")
   const isStored = (content: string) => expect.poll(read).toMatchObject({ value: { content } })
 
+  function killServices() {
+    const [, pid] = [...logOf(app.userData, "local").matchAll(/ready \{ pid: (\d+)/g)].at(-1) ?? []
+    process.kill(Number(pid), "SIGKILL")
+  }
+
   const ticket = await ask(page, "quorvel.latex.collaboration", withID.parse(await read()).value.id)
   if (!ticket.ok) throw new Error("The colleague got no ticket")
   const peer = openEditor({ socketURL: ticket.value.url, token: ticket.value.token }, ticket.value.fileID)
@@ -158,11 +163,20 @@ test("no typed letter is lost or doubled by an input method, a second author, un
 
   for (const key of ["End", "ArrowLeft", "Shift+ArrowLeft"]) await app.press(key)
   await page.keyboard.insertText("𝑦")
-  const [, pid] = [...logOf(app.userData, "local").matchAll(/ready \{ pid: (\d+)/g)].at(-1) ?? []
-  process.kill(Number(pid), "SIGKILL")
+  killServices()
   await app.type("abc")
   await page.getByText("已保存", { exact: true }).filter({ visible: true }).waitFor()
   await isStored("引言𝑦abc。\r\n同事的段落")
+
+  // While the user types without a pause, the stored text is one that the page has never shown as saved.
+  const burst = "0123456789".repeat(6)
+  await page.keyboard.type(burst, { delay: 25 })
+  killServices()
+  await app.type("end")
+  await page.reload()
+  await source.getByText(`引言𝑦abc${burst}end。`).waitFor()
+  await isStored(`引言𝑦abc${burst}end。\r\n同事的段落`)
+  expect(await page.getByRole("dialog").count()).toBe(0)
 })
 
 test("the agent's suggestions wait for the user while typing continues, and the user can undo those that the agent has accepted itself", async () => {

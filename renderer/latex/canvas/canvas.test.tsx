@@ -239,6 +239,27 @@ test("an archive is downloaded only after the text is saved, and a failed downlo
   expect(await service.stored()).toBe("正文续")
 })
 
+test("the notice that the text is not saved stays while a form is opened and cancelled, until the text is saved", async () => {
+  const service = await startLatexProject(FILES)
+  service.latex.collaboration.mockResolvedValue(REFUSED)
+  const save = service.latex.save.getMockImplementation()!
+  service.latex.save.mockResolvedValue({ ok: false, code: "disk-full" })
+  await openCanvas(service)
+  await field("main.tex").click()
+  await userEvent.keyboard("{End}续{Control>}s{/Control}")
+  const notice = page.getByText("磁盘空间不足，未能保存。请清理磁盘后重试。")
+  await expect.element(notice).toBeVisible()
+  await button("新建或上传").click()
+  await item("新建文件").click()
+  await expect.element(field("文件路径")).toHaveFocus()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(field("文件路径")).not.toBeInTheDocument()
+  await expect.element(notice).toBeVisible()
+  service.latex.save.mockImplementation(save)
+  await expect.element(notice).not.toBeInTheDocument()
+  expect(await service.stored()).toBe("正文续")
+})
+
 test("Ctrl+S reopens the dialog of a conflict that was postponed", async () => {
   const service = await startLatexProject(FILES)
   service.latex.collaboration.mockResolvedValue(REFUSED)

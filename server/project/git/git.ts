@@ -9,13 +9,21 @@ import type { Repository } from "#server/project/git/repository.ts"
 import { GitError, gitMessage, runGit } from "#server/project/git/run.ts"
 import { create } from "#server/project/git/storage/create.ts"
 import { refresh } from "#server/project/git/storage/refresh.ts"
-import { blobSizes, changes, preview, readBlobs, treeDiff, writeTree } from "#server/project/git/storage/tree.ts"
+import {
+  blobSizes,
+  changedTree,
+  changes,
+  preview,
+  readBlobs,
+  treeDiff,
+  writeTree
+} from "#server/project/git/storage/tree.ts"
 import { worktree } from "#server/project/git/worktree.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-const storage = { create, refresh, writeTree, changes, treeDiff, preview, blobSizes, readBlobs }
+const storage = { create, refresh, writeTree, changedTree, changes, treeDiff, preview, blobSizes, readBlobs }
 
 export class Git extends Context.Service<
   Git,

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import { Effect } from "effect"
 import { encodeName } from "#server/project/git/name.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
@@ -30,3 +31,10 @@ export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], gi
 
 const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions) =>
   gitOutput(["cat-file", mode], { ...gitOptions, stdin: encodeName(names.map((name) => `${name}\n`).join("")) })
+
+/** Computes the id that git gives to a content. Its length tells which hash the repository uses. */
+export async function blobId(size: number, chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, idLength: number) {
+  const hash = createHash(idLength === 40 ? "sha1" : "sha256").update(`blob ${size}\0`)
+  for await (const chunk of chunks) hash.update(chunk)
+  return hash.digest("hex")
+}

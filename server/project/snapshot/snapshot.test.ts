@@ -232,6 +232,28 @@ it.live.each<[string, readonly string[], string]>([
   )
 })
 
+it.live("copies what is saved while a revert runs, and also after one that a crash has cut off", () => {
+  const folder = newFolder("echo 1 > 一.tex")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const snapshots = yield* Snapshot
+      const patches = yield* step(folder, "echo 2 | tee 一.tex 二.tex")
+      let undo: Patch | undefined
+      const { copies } = yield* snapshots.revert(patches, (patch) =>
+        Effect.sync(() => {
+          undo = patch
+          sh(folder, "echo mine | tee 一.tex 二.tex")
+        })
+      )
+      assert.sameMembers([...copies], [join(folder, "一.edited-1.tex"), join(folder, "二.edited-1.tex")])
+      sh(folder, "echo later > 一.tex")
+      yield* snapshots.restore(undo!)
+      assert.strictEqual(sh(folder, "cat 一.tex 二.tex *.edited*"), "2\n2\nmine\nlater\nmine\n")
+    })
+  )
+})
+
 it.live.each([
   ["a lock file", "touch index.lock"],
   ["a torn index", "echo torn > index"],

@@ -136,6 +136,8 @@ function* make() {
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const undo: Patch = {
         hash: present.hash,
+        // Not a snapshot of the folder after the revert, which could contain what the user has written since.
+        after: yield* storage.changedTree(repository, present.hash, plan.changes),
         files: names.map(absolute),
         folders: (yield* Effect.promise(() => missingFolders(worktree, plan))).map(absolute),
         ...modesBefore(names, present.modes, plan.modes)
@@ -145,8 +147,8 @@ function* make() {
       const outcome = yield* applyPlan(storage, store, plan, edited)
       const { kept } = outcome
       if (kept.length > 0) yield* Effect.logWarning("files were not reverted", { kept: JSON.stringify(kept) })
-      const after = yield* orElse("no snapshot was taken", undefined)(store.scan(targets))
-      return { ...outcome, undo: { ...undo, ...(after && { after: after.hash }) } }
+      const unchanged = new Set(kept.map(({ file }) => file))
+      return { ...outcome, undo: { ...undo, files: undo.files.filter((file) => !unchanged.has(file)) } }
     })
     return yield* Effect.mapError(
       store.locked(Effect.uninterruptible(work)),

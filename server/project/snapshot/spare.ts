@@ -1,0 +1,75 @@
+// Replaces and deletes files so that nothing is lost that another program saves at the same moment: the old file is kept
+// under a temporary name until its content is known.
+
+import { linkSync, renameSync } from "node:fs"
+import { copyFile, mkdir, open, readFile, rm, stat } from "node:fs/promises"
+import { dirname, join, parse, relative } from "node:path"
+import { move, retryWhileInUse } from "#common/file-in-use.ts"
+import { lookAt, pathOf } from "#server/project/git/name.ts"
+import { blobId } from "#server/project/git/objects.ts"
+import { temporaryName } from "#server/runtime/file/replace.ts"
+
+/** Returns the temporary name of the old file, or undefined if there was none. */
+export async function deleteKeepingSpare(worktree: string, name: string) {
+  const spare = spareOf(name)
+  await move(pathOf(worktree, name), pathOf(worktree, spare))
+  return spare
+}
+
+/** Moves a new file into the place of an old one, of which it returns the temporary name. */
+export async function replaceKeepingSpare(worktree: string, name: string, replacement: string | Buffer) {
+  const spare = spareOf(name)
+  const [path, sparePath] = [pathOf(worktree, name), pathOf(worktree, spare)]
+  await retryWhileInUse(async () => {
+    await rm(sparePath, { force: true })
+    try {
+      // Unlike a copy, a hard link also receives what a program writes that has opened the file before.
+      linkSync(path, sparePath)
+    } catch {
+      // USB sticks have no hard links.
+      await copyFile(path, sparePath)
+    }
+    renameSync(replacement, path)
+  })
+  return spare
+}
+
+const spareOf = (name: string) => join(dirname(name), temporaryName())
+
+/** Whether a file has the content that git knows by this id. An unreadable file may have any. */
+export async function hasContent(worktree: string, name: string, id: string) {
+  try {
+    await using file = await open(pathOf(worktree, name))
+    const { size } = await file.stat()
+    return (await blobId(size, file.createReadStream({ autoClose: false }), id.length)) === id
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Renames the spare of "论文.tex" to "论文.edited-1.tex", or to the next free number. Given a folder, moves it to
+ * "edited-1/论文.tex" in that folder, and returns the name of the new folder. An existing copy with the same content is
+ * reused.
+ */
+export async function keepSpare(worktree: string, spare: string, file: string, folder?: string) {
+  const { dir, name, ext } = parse(file)
+  const sparePath = pathOf(worktree, spare)
+  for (let number = 1; ; number++) {
+    const place = join(folder ?? dir, folder === undefined ? `${name}.edited-${number}${ext}` : `edited-${number}`)
+    const copy = folder === undefined ? place : join(place, relative(folder, file))
+    const copyPath = pathOf(worktree, copy)
+    const found = await lookAt(worktree, copy)
+    if (found === undefined) {
+      await mkdir(pathOf(worktree, dirname(copy)), { recursive: true })
+      await move(sparePath, copyPath)
+    } else if (found.isFile() && (await haveSameContent(sparePath, copyPath))) await rm(sparePath)
+    else continue
+    return join(worktree, place)
+  }
+}
+
+async function haveSameContent(one: string | Buffer, other: string | Buffer) {
+  const [size, otherSize] = await Promise.all([one, other].map(async (path) => (await stat(path)).size))
+  return size === otherSize && (await readFile(one)).equals(await readFile(other))
+}

@@ -65,6 +65,8 @@ export const REQUESTS = {
   killSidecar: request<() => void>("kill-sidecar"),
   relaunch: request<() => void>("relaunch"),
   exportDebugLogs: request<() => string>("export-debug-logs"),
+  /** Returns true if the page has to tell the user that git is missing, which happens only once. */
+  claimGitNotice: request<() => boolean>("claim-git-notice"),
   recordFatalRendererError: request<(error: unknown) => void>("record-fatal-renderer-error"),
   setNativeTranslations: request<(bundle: DesktopNativeBundle) => void>("set-native-translations"),
   fetchCustomProviderModels: request<(input: DiscoveryInput) => DiscoveryResult>("custom-provider-models"),

@@ -3,6 +3,7 @@
 import { useNavigate, useSearchParams } from "@solidjs/router"
 import { createMemo, lazy, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Portal } from "solid-js/web"
+import { noticeMissingGit } from "#renderer/app/missing-git.ts"
 import { rememberSeenVersion } from "#renderer/app/release/highlights.ts"
 import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -34,6 +35,7 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
   registerDocuments()
   registerNewWindow()
   rememberSeenVersion()
+  noticeMissingGit()
   answerChooseProject()
   offerHostTools()
   const [{ general }, sidebar] = [useSettings(), useShellSidebar()]

@@ -1,10 +1,18 @@
+import { join } from "node:path"
 import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
+import { scratchFolder } from "#test/scratch.ts"
 import { startProvider } from "#test/stand-in/provider.ts"
 
-test("a new user with an empty home folder enters a key and gets a first answer, which is still there after a restart", async () => {
-  await using desk = await openDesk({ config: null })
+const withoutGit = `#!/bin/sh
+  [ "$1" = -il ] && shift && export PATH="\${0%/*}:$PATH"
+  exec /bin/sh "$@"`
+
+test("a new user without git is told once where to get it, enters a key, and gets a first answer, which is still there after a restart", async () => {
+  const folder = scratchFolder({ login: withoutGit, git: "#!/bin/sh\nexit 127" }, 0o755)
+  await using desk = await openDesk({ config: null, env: { SHELL: join(folder, "login") } })
   const { page } = desk
+  await page.getByText("git-\u2060scm.com/downloads").waitFor()
   const { origin, seen } = await startProvider(desk.model.url)
   const field = (label: string) => page.getByLabel(label, { exact: true })
   async function tryKey(path: string, key: string, outcome?: string) {
@@ -37,6 +45,7 @@ test("a new user with an empty home folder enters a key and gets a first answer,
   await desk.send("再改标题")
   await desk.page.getByText("标题也改好了。").waitFor()
   expect(JSON.stringify(desk.model.requests[1]?.body.messages)).toContain("请润色摘要")
+  expect(await desk.page.getByRole("button", { name: "下载 git" }).count()).toBe(0)
 
   desk.model.say({ status: 401 })
   await desk.send("再改一处")

@@ -6,6 +6,7 @@ import {
   isFirstLaunchOnboardingPending,
   isOldLayoutEligible
 } from "#desktop/shell/application/first-launch.ts"
+import { claimGitNotice } from "#desktop/shell/application/missing-git.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
@@ -32,6 +33,8 @@ export function applicationHandlers(input: {
     relaunch: actions.relaunch,
     runDesktopMenuAction: ({ window }, action) => runDesktopMenuAction(window, action, actions),
     exportDebugLogs: input.exportDebugLogs,
+    // The connection stands for the login shell, whose variables may say where git is.
+    claimGitNotice: () => server.connection().then(() => claimGitNotice(settings)),
     recordFatalRendererError: ({ id }, error) =>
       write("renderer", "fatal renderer error", { window: id, error }, "error"),
     setNativeTranslations(_, bundle) {

@@ -5,6 +5,9 @@ const texts = {
   "app.server.retrying": "Trying again…",
   "app.server.otherServers": "Other servers",
   "app.server.lost": "The connection to the assistant is lost. Trying again…",
+  "app.git.missing": "The assistant’s changes can’t be undone",
+  "app.git.missing.description": "Git was not found. Install it from {{address}}, then restart the app.",
+  "app.git.download": "Get git",
   "command.logs.export": "Export logs",
   "command.window.new": "New window"
 } as const

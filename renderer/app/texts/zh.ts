@@ -8,6 +8,9 @@ export default {
   "app.server.retrying": "正在重试…",
   "app.server.otherServers": "其他服务器",
   "app.server.lost": "与助手的连接已断开，正在重试…",
+  "app.git.missing": "助手的修改将无法撤回",
+  "app.git.missing.description": "没有找到 git。请从 {{address}} 下载安装，然后重启应用。",
+  "app.git.download": "下载 git",
   "command.logs.export": "导出日志",
   "command.window.new": "新建窗口"
 } satisfies Translation<typeof en>

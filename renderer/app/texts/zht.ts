@@ -8,6 +8,9 @@ export default {
   "app.server.retrying": "正在重試…",
   "app.server.otherServers": "其他伺服器",
   "app.server.lost": "與助手的連線已中斷，正在重試…",
+  "app.git.missing": "助手的修改將無法復原",
+  "app.git.missing.description": "找不到 git。請從 {{address}} 下載安裝，然後重新啟動應用程式。",
+  "app.git.download": "下載 git",
   "command.logs.export": "匯出記錄",
   "command.window.new": "新增視窗"
 } satisfies Translation<typeof en>

@@ -57,6 +57,7 @@ export function createPlatform(api: DesktopApi, windowState: { id: string; frame
     },
     ...(detectOS() === "windows" && { wslServers: api.wslServers }),
     exportDebugLogs: api.exportDebugLogs,
+    claimGitNotice: api.claimGitNotice,
     recordFatalRendererError: api.recordFatalRendererError,
 
     async notify(title, description, onClick) {

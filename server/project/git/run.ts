@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
+import { onlyOffersGit } from "#common/apple-git.ts"
 import { heldIn, restrictions } from "#server/project/git/programs.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -100,11 +101,13 @@ export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || st
 
 async function start(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
+  const env: NodeJS.ProcessEnv = { ...commandEnvironment(), ...fixedEnvironment, ...environment }
+  if (process.platform === "darwin" && onlyOffersGit(env["PATH"])) throw new Error("it is not installed")
   const child = await startGroup({
     command: "git",
     args: [...[...fixedConfig, ...config].flatMap((setting) => ["-c", setting]), ...args],
     cwd,
-    env: { ...commandEnvironment(), ...fixedEnvironment, ...environment },
+    env,
     input: stdin
   })
   let isRunning = true

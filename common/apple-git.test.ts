@@ -1,0 +1,13 @@
+import { expect, test } from "vitest"
+import { onlyOffersGit } from "#common/apple-git.ts"
+
+test.each([
+  ["has no tools", [], true],
+  ["has Apple's tools", ["/Library/Developer/CommandLineTools"], false],
+  ["has its own git first", ["/opt/homebrew/bin/git"], false],
+  ["has its own git last", ["/usr/local/bin/git"], true]
+])("on a Mac that %s, git only offers an installation: %s", (_, found, expected) => {
+  const files = ["/usr/bin/git", ...found]
+  const searchPath = "/opt/homebrew/bin:/usr/bin:/bin:/usr/local/bin"
+  expect(onlyOffersGit(searchPath, (path) => files.includes(path))).toBe(expected)
+})

@@ -1,0 +1,14 @@
+// A Mac without Apple's developer tools has a program in their place that only opens an offer to install them.
+
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+
+const PLACEHOLDER = "/usr/bin/git"
+/** The second one links to the tools that the user has selected. */
+const DEVELOPER_TOOLS = ["/Library/Developer/CommandLineTools", "/var/db/xcode_select_link", "/Applications/Xcode.app"]
+
+/** Returns whether "git" would open the offer. Doesn't start any program, as that would open it too. */
+export function onlyOffersGit(searchPath = "", exists: (path: string) => boolean = existsSync) {
+  const git = searchPath.split(":").map((folder) => join(folder, "git"))
+  return git.find(exists) === PLACEHOLDER && !DEVELOPER_TOOLS.some(exists)
+}

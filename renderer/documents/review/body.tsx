@@ -88,7 +88,7 @@ function Start(props: { session: ManuscriptReviewSession }) {
 
 function GoalForm(props: { session: ManuscriptReviewSession }) {
   const { t } = useLanguage()
-  const { state, setState, active, start } = untrack(() => props.session)
+  const { state, setState, goal, setGoal, active, start } = untrack(() => props.session)
   return (
     <form
       onSubmit={(event) => {
@@ -102,10 +102,10 @@ function GoalForm(props: { session: ManuscriptReviewSession }) {
         multiline
         label={t("quorvel.manuscript.goal")}
         placeholder={t("quorvel.manuscript.goalPlaceholder")}
-        description={`${state.goal.length} / ${MAX_GOAL}`}
+        description={`${goal().length} / ${MAX_GOAL}`}
         maxLength={MAX_GOAL}
-        value={state.goal}
-        onChange={(goal) => setState({ goal })}
+        value={goal()}
+        onChange={setGoal}
         disabled={state.busy || active()}
       />
       <p>{t("quorvel.manuscript.terms")}</p>
@@ -115,7 +115,7 @@ function GoalForm(props: { session: ManuscriptReviewSession }) {
             {t(active() ? "quorvel.manuscript.showProgress" : "quorvel.manuscript.showLast")}
           </Button>
         </Show>
-        <Button type="submit" size="small" variant="contrast" disabled={state.busy || active() || !state.goal.trim()}>
+        <Button type="submit" size="small" variant="contrast" disabled={state.busy || active() || !goal().trim()}>
           <Show when={state.busy}>
             <LoaderV2 />
           </Show>

@@ -6,8 +6,12 @@ import { page, userEvent } from "vitest/browser"
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { LatexReviewRequest, ManuscriptReviewRecord } from "#common/cloud/review.ts"
+import { createManuscriptReviewSession, type ManuscriptReviewSession } from "#renderer/documents/review/session.ts"
+import type { ManuscriptReviewSource } from "#renderer/documents/review/source.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
+import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { frames } from "#renderer/test/pointer.ts"
 import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
 import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
@@ -189,6 +193,47 @@ test("a retry after a lost answer keeps its request id, and a new goal finds the
   await expect.element(page.getByText("编译文稿")).toBeVisible()
   await expect.element(page.getByText(/没能确认审稿/)).not.toBeInTheDocument()
   expect(ids()).toHaveLength(3)
+})
+
+test("a typed goal survives restarts until a review has started with it", async () => {
+  const [disk, reviews] = [createDisk(), scriptReviews()]
+  const source: ManuscriptReviewSource = {
+    document: { module: "latex", targetID: "P" },
+    identity: "P",
+    supported: true,
+    title: () => "绿地",
+    active: () => true,
+    sourceVersion: () => "1",
+    isChangedSince: () => false,
+    prepare: async () => true,
+    pause: () => () => {},
+    restore: reviews.latexRecord,
+    start: async (goal, requestID) =>
+      reviews.fromLatex({ goal, requestID, projectID: "P", path: "main.tex", expectedVersion: 1 } as LatexReviewRequest)
+  }
+  async function restart(use: (session: ManuscriptReviewSession) => Promise<unknown>) {
+    const platform = createTestPlatform({}, disk)
+    const create = () => createManuscriptReviewSession({ opened: source, source: () => source, visible: () => true })
+    const { value, unmount } = await mountValue(create, { platform })
+    await use(value)
+    unmount()
+    await flushPersisted(platform)
+  }
+
+  await restart(async ({ setGoal }) => setGoal("重点看方法"))
+  await restart(async ({ goal, start }) => {
+    await expect.poll(goal).toBe("重点看方法")
+    reviews.fromLatex.mockResolvedValueOnce(REFUSED)
+    await start()
+  })
+  await restart(async ({ goal, start }) => {
+    await expect.poll(goal).toBe("重点看方法")
+    await start()
+    expect(goal()).toBe("")
+  })
+  await restart(async ({ state, goal }) => {
+    await expect.poll(() => [state.compose, state.row?.goal, goal()]).toEqual([false, "重点看方法", ""])
+  })
 })
 
 test("without a cloud, the window says that reviews need one", async () => {

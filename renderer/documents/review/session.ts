@@ -8,6 +8,8 @@ import type { ManuscriptReviewSource } from "#renderer/documents/review/source.t
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 
 const READ_AGAIN_AFTER_MS = 5000
 
@@ -15,8 +17,6 @@ type ReviewProblem = "read" | "login" | "closed" | "unsaved" | "start"
 export type ManuscriptReviewSession = ReturnType<typeof createManuscriptReviewSession>
 
 interface ReviewState {
-  /** The text as typed, not trimmed. */
-  goal: string
   /** Whether a start request is running. */
   busy: boolean
   row: ManuscriptReviewRecord | null
@@ -37,7 +37,6 @@ interface SessionOptions {
 
 export function createManuscriptReviewSession({ opened, source, visible }: SessionOptions) {
   const [state, update] = createState<ReviewState>({
-    goal: "",
     busy: false,
     row: null,
     compose: true,
@@ -45,6 +44,12 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     dimension: ""
   })
   const setState = (change: Partial<ReviewState>) => update((draft) => Object.assign(draft, change))
+  /** The text as typed, not trimmed. It is stored until a review has started with it. */
+  const [typed, updateTyped, typedReady] = persisted(
+    Persist.shared(Persist.global(`manuscript-review:${opened.identity}`)),
+    { goal: "" }
+  )
+  const setGoal = (goal: string) => updateTyped((draft) => (draft.goal = goal))
   const isAlive = createFreshness().capture()
   /** Kept until a new review is requested. A retry reuses its id, so it can't start and charge for a second review. */
   let request: { id: string; goal: string; version: string } | undefined
@@ -56,21 +61,26 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
   const hasReport = () => Object.keys(recordOf(state.row?.report)).length > 0
 
   function show(row: ManuscriptReviewRecord | null) {
+    const goal = typed.goal.trim()
+    const isAwaited = row?.requestID === request?.id
+    // A typed goal may be that of the last review, if the app was closed before the start was confirmed.
+    const isFirst = !hasRead && (goal === "" || goal === row?.goal)
     update((draft) => {
       if (row && draft.row) overwrite(draft.row, row)
       else draft.row = row
-      const [isAwaited, isFirst] = [row?.requestID === request?.id, !hasRead && draft.goal === ""]
       // Later reads must not close the form while the user types the goal of another review.
       if (row && (isAwaited || isFirst)) draft.compose = false
       if (row && isAwaited && draft.error === "start") draft.error = undefined
     })
+    if (row && isAwaited && goal === request?.goal) setGoal("")
     hasRead = true
   }
 
   const read = () => (reading ??= readRecord().finally(() => (reading = undefined)))
 
   async function readRecord() {
-    const answer = await opened.restore().catch(failed("read a manuscript review"))
+    const restoring = opened.restore().catch(failed("read a manuscript review"))
+    const [answer] = await Promise.all([restoring, typedReady.promise])
     if (!isAlive()) return
     if (!answer?.ok) return void (state.error || setState({ error: answer?.code === "login" ? "login" : "read" }))
     if (state.error === "read" || state.error === "login") setState({ error: undefined })
@@ -78,7 +88,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
   }
 
   async function start() {
-    const goal = state.goal.trim()
+    const goal = typed.goal.trim()
     if (state.busy || active() || !goal) return
     setState({ busy: true, error: undefined })
     const error = await submit(goal).catch((reason: unknown) => {
@@ -114,7 +124,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
 
   function again() {
     request = undefined
-    setState({ compose: true, goal: "", error: undefined, dimension: "" })
+    setState({ compose: true, error: undefined, dimension: "" })
   }
 
   // The review begins by compiling the document. Polling continues until that has ended, even while hidden.
@@ -144,6 +154,8 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     supported: opened.supported,
     state,
     setState,
+    goal: () => typed.goal,
+    setGoal,
     active,
     start,
     again,

@@ -153,3 +153,36 @@ test("a comment is shown in every window with its file, and disappears from all 
   expect(told(desk)[1]).toContain("regarding line 12 of 论文.md: 太长")
   await expect.poll(() => panelOf(second).locator("[data-comment-id]").count()).toBe(0)
 })
+
+test("a comment on the last turn's changes stays open while the next turn runs and changes files, and after a restart", async () => {
+  const desk = await sharedDesk({ "论文.md": paper, "提纲.md": "# 提纲\n" })
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  desk.model.say(edit(paragraph(12), "改过的一段。\n"), [{ wait: first.promise }, "改好了"])
+  desk.model.say(
+    [{ wait: second.promise }, { call: "write", with: { filePath: "摘要.md", content: "绿地" } }],
+    "写好了"
+  )
+  await desk.send("改一处")
+  await desk.page.locator("main").getByText("改过的一段").waitFor()
+  await openPanel(desk)
+  await desk.page.getByRole("tab", { name: "更改" }).click()
+  await panelOf(desk).getByText("改过的一段。").waitFor()
+  await desk.send("写摘要")
+  await panelOf(desk).locator('[data-column-number="12"][data-line-type="change-addition"]').click()
+  const comment = () => panelOf(desk).getByRole("textbox", { name: "添加批注" })
+  await desk.app.type("这里")
+  first.resolve()
+  await desk.page.locator("main").getByText("改好了").waitFor()
+  await desk.app.type("要补")
+  second.resolve()
+  await desk.page.locator("main").getByText("写好了").waitFor()
+  await desk.app.type("引用")
+  expect(await comment().inputValue()).toBe("这里要补引用")
+  expect(await desk.editor.innerText()).toBe("")
+
+  await desk.restart()
+  expect(await comment().inputValue()).toBe("这里要补引用")
+  await comment().press("Enter")
+  await desk.page.locator("main").getByText("这里要补引用").waitFor()
+  await panelOf(desk).getByRole("region", { name: "摘要.md" }).waitFor()
+})

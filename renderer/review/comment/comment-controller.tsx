@@ -100,6 +100,7 @@ function Draft(props: LineCommentOwner) {
           mention={props.mention}
           submitLabel={t("ui.lineComment.submit")}
           onInput={props.note.setDraft}
+          onFocusChange={props.note.setFocused}
           onCancel={props.note.reset}
           onSubmit={(comment) => submit(comment, range())}
         />
@@ -169,6 +170,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
               saved={saved().comment}
               submitLabel={t("common.save")}
               onInput={props.note.setDraft}
+              onFocusChange={props.note.setFocused}
               onCancel={props.note.reset}
               onSubmit={(comment) => update(saved(), comment)}
             />

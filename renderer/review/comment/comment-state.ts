@@ -2,7 +2,7 @@
 
 import { batch, createSignal } from "solid-js"
 import type { Quote } from "#renderer/review/comment/quote.ts"
-import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 type Range = SelectedLineRange | null
 
@@ -14,35 +14,34 @@ export interface SelectionStore {
   setSelected: (range: Range) => void
 }
 
-export type Writing = ReturnType<typeof createWriting>
-
-/** The text in the editor, and whether it is a new comment on lines or an edit of a saved one. */
-export function createWriting() {
-  const [draft, setDraft] = createSignal("")
-  const [editing, setEditing] = createSignal<string | null>(null)
-  const [commenting, setCommenting] = createSignal<Range>(null, { equals: equalSelectedLines })
+/** The open editor: that of a new comment on the lines `commenting`, or that of the saved comment `editing`. */
+export interface Writing {
+  draft: string
+  editing: string | null
+  commenting: Range
   /** The lines of the new comment as they were when the user began to write. */
-  const [quote, setQuote] = createSignal<Quote>()
-  return { draft, setDraft, editing, setEditing, commenting, setCommenting, quote, setQuote }
+  quote: Quote | null
 }
+
+/** Lets an owner keep what the user writes beyond the life of the view. */
+interface WritingStore {
+  /** Undefined while no editor is open. */
+  writing: () => Writing | undefined
+  /** Changes the open editor or opens one. Without a change, closes it. */
+  write: (change?: Partial<Writing>) => void
+}
+
+export const NOTHING_WRITTEN: Writing = { draft: "", editing: null, commenting: null, quote: null }
 
 export function createLineCommentState(
   store: SelectionStore = createSelectionStore(),
-  { draft, setDraft, editing, setEditing, commenting, setCommenting, quote, setQuote }: Writing = createWriting()
+  { writing, write }: WritingStore = createWritingStore()
 ) {
   const [opened, setOpened] = createSignal<string | null>(null)
   /** Counts the requests for the editor, each of which focuses it. */
   const [calls, setCalls] = createSignal(0)
+  const [focused, setFocused] = createSignal(false)
   const select = (range: Range) => store.setSelected(range && { ...range })
-
-  /** At most one editor is open: that of a new comment on `range`, or that of the saved comment `id`. */
-  function write(text: string, { range = null, id = null }: { range?: Range; id?: string | null }) {
-    batch(() => {
-      setDraft(text)
-      setEditing(id)
-      setCommenting(range && { ...range })
-    })
-  }
 
   function call() {
     setCalls((count) => count + 1)
@@ -55,14 +54,20 @@ export function createLineCommentState(
     })
   }
 
+  const draft = () => writing()?.draft ?? ""
+  const commenting = () => writing()?.commenting ?? null
+
   return {
     draft,
-    setDraft: (text: string) => void setDraft(text),
-    editing,
+    setDraft: (draft: string) => write({ draft }),
+    editing: () => writing()?.editing ?? null,
     calls,
+    /** Whether the editor has the keyboard focus, also while another window is in front. */
+    focused,
+    setFocused: (isFocused: boolean) => void setFocused(isFocused),
     opened,
     commenting,
-    quote,
+    quote: () => writing()?.quote ?? undefined,
     selected: () => store.selected() ?? null,
     select,
     openComment: open,
@@ -70,27 +75,26 @@ export function createLineCommentState(
     /** Opens the draft. If it was open for other lines, it moves here and keeps its text. */
     openDraft: (range: SelectedLineRange, quote: Quote) =>
       batch(() => {
-        write(commenting() ? draft() : "", { range })
-        setQuote(quote)
+        write({ draft: commenting() ? draft() : "", editing: null, commenting: { ...range }, quote })
         open(null, range)
         call()
       }),
     openEditor: (id: string, range: SelectedLineRange, text: string) =>
       batch(() => {
-        write(text, { id })
+        write({ draft: text, editing: id, commenting: null, quote: null })
         open(null, range)
         call()
       }),
     /** Called when the draft's lines have moved in the file. */
     moveDraft: (range: SelectedLineRange) =>
       batch(() => {
-        setCommenting({ ...range })
+        write({ commenting: { ...range } })
         if (store.selected()) select(range)
       }),
-    cancelDraft: () => write("", {}),
+    cancelDraft: () => write(),
     reset: () =>
       batch(() => {
-        write("", {})
+        write()
         open(null, null)
       })
   }
@@ -99,4 +103,11 @@ export function createLineCommentState(
 function createSelectionStore(): SelectionStore {
   const [selected, setSelected] = createSignal<Range>(null)
   return { selected, setSelected }
+}
+
+function createWritingStore(): WritingStore {
+  const [writing, setWriting] = createSignal<Writing>()
+  const write = (change?: Partial<Writing>) =>
+    void setWriting((known) => change && { ...NOTHING_WRITTEN, ...known, ...change })
+  return { writing, write }
 }

@@ -19,6 +19,7 @@ interface EditorProps {
   calls: number
   mention?: MentionSource | undefined
   onInput: (text: string) => void
+  onFocusChange: (isFocused: boolean) => void
   onCancel: () => void
   /** Called with the trimmed text, which is never empty. */
   onSubmit: (text: string) => void
@@ -48,7 +49,8 @@ export function LineCommentEditorV2(props: EditorProps) {
         onClick={editor.followCaret}
         onKeyUp={(event) => /^(Arrow(Left|Right)|Home|End)$/.test(event.key) && editor.followCaret()}
         onSelect={editor.followCaret}
-        onBlur={editor.closeMentions}
+        onFocus={() => props.onFocusChange(true)}
+        onBlur={editor.onBlur}
         onCopy={editor.onCopy}
         on:keydown={editor.onKeyDown}
       />
@@ -158,6 +160,12 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
 
   const closeMentions = () => void setMention(undefined)
 
+  function onBlur() {
+    closeMentions()
+    props.onFocusChange(document.activeElement === field())
+  }
+  onCleanup(() => props.onFocusChange(false))
+
   function submit() {
     const text = props.value.trim()
     if (text) props.onSubmit(text)
@@ -194,7 +202,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     active: () => (mention() ? list.activeItem() : undefined),
     setActive: list.setActive,
     choose,
-    closeMentions,
+    onBlur,
     followCaret,
     submit,
     onInput,

@@ -1,13 +1,32 @@
 import { expect, test } from "vitest"
+import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { quoteLines } from "#renderer/review/comment/quote.ts"
 import { createNotes } from "#renderer/session/review/notes.ts"
+import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession, openPage } from "#renderer/test/state.tsx"
 
-test("an unfinished comment is restored after a visit to another project", () => {
+test("an unfinished comment belongs to its session and survives a restart", async () => {
+  const [server, disk] = [await startServer(), createDisk()]
+  const [one, two, platform] = [await createSession(server), await createSession(server), createTestPlatform({}, disk)]
+  const before = await openPage(server, createNotes, platform)
+  await before.show(one)
   const line = { start: 3, end: 3 }
-  const note = createNotes(() => "会话一")("论文.tex")
-  note.openDraft(line, quoteLines(["甲", "乙", "丙"], line))
-  note.setDraft("这里要补引用")
-  expect(createNotes(() => "会话二")("论文.tex").commenting()).toBeNull()
-  const back = createNotes(() => "会话一")("论文.tex")
-  expect([back.draft(), back.commenting()]).toEqual(["这里要补引用", line])
+  const [note, finished] = [before.noteOf("论文.tex"), before.noteOf("提纲.md")]
+  for (const { openDraft, setDraft } of [note, finished]) {
+    openDraft(line, quoteLines(["甲", "乙", "丙"], line))
+    setDraft("这里要补引用")
+  }
+  finished.reset()
+  expect(before.written()).toEqual(["论文.tex"])
+  await before.show(two)
+  expect(before.noteOf("论文.tex").commenting()).toBeNull()
+  before.unmount()
+  await flushPersisted(platform)
+
+  const after = await openPage(server, createNotes, createTestPlatform({}, disk))
+  await after.show(one)
+  await expect.poll(after.written).toEqual(["论文.tex"])
+  const back = after.noteOf("论文.tex")
+  expect([back.draft(), back.commenting(), back.quote()?.anchor.lines]).toEqual(["这里要补引用", line, ["丙"]])
 })

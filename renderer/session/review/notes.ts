@@ -1,27 +1,51 @@
-import type { Accessor } from "solid-js"
+// The comments that the user is writing. They are stored, so that they survive a restart, and are the same in all
+// windows.
+
+import { createMemo } from "solid-js"
+import { sameItems } from "#renderer/kit/same-items.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
 import {
   createLineCommentState,
-  createWriting,
   type LineCommentState,
+  NOTHING_WRITTEN,
   type SelectionStore,
   type Writing
 } from "#renderer/review/comment/comment-state.ts"
+import { type SessionLocation, useSessionState } from "#renderer/state/directory/session-cache.ts"
 
-/**
- * Unfinished comments by session and view. Kept here because the page is unmounted when the user visits another
- * project.
- */
-const writings = new Map<string, Writing>()
+/** `view` is the tab of a file, or the name of a changed file in the review. */
+export function createNotes() {
+  const session = useSessionState(createSessionNotes)
+  return {
+    noteOf: (view: string, selection?: SelectionStore) => session().noteOf(view, selection),
+    /** The views in which the user is writing a comment. An empty editor counts only while it has the focus. */
+    written: () => session().written()
+  }
+}
 
-/** Keeps unfinished comments while other files are shown. `view` is the path of a diff, or the tab of a file. */
-export function createNotes(sessionKey: Accessor<string>) {
+function createSessionNotes({ scope, directory, sessionID }: SessionLocation) {
+  const [stored, update] = persisted<{ writings: Record<string, Writing | undefined> }>(
+    Persist.shared(Persist.serverScoped(scope, directory, sessionID, "unfinished-comments")),
+    { writings: {} }
+  )
   const notes = new Map<string, LineCommentState>()
-  return function noteOf(view: string, selection?: SelectionStore) {
-    const key = `${sessionKey()}\n${view}`
-    const writing = writings.get(key) ?? createWriting()
-    const note = notes.get(key) ?? createLineCommentState(selection, writing)
-    writings.set(key, writing)
-    notes.set(key, note)
+
+  const createStore = (view: string) => ({
+    writing: () => stored.writings[view],
+    write: (change?: Partial<Writing>) =>
+      update(({ writings }) => {
+        writings[view] = change && { ...NOTHING_WRITTEN, ...writings[view], ...change }
+      })
+  })
+
+  function noteOf(view: string, selection?: SelectionStore) {
+    const note = notes.get(view) ?? createLineCommentState(selection, createStore(view))
+    notes.set(view, note)
     return note
   }
+
+  const isWritten = (view: string) => Boolean(stored.writings[view]?.draft.trim() || notes.get(view)?.focused())
+  const written = createMemo(() => Object.keys(stored.writings).filter(isWritten), [], { equals: sameItems })
+  return { noteOf, written }
 }

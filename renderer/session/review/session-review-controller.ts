@@ -16,13 +16,14 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 export type Review = ReturnType<typeof createReview>
 
 export function createReview() {
-  const [layout, file, { params, sessionKey, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
+  const [layout, file, { params, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
   const [{ general }, windowWidth] = [useSettings(), createWindowWidth()]
   const isClassic = !general.newLayoutDesigns()
   // In the classic design, a narrow window has a tab with the number of changed files.
   const isCounted = () => isClassic && windowWidth() < DESKTOP_WIDTH
   const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || isCounted())
-  const data = createSessionReviewData(wanted)
+  const { noteOf, written } = createNotes()
+  const data = createSessionReviewData(wanted, written)
   const panelState = createReviewPanelV2State()
   const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameItems })
   const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
@@ -72,7 +73,8 @@ export function createReview() {
     wantedFile,
     forgetWantedFile: () => void setWantedFile(),
     openFile: (path: string) => tabs().open(file.tab(path)),
-    noteOf: createNotes(sessionKey),
+    noteOf,
+    noteOfChange: (path: string) => noteOf(data.viewOf(path)),
     panelState
   }
 }

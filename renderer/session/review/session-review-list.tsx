@@ -23,7 +23,7 @@ export default function ReviewList(props: { review: Review }) {
   const { review } = props
   const [comments, { sessionKey }] = [useComments(), useSessionLayout()]
   const layout = createDiffStyle()
-  const key = () => layout.isMeasured() && [sessionKey(), review.mode()].join("\n")
+  const key = () => layout.isMeasured() && [sessionKey(), review.source()].join("\n")
 
   createEffect(
     on(comments.focus, (focus) => {

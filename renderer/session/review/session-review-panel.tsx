@@ -31,7 +31,7 @@ export default function ReviewPanel(props: { review: Review }) {
   const [comments, { sessionKey }] = [useComments(), useSessionLayout()]
   const layout = createDiffStyle(() => (state.sidebarOpened() ? state.sidebarWidth() : 0))
   const previewKey = () =>
-    layout.isMeasured() && review.activeDiff() && [sessionKey(), review.mode(), review.activeDiff()].join("\n")
+    layout.isMeasured() && review.activeDiff() && [sessionKey(), review.source(), review.activeDiff()].join("\n")
 
   createEffect(on(comments.focus, (focus) => focus && review.selectFile(focus.file)))
 

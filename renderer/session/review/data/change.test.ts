@@ -23,3 +23,14 @@ test("a file gets a new record only if it has changed again or was listed withou
   const next = listChanges([changed("a"), changed("b", "@@ 乙"), changed("c", "")], place, known)
   expect(next.map((change) => known.includes(change))).toEqual([true, false, false])
 })
+
+test("a file keeps its record while the user comments on it, even if its changes are undone", () => {
+  const place = { directory: "/论文", worktree: "/论文" }
+  const known = listChanges([changed("a"), changed("b"), changed("c")], place, [])
+  const next = listChanges([changed("a", "@@ 乙"), changed("b", "@@ 乙")], place, known, (file) => file !== "b")
+  expect(next.map(({ file, patch }) => [file, patch])).toEqual([
+    ["a", "@@ 甲"],
+    ["b", "@@ 乙"],
+    ["c", "@@ 甲"]
+  ])
+})

@@ -14,8 +14,16 @@ interface Directories {
   worktree: string
 }
 
-/** Reuses the records of unchanged files from `known`, so that their diffs aren't rendered again. */
-export function listChanges(diffs: readonly VcsFileDiff[], directories: Directories, known: readonly Change[]) {
+/**
+ * Reuses the records of unchanged files from `known`, so that their diffs aren't rendered again. Files that the user is
+ * commenting on also keep theirs, because the editor would disappear with its line.
+ */
+export function listChanges(
+  diffs: readonly VcsFileDiff[],
+  directories: Directories,
+  known: readonly Change[],
+  isCommented: (file: string) => boolean = () => false
+) {
   const before = new Map(known.map((change) => [change.file, change]))
   const changes = diffs.map(({ file, additions, deletions, patch = "", status = "modified" }): Change => {
     const change = {
@@ -30,7 +38,8 @@ export function listChanges(diffs: readonly VcsFileDiff[], directories: Director
     // Without the lines it is unknown whether a file has changed, because a rewritten paragraph has the same counts.
     return old && old.patch === patch && !lacksLines(change) ? old : change
   })
-  return [...new Map(changes.map((change) => [change.file, change])).values()]
+  const kept = known.filter(({ file }) => isCommented(file))
+  return [...new Map([...changes, ...kept].map((change) => [change.file, change])).values()]
 }
 
 /** Whether the server has listed the file without its lines, which it does above its size limits. */

@@ -1,6 +1,7 @@
 // The changes for the review of a session, from Git or from its last turn.
 
 import { type Accessor, createMemo, on } from "solid-js"
+import type { Message, UserMessage } from "#common/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { type Change, listChanges } from "#renderer/session/review/data/change.ts"
 import { loadReviewDiff, watchWorkingTree } from "#renderer/session/review/data/working-tree.ts"
@@ -16,8 +17,8 @@ const WITHOUT_COMMITS: readonly ReviewMode[] = ["turn"]
 const ON_DEFAULT_BRANCH: readonly ReviewMode[] = ["git", "turn"]
 
 /** Reads the changes from Git only while they are `wanted`. */
-export function createSessionReviewData(wanted: Accessor<boolean>) {
-  const [sdk, sync, { view }, turn] = [useSDK(), useSync(), useSessionLayout(), useLastTurn()]
+export function createSessionReviewData(wanted: Accessor<boolean>, commentedViews: Accessor<readonly string[]>) {
+  const [sdk, sync, { view }, turn] = [useSDK(), useSync(), useSessionLayout(), useShownTurn(commentedViews)]
   function modes() {
     const { branch, default_branch } = sync().data.vcs
     // Without a default branch there is no commit yet, and every file would count as new.
@@ -28,9 +29,18 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
   const listed = () => (mode() === "turn" ? turn.diffs() : workingTree()?.diffs())
-  const diffs = createMemo<readonly Change[]>((known) => listChanges(listed() ?? [], sync().data.path, known), [], {
-    equals: sameItems
-  })
+  /** The mode, or the id of the turn. */
+  const source = createMemo(() => (mode() === "turn" ? turn.id() : undefined) ?? mode())
+  const viewOf = (path: string) => `${source()}\n${path}`
+  const isCommented = (path: string) => commentedViews().includes(viewOf(path))
+  // A new list for each source, so that none keeps the commented files of another.
+  const changes = createMemo(
+    on(source, () =>
+      createMemo<readonly Change[]>((known) => listChanges(listed() ?? [], sync().data.path, known, isCommented), [], {
+        equals: sameItems
+      })
+    )
+  )
 
   /** Returns undefined for the changes of a turn, whose patches are complete. */
   async function loadPatch({ repositoryPath }: Change) {
@@ -41,9 +51,12 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   return {
     modes,
     mode,
-    diffs,
+    source,
+    /** Names a changed file, so that a comment on it can't appear in the changes of another mode or turn. */
+    viewOf,
+    diffs: () => changes()(),
     turnChangedFiles: () => Boolean(turn.diffs()?.length),
-    /** Whether the last turn may have changed files that were not recorded. */
+    /** Whether the turn may have changed files that were not recorded. */
     lacksTurnRecord: turn.lacksRecord,
     diffsReady: () => sync().ready && listed() !== undefined,
     failure: () => workingTree()?.failure(),
@@ -52,23 +65,34 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   }
 }
 
-/** The last turn that isn't reverted. */
-function useLastTurn() {
+/**
+ * The last turn with changes that isn't reverted, because a new turn has none at first. While the user is commenting on
+ * the changes of a turn, it stays that one.
+ */
+function useShownTurn(commentedViews: Accessor<readonly string[]>) {
   const [sync, { params }] = [useSync(), useSessionLayout()]
   const messages = () => (params.id ? sync().data.message[params.id] : [])
+  const isCommented = ({ id }: Message) => commentedViews().some((view) => view.startsWith(`${id}\n`))
+
+  function lacksRecord({ id, summary }: UserMessage) {
+    if (summary) return false
+    const answer = messages()?.findLast((message) => message.role === "assistant" && message.parentID === id)
+    // Checks that the answer is complete, because the summary is added later.
+    return Boolean(answer && "completed" in answer.time)
+  }
+
   const turn = createMemo(() => {
     const revert = sync().session.get(params.id ?? "")?.revert?.messageID
     const known = messages()
-    return known && (beforeRevert(known, revert).findLast((message) => message.role === "user") ?? null)
+    if (!known) return undefined
+    const turns = beforeRevert(known, revert).filter((message) => message.role === "user")
+    const hasChanges = (turn: UserMessage) => Boolean(turn.summary?.diffs?.length) || lacksRecord(turn)
+    return turns.findLast(isCommented) ?? turns.findLast(hasChanges) ?? turns.at(-1) ?? null
   })
   return {
+    id: () => turn()?.id,
     /** Undefined until the messages have loaded. */
     diffs: () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? [])),
-    lacksRecord() {
-      const asked = turn()?.id
-      const answer = messages()?.findLast((message) => message.role === "assistant" && message.parentID === asked)
-      // Checks that the answer is complete, because the summary is added later.
-      return Boolean(answer && "completed" in answer.time && !turn()?.summary)
-    }
+    lacksRecord: () => Boolean(turn() && lacksRecord(turn()!))
   }
 }

@@ -1,3 +1,4 @@
+import { resolve } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Context, Effect, Exit, Layer } from "effect"
 import { TestClock } from "effect/testing"
@@ -124,7 +125,7 @@ it.effect("loads the second runtime on first use, and builds no service twice", 
     assert.deepStrictEqual(diary, ["test/Shared", "test/Place"])
     const runtime = LocationServiceMap.use((locations) => locations.runtime({ directory: "/甲" }))
     const [context] = yield* Effect.all([runtime, runtime], { concurrency: "unbounded" })
-    assert.strictEqual(Context.getUnsafe(context, Second), "/甲 p place late shared")
+    assert.strictEqual(Context.getUnsafe(context, Second), `${resolve("/甲")} p place late shared`)
     assert.strictEqual(Context.getUnsafe(context, Late), "late")
     assert.deepStrictEqual(diary, ["test/Shared", "test/Place", "test/Late", "ready"])
 

@@ -53,7 +53,7 @@ it.live("loads the nearest of several skills with one name, with a sample of its
     const { output, asks } = yield* load("引用")
     assert.deepStrictEqual(asks, [{ permission: "skill", patterns: ["引用"], always: ["引用"], metadata: {} }])
     assert.include(output, `# Skill: 引用\n\nYear\n\nlast.\n\nBase directory for this skill: ${dir}\n`)
-    assert.include(output, `<skill_files>\n<file>${dir}/.样式</file>\n</skill_files>`)
+    assert.include(output, `<skill_files>\n<file>${join(dir, ".样式")}</file>\n</skill_files>`)
     assert.lengthOf((yield* load("many")).output.match(/<file>/g) ?? [], 10)
     const error = yield* Effect.catchDefect(load("../mine/many"), Effect.succeed)
     assert.match(String(error), /not found. Available skills: 引用, plain, many/)

@@ -1,3 +1,4 @@
+import { resolve } from "node:path"
 import { expect, it } from "vitest"
 import { databasePath } from "#server/runtime/database/path.ts"
 
@@ -10,5 +11,5 @@ it.each([
   ["dev", "sub/x.db", false, "/data/sub/x.db"],
   ["dev", "/papers/x.db", false, "/papers/x.db"]
 ])("channel %j with setting %j, shared %j: %s", (channel, chosen, isShared, file) => {
-  expect(databasePath("/data", channel, isShared, chosen)).toBe(file)
+  expect(resolve(databasePath("/data", channel, isShared, chosen))).toBe(resolve(file))
 })

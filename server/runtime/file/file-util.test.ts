@@ -126,8 +126,8 @@ it.live("finds files in a folder and its parents, innermost first", () =>
     const targets = ["AGENTS.md", "other.md"]
     const found = yield* fs.up({ targets, start: inner, stop: top })
     assert.deepStrictEqual(
-      found.map((path) => relative(top, path)),
-      ["a/b/other.md", "a/AGENTS.md", "AGENTS.md"]
+      found,
+      ["a/b/other.md", "a/AGENTS.md", "AGENTS.md"].map((path) => join(top, path))
     )
     assert.lengthOf(yield* fs.up({ targets, start: inner, stop: inner }), 1)
   }).pipe(provided)

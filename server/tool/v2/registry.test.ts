@@ -121,7 +121,7 @@ it.effect("names the file with the full output if it is truncated, and keeps dat
     assert.isAtMost(Buffer.byteLength(String(result.value)), 400)
     assert.match(
       String(result.value),
-      /^论文.*\n\n\.\.\. output truncated; full content saved to .*\/tool_\w+ \.\.\.\n\n.*论文$/
+      /^论文.*\n\n\.\.\. output truncated; full content saved to .*[\\/]tool_\w+ \.\.\.\n\n.*论文$/
     )
     assert.include(String(result.value), outputPaths[0]!)
     assert.strictEqual(readFileSync(outputPaths[0]!, "utf8"), "论文".repeat(67))

@@ -1,13 +1,14 @@
 // Conversations under "/api/" on the real server, with a scripted model.
 
 import { readFileSync, writeFileSync } from "node:fs"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { WireMessage } from "#common/v2/wire.ts"
+import { sh } from "#test/repository.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
@@ -187,6 +188,33 @@ it.live("a file change waits for permission, can be allowed permanently, and is 
       )
       await request("POST", `session/${id}/revert/clear`)
       assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
+    })
+  })
+)
+
+it.live("a revert leaves files that were in no snapshot as they are, and names them", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn, request } = yield* start({ permission: { "*": "allow" } })
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      sh(server.project, "echo 数据/ > .gitignore; mkdir 数据; touch 数据/一.csv; truncate -s 101M 扫描.tif")
+      const outside = join(dirname(server.project), "文献.bib")
+      const command = "echo 1 | tee 论文.tex 数据/一.csv; truncate -s 1M 扫描.tif"
+      model.say(
+        [
+          { call: "shell", with: { command, description: "changes" } },
+          { call: "write", with: { path: outside, content: "1\n" } }
+        ],
+        "好了"
+      )
+      await turn(id, "改")
+      const [first] = (await request<Page["data"]>("GET", `session/${id}/message?order=asc`)) ?? []
+      const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })
+      assert.match(
+        staged?.warning ?? "",
+        /: 扫描\.tif \(it is too large[^)]*\), 一\.csv \([^)]*\), 文献\.bib \([^)]*\)\.$/
+      )
+      assert.strictEqual(sh(server.project, "cat 论文.tex 数据/一.csv; stat -c %s 扫描.tif"), "白鹭\n1\n1048576\n")
     })
   })
 )

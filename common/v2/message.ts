@@ -120,7 +120,11 @@ export const FileChanges = Schema.Struct({
   end: text,
   files: Schema.Array(text),
   /** The files that the user may have edited in the meantime. */
-  doubtful: optional(Schema.Array(text))
+  doubtful: optional(Schema.Array(text)),
+  /** Changed files that are too large for snapshots. */
+  large: optional(Schema.Array(text)),
+  /** Changed and deleted files that snapshots don't contain, because git ignores them. */
+  beyond: optional(Schema.Array(text))
 })
 export type FileChanges = typeof FileChanges.Type
 

@@ -102,14 +102,13 @@ function* make() {
       const diffs = yield* summaries.computeDiff({ messages: range })
       const save = (files: Partial<SessionRecord["revert"]>) =>
         sessions.setRevert({ sessionID, revert: { ...point, ...files }, summary: totalOf(diffs) })
-      const outcome = yield* revertFiles(snapshots, patches, (files) => Effect.orDie(save(files)))
+      const outcome = yield* revertFiles(snapshots, { patches, written: writtenFiles(range) }, (files) =>
+        Effect.orDie(save(files))
+      )
       const { undo } = outcome
-      const recorded = new Set(patches.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
-      const written = yield* snapshots.beyond(writtenFiles(range).filter((file) => !recorded.has(file)))
-      const left = { ...outcome, kept: [...outcome.kept, ...written] }
       const trouble = [
         ...describeProblems(earlier),
-        ...describeProblems(left),
+        ...describeProblems(outcome),
         ...describeKeptPapers(changedPapers(range)),
         ...(range.some(isUnrecorded) ? [unrecorded] : [])
       ]
@@ -207,9 +206,8 @@ function fromPoint(messages: readonly StoredMessage[], { messageID }: RevertInpu
 }
 
 /** Returns the absolute paths that the agent's file tools have written. What shell commands write is unknown. */
-const writtenFiles = (messages: readonly StoredMessage[]) => [
-  ...new Set(messages.flatMap(({ parts }) => parts.flatMap(writtenBy)).filter((path) => typeof path === "string"))
-]
+const writtenFiles = (messages: readonly StoredMessage[]) =>
+  messages.flatMap(({ parts }) => parts.flatMap(writtenBy)).filter((path) => typeof path === "string")
 
 function writtenBy(part: Part): readonly unknown[] {
   if (part.type !== "tool" || part.state.status !== "completed") return []

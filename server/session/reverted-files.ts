@@ -17,19 +17,27 @@ export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteEr
 /** What the session's record of a revert says about files. */
 type Files = Omit<RevertRecord, "messageID" | "partID">
 
+interface Changes {
+  readonly patches: readonly Patch[]
+  /** Absolute paths of all files that file tools have written, also where no snapshot could contain them. */
+  readonly written: readonly string[]
+}
+
 /**
  * Reverts the files. Calls `save` with the data for an undo before it changes any of them, so that a revert that
  * crashed halfway can be undone too.
  */
 export const revertFiles = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
-  patches: readonly Patch[],
+  { patches, written }: Changes,
   save: (files: Files) => Effect.Effect<void>
 ) {
   const outcome = yield* snapshots
     .revert(patches, (undo) => save({ ...recordOf(undo), warning: cutOff }))
     .pipe(Effect.catch((error) => Effect.succeed({ ...allKept(patches, "lost", error), undo: undefined })))
-  return { ...outcome, undo: outcome.undo && recordOf(outcome.undo) }
+  const recorded = new Set(patches.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
+  const beyond = yield* snapshots.beyond([...new Set(written)].filter((file) => !recorded.has(file)))
+  return { ...outcome, kept: [...outcome.kept, ...beyond], undo: outcome.undo && recordOf(outcome.undo) }
 })
 
 /** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good. */

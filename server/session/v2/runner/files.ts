@@ -23,7 +23,7 @@ export function watchFiles(snapshots: SnapshotV2["Service"]) {
       return Effect.succeed((changes) => Effect.map(Effect.forkDetach(changes), (fiber) => void recorded.push(fiber)))
     }
   })
-  const named = (files: readonly string[] = []) => files.map((file) => relative(snapshots.root, file))
+  const named = (files: readonly string[]) => files.map((file) => relative(snapshots.root, file))
 
   return {
     /** Wraps the work of a tool. */
@@ -36,11 +36,21 @@ export function watchFiles(snapshots: SnapshotV2["Service"]) {
       if (!isComplete || start === undefined || last === undefined || found.includes(undefined)) return {}
       const changes = found.flatMap((one) => {
         if (one?.patch === undefined) return []
-        const { hash, files, large, doubtful } = one.patch
-        const all = named([...files, ...(large ?? [])])
-        return [{ start: hash, end: one.now.hash, files: all, ...(doubtful && { doubtful: named(doubtful) }) }]
+        const { hash, files, doubtful, large, beyond } = one.patch
+        return [
+          {
+            start: hash,
+            end: one.now.hash,
+            files: named(files),
+            ...(doubtful && { doubtful: named(doubtful) }),
+            ...(large && { large: named(large) }),
+            ...(beyond && { beyond: named(beyond) })
+          }
+        ]
       })
-      const files = [...new Set(changes.flatMap((change) => change.files))]
+      const files = [
+        ...new Set(changes.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
+      ]
       return { start, snapshot: last.now.hash, files, ...(changes.length > 0 && { changes }) }
     })
   }

@@ -5,6 +5,7 @@ import { Effect } from "effect"
 import { ChildProcess } from "effect/process"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { runRipgrep } from "#server/project/ripgrep/run.ts"
+import { slashed } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { folderWith } from "#test/tool.ts"
@@ -41,7 +42,7 @@ describe("glob", () => {
     Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
       Effect.map((entries) =>
         assert.sameMembers(
-          entries.map(({ path }) => path),
+          entries.map(({ path }) => slashed(path)),
           [...expected]
         )
       ),
@@ -59,7 +60,7 @@ describe("glob", () => {
     return Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
       Effect.map((entries) =>
         assert.deepStrictEqual(
-          entries.map(({ path }) => path),
+          entries.map(({ path }) => slashed(path)),
           [...expected]
         )
       ),
@@ -72,7 +73,7 @@ describe("glob", () => {
       const { find } = yield* Ripgrep
       const paths = (query: object) =>
         Effect.map(find({ cwd, pattern: "!论文/**", limit: 10, ...query }), (entries) =>
-          entries.map(({ path }) => path)
+          entries.map(({ path }) => slashed(path))
         )
       assert.lengthOf(yield* paths({ pattern: "*", limit: 2 }), 2)
       assert.sameMembers(yield* paths({ hidden: true }), [".gitignore", ".github/ci.yml", "notes.md"])
@@ -97,7 +98,7 @@ describe("grep", () => {
 
   it.live("returns the position of each match in bytes", () =>
     Effect.gen(function* () {
-      const entry = { path: "论文/正文.md", type: "file" } as const
+      const entry = { path: join("论文", "正文.md"), type: "file" } as const
       assert.deepStrictEqual(yield* grep({ pattern: "这.|键词。", include: "*.md" }), [
         {
           entry,
@@ -130,7 +131,7 @@ describe("grep", () => {
   ])("finds %s also in GB18030", ([pattern, expected]) =>
     Effect.map(grep({ pattern }), (matches) =>
       assert.sameMembers(
-        matches.map(({ entry }) => entry.path),
+        matches.map(({ entry }) => slashed(entry.path)),
         [...expected]
       )
     )
@@ -154,7 +155,7 @@ describe("grep", () => {
 
   it.live.each<[string, string, string, { readonly file?: string }]>([
     ["unclosed group", "InvalidPatternError", "(abc", {}],
-    ["No such file", "RipgrepError", "abc", { file: "没有.txt" }]
+    ["os error 2", "RipgrepError", "abc", { file: "没有.txt" }]
   ])("passes on ripgrep's error: %s", ([words, tag, pattern, place]) =>
     Effect.gen(function* () {
       const error = yield* Effect.flip(grep({ pattern, ...place }))

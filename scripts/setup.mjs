@@ -1,58 +1,35 @@
 // Installs the locked packages on the first start, and after each change of the lock file. Runs on any installed
 // version of Node.
 
-import { spawn } from "node:child_process"
 import { createHash } from "node:crypto"
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { uptime } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
+import { hasBinaries, install } from "./install.mjs"
 import { say } from "./texts.mjs"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
-const lockFile = readFileSync(join(root, "package-lock.json"), "utf8")
-const wanted = createHash("sha256").update(lockFile).digest("hex")
+const wanted = createHash("sha256")
+  .update(readFileSync(join(root, "package-lock.json")))
+  .digest("hex")
 const stamp = join(root, "node_modules/.installed")
 // Outside of node_modules, which npm empties.
 const busy = join(root, ".cache/installing")
-/** Without optional packages, which are installed only on some systems. */
-const packages = Object.entries(JSON.parse(lockFile).packages).flatMap(([path, { optional }]) =>
-  path && !optional ? [path] : []
-)
-const CLEAR_LINE = "\r\x1b[K"
 
 if (!isInstalled()) {
   await takeTurn()
   // Another start may have installed the packages in the meantime.
-  const code = isInstalled() ? 0 : await install()
+  const problem = isInstalled() ? undefined : await install()
+  if (problem) console.error(problem)
+  else writeFileSync(stamp, wanted)
   rmSync(busy, { force: true })
-  process.exitCode = code
+  process.exitCode = problem ? 1 : 0
 }
 
 function isInstalled() {
-  return read(stamp) === wanted
-}
-
-async function install() {
-  console.error(say("installing"))
-  // On Windows, npm is a script that only a shell can start.
-  const options = { cwd: root, stdio: ["ignore", "ignore", "inherit"], shell: true }
-  const npm = spawn("npm ci --no-audit --no-fund --no-progress --loglevel=error", options)
-  const progress = process.stderr.isTTY && setInterval(showProgress, 1000)
-  const code = await new Promise((end) => npm.once("error", () => end(1)).once("exit", (code) => end(code ?? 1)))
-  if (progress) {
-    clearInterval(progress)
-    process.stderr.write(CLEAR_LINE)
-  }
-  if (code === 0) writeFileSync(stamp, wanted)
-  else console.error(say("notInstalled"))
-  return code
-}
-
-function showProgress() {
-  const there = packages.filter((path) => existsSync(join(root, path, "package.json")))
-  process.stderr.write(CLEAR_LINE + say("installed", { count: there.length, all: packages.length }))
+  return read(stamp) === wanted && hasBinaries()
 }
 
 /**

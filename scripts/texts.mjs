@@ -8,14 +8,34 @@ const texts = {
     zht: "正在安裝本專案需要的套件（只需一次，半分鐘到幾分鐘）……"
   },
   installed: {
-    en: "{count} of {all} packages",
-    zh: "已安装 {count} / {all} 个软件包",
-    zht: "已安裝 {count} / {all} 個套件"
+    en: "{count} of {all} packages, {seconds} s",
+    zh: "已安装 {count} / {all} 个软件包，{seconds} 秒",
+    zht: "已安裝 {count} / {all} 個套件，{seconds} 秒"
   },
   notInstalled: {
     en: "The packages could not be installed. Check the network, then start again.",
     zh: "软件包安装失败。请检查网络，然后重新启动。",
     zht: "套件安裝失敗。請檢查網路，然後重新啟動。"
+  },
+  wrongNode: {
+    en: "Quorvel can't be installed with this Node.js, which is for {platform}. On Windows, install the x64 one.",
+    zh: "这个 Node.js（{platform}）不能安装 Quorvel。在 Windows 上请安装 x64 版的 Node.js。",
+    zht: "這個 Node.js（{platform}）不能安裝 Quorvel。在 Windows 上請安裝 x64 版的 Node.js。"
+  },
+  diskFull: {
+    en: "The disk is too full: Quorvel needs {needed} GB, and {free} GB are free. Make room, then start again.",
+    zh: "磁盘空间不足：Quorvel 需要 {needed} GB，现在只剩 {free} GB。请清理出空间，然后重新启动。",
+    zht: "磁碟空間不足：Quorvel 需要 {needed} GB，現在只剩 {free} GB。請清出空間，然後重新啟動。"
+  },
+  notWritable: {
+    en: "Quorvel can't write to {folder}. Make it writable for you, then start again.",
+    zh: "Quorvel 无法写入 {folder}。请让自己拥有写入权限，然后重新启动。",
+    zht: "Quorvel 無法寫入 {folder}。請讓自己擁有寫入權限，然後重新啟動。"
+  },
+  binariesMissing: {
+    en: "npm has left out packages. Check the network, and update Node.js if {version} is old. Then start again.",
+    zh: "有软件包没有安装上。请检查网络；如果 Node.js（{version}）太旧，请更新它。然后重新启动。",
+    zht: "有套件沒有安裝上。請檢查網路；如果 Node.js（{version}）太舊，請更新它。然後重新啟動。"
   },
   installingElsewhere: {
     en: "Another start is installing the packages. Waiting for it ...",

@@ -1,6 +1,7 @@
 import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
 import { cpSync, existsSync, renameSync, symlinkSync } from "node:fs"
+import { type AddressInfo, createServer } from "node:net"
 import { dirname, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
@@ -16,6 +17,16 @@ it("the server demands a password for a host name that only looks like a loopbac
   const { status, stderr } = spawnSync(process.execPath, [sources, "--hostname", "127.invalid"], { env })
   assert.strictEqual(status, 1)
   assert.include(String(stderr), "Set KESTRUNE_SERVER_PASSWORD")
+})
+
+it("a server whose port is taken says how to get a free one", async () => {
+  const other = createServer().listen(0, "127.0.0.1")
+  await once(other, "listening")
+  const { port } = other.address() as AddressInfo
+  const { status, stderr } = spawnSync(process.execPath, [sources, "--port", String(port)], { encoding: "utf8" })
+  other.close()
+  assert.strictEqual(status, 1)
+  assert.match(stderr, new RegExp(`127\\.0\\.0\\.1:${port}: another program uses that port\\. .--port 0. picks`))
 })
 
 it("a server without a password warns at its start that all users of the computer can use it", async () => {

@@ -51,5 +51,5 @@ export default defineConfig({
   },
   optimizeDeps: { entries: ["**/*.{ts,tsx}"], rolldownOptions: { plugins: [withoutContainer, mendedSolid] } },
   // The largest chunks are grammars that load on demand. A benchmark watches the size of the first screen.
-  build: { target: "chrome140", outDir: "../dist/renderer", emptyOutDir: true, chunkSizeWarningLimit: Infinity }
+  build: { target: "chrome140", outDir: "../dist/renderer", emptyOutDir: false, chunkSizeWarningLimit: Infinity }
 })

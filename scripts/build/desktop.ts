@@ -1,12 +1,13 @@
 // Bundles the main process, the scripts that it starts, and its plugin for the agent server.
 
-import { copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs"
+import { copyFileSync, cpSync, mkdirSync, readdirSync, writeFileSync } from "node:fs"
 import { basename, join } from "node:path"
 import { build } from "rolldown"
 import sharp from "sharp"
 import { release } from "#common/release.ts"
 import { serverFlags } from "#common/server-flags.ts"
 import { notePackages } from "#scripts/build/licences.ts"
+import { removeOldFiles } from "#scripts/build/old-files.ts"
 import { settings } from "#scripts/build/settings.ts"
 
 const root = join(import.meta.dirname, "../..")
@@ -38,7 +39,7 @@ const bundles = [
 ] as const
 
 const packages = notePackages("desktop")
-for (const name of ["desktop", "resources"]) rmSync(join(dist, name), { recursive: true, force: true })
+const started = Date.now()
 for (const { input, dir, name, format } of bundles) {
   await build({
     cwd: root,
@@ -75,10 +76,12 @@ await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
   .resize(256)
   .toFile(join(dist, "desktop/icon.png"))
 
+for (const name of ["desktop", "resources"]) removeOldFiles(join(dist, name), started)
+
 /** A script for a foreign web page is built as a single file, because it can't import anything there. Style sheets are copied. */
 async function buildInjected(folder: string) {
   const dir = join(dist, "desktop/injected")
-  mkdirSync(dir)
+  mkdirSync(dir, { recursive: true })
   for (const name of readdirSync(join(root, folder))) {
     if (name.endsWith(".css")) copyFileSync(join(root, folder, name), join(dir, name))
     if (!name.endsWith(".ts") || name === "contract.ts") continue

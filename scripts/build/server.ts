@@ -1,10 +1,11 @@
 // Builds the server's release: a bundle that needs only the packages with native binaries beside it.
 
-import { copyFileSync, rmSync, writeFileSync } from "node:fs"
+import { copyFileSync, globSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { build } from "rolldown"
 import { notePackages } from "#scripts/build/licences.ts"
+import { removeOldFiles } from "#scripts/build/old-files.ts"
 import { settings } from "#scripts/build/settings.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -23,7 +24,9 @@ const lateProviders = [
 const packages = notePackages("server")
 const checks = { configurationFieldConflict: false }
 
-rmSync(join(folder, "bundle"), { recursive: true, force: true })
+const started = Date.now()
+// The trial run writes them anew.
+for (const cache of globSync(join(folder, "bundle/*.cache"))) rmSync(cache)
 const { output } = await build({
   cwd: root,
   input: "scripts/build/release/entry.ts",
@@ -123,3 +126,4 @@ await Effect.gen(function* () {
   if (!model.requests[1]?.body.messages.at(-1).content.startsWith("plugin"))
     throw new Error("The release loads no plugin.")
 }).pipe(Effect.scoped, Effect.runPromise)
+removeOldFiles(join(folder, "bundle"), started)

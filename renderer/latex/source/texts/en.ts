@@ -27,7 +27,7 @@ const texts = {
   "quorvel.latex.saveBeforeFiles": "Finish typing and save the open file before you add files.",
   "quorvel.latex.fileExists": "A file or folder with this name exists already.",
   "quorvel.latex.invalidPath":
-    "This path can’t be used. Give one inside the project, such as chapters/intro.tex, without special characters.",
+    "This path can’t be used. Give one inside the project, such as chapters/intro.tex, without special characters or names that Windows reserves, such as aux.",
   "quorvel.latex.textExtension":
     "Only text files ending in .tex, .bib, .sty, .cls, .txt or .md can be renamed, and the new name needs one of these endings.",
   "quorvel.latex.assetExtension": "The new name must keep the file’s extension.",

@@ -26,7 +26,8 @@ export default {
   "quorvel.latex.saveBeforeRename": "请先保存当前文件，再重命名。",
   "quorvel.latex.saveBeforeFiles": "请先完成输入并保存当前文件，再添加文件。",
   "quorvel.latex.fileExists": "已有同名的文件或文件夹。",
-  "quorvel.latex.invalidPath": "这个路径无法使用。请输入项目内的相对路径（如 chapters/intro.tex），不要包含特殊字符。",
+  "quorvel.latex.invalidPath":
+    "这个路径无法使用。请输入项目内的相对路径（如 chapters/intro.tex），不要包含特殊字符，也不要用 Windows 保留的名称（如 aux）。",
   "quorvel.latex.textExtension": "只能重命名 .tex、.bib、.sty、.cls、.txt 或 .md 文本文件，新名称也须使用这些扩展名。",
   "quorvel.latex.assetExtension": "新名称须保留原来的扩展名。",
   "quorvel.latex.renameIncomplete": "重命名没有得到确认，请核对文件列表。",

@@ -4,11 +4,13 @@ import { stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
+import type { Expected } from "#server/runtime/file/exchange.ts"
 import { retryWhileInUse } from "#server/runtime/file/file-in-use.ts"
 import { Glob, type GlobOptions } from "#server/runtime/file/glob.ts"
 import { isSamePath } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
-import { replaceFile } from "#server/runtime/file/replace.ts"
+import { removeUnchanged, replaceFile } from "#server/runtime/file/replace.ts"
+import { systemError } from "#server/runtime/file/system-error.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
@@ -49,6 +51,14 @@ export class FSUtil extends Context.Service<
       content: string | Uint8Array,
       options?: { readonly mode?: number }
     ) => FileEffect<void>
+    /**
+     * Writes like `writeWithDirs`, or deletes the file if `next` is undefined. Returns false, and changes nothing, if
+     * another program has changed the file.
+     */
+    readonly replaceUnchanged: (
+      path: string,
+      change: { readonly expected: Expected; readonly next: Uint8Array | undefined; readonly mode?: number | undefined }
+    ) => FileEffect<boolean>
     /** Also fails if the file is not valid JSON. */
     readonly readJson: (path: string) => FileEffect<unknown>
     /** Writes like `writeWithDirs`. */
@@ -87,8 +97,7 @@ function* make() {
     realPath: (path) =>
       Effect.tryPromise({
         try: () => realPath(path),
-        catch: (cause) =>
-          failure(errorTags[(cause as NodeJS.ErrnoException).code ?? ""] ?? "Unknown", "realPath", path)(cause)
+        catch: systemError("realPath", path)
       }),
     rename: (from, to) => retryWhileInUse(system.rename(from, to)),
     remove: (path, options) => retryWhileInUse(system.remove(path, options))
@@ -119,7 +128,9 @@ function* make() {
         entries.map(({ name, type }) => ({ name, type: entryTypes[type] ?? "other" }))
       ),
     writeWithDirs: (path, content, options) =>
-      replaceFile(fs, path, typeof content === "string" ? Buffer.from(content) : content, options?.mode),
+      Effect.asVoid(replaceFile(fs, path, typeof content === "string" ? Buffer.from(content) : content, options)),
+    replaceUnchanged: (path, { expected, next, mode }) =>
+      next === undefined ? removeUnchanged(path, expected) : replaceFile(fs, path, next, { expected, mode }),
     readJson: (path) =>
       Effect.flatMap(readFileString(path), (text) =>
         Effect.try({
@@ -127,7 +138,8 @@ function* make() {
           catch: failure("InvalidData", "readJson", path)
         })
       ),
-    writeJson: (path, value, mode) => replaceFile(fs, path, Buffer.from(JSON.stringify(value, undefined, 2)), mode),
+    writeJson: (path, value, mode) =>
+      Effect.asVoid(replaceFile(fs, path, Buffer.from(JSON.stringify(value, undefined, 2)), { mode })),
     writeFile: fs.writeFile,
     writeFileString: fs.writeFileString,
     ensureDir: (path) => fs.makeDirectory(path, { recursive: true }),
@@ -154,15 +166,6 @@ export const isDirectory = (path: string) =>
     (found) => found.isDirectory(),
     () => false
   )
-
-/** As in the errors of the platform's other functions. */
-const errorTags: Readonly<Record<string, PlatformError.SystemErrorTag>> = {
-  EACCES: "PermissionDenied",
-  ELOOP: "BadResource",
-  ENOENT: "NotFound",
-  ENOTDIR: "BadResource",
-  EPERM: "PermissionDenied"
-}
 
 const failure = (_tag: PlatformError.SystemErrorTag, method: string, pathOrDescriptor: string) => (cause: unknown) =>
   PlatformError.systemError({ _tag, module: "FileSystem", method, pathOrDescriptor, cause })

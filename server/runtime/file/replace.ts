@@ -3,8 +3,10 @@
 import { randomUUID } from "node:crypto"
 import { basename, dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
+import { exchange, type Expected } from "#server/runtime/file/exchange.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { impossibleName } from "#server/runtime/file/path.ts"
+import { systemError } from "#server/runtime/file/system-error.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
@@ -29,12 +31,19 @@ export function isAbandoned(path: string, modifiedMs: number) {
   return writer === process.pid || !isAlive(writer) || modifiedMs < Date.now() - 60 * 60 * 1000
 }
 
+interface ReplaceOptions {
+  readonly mode?: number | undefined
+  /** The content that the file has to have. If another program has changed it, nothing is written. */
+  readonly expected?: Expected
+}
+
+/** Returns false if the file isn't as expected. */
 export const replaceFile = (
   fs: FileSystem.FileSystem,
   path: string,
   content: Uint8Array,
-  explicitMode?: number
-): FileEffect<void> =>
+  { mode: explicitMode, expected }: ReplaceOptions = {}
+): FileEffect<boolean> =>
   Effect.gen(function* () {
     const impossible = impossibleName(path)
     if (impossible !== undefined) return yield* Effect.fail(invalidNameError(path, impossible))
@@ -42,22 +51,25 @@ export const replaceFile = (
     const old = yield* fs.stat(file).pipe(Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined))
     if (old === undefined) {
       yield* fs.makeDirectory(dirname(file), { recursive: true })
-      return yield* moveIntoPlace(fs, file, content, undefined, explicitMode)
+      return yield* moveIntoPlace(fs, { file, content, mode: explicitMode, expected })
     }
-    if (old.type !== "File") return yield* fs.writeFile(file, content)
+    if (old.type !== "File") return yield* Effect.as(fs.writeFile(file, content), true)
 
     // Checked here, because a read-only file could be replaced by moving another one over it.
     yield* fs.access(file, { writable: true })
-    const inPlace = Effect.andThen(
-      overwrite(fs, file, content),
-      explicitMode === undefined || !hasModes ? Effect.void : fs.chmod(file, explicitMode)
+    const inPlace = Effect.tap(overwrite(fs, file, content, expected), (isDone) =>
+      explicitMode === undefined || !hasModes || !isDone ? Effect.void : fs.chmod(file, explicitMode)
     )
     const hasOtherNames = Option.getOrElse(old.nlink, () => 1n) > 1n
     if (hasOtherNames) return yield* inPlace
     // Written in place if the folder is read-only, the owner can't be kept, or another program is using the file.
-    yield* moveIntoPlace(fs, file, content, old, explicitMode ?? old.mode & permissions).pipe(
-      Effect.catchReasons("PlatformError", { PermissionDenied: () => inPlace, Busy: () => inPlace })
-    )
+    return yield* moveIntoPlace(fs, {
+      file,
+      content,
+      old,
+      mode: explicitMode ?? old.mode & permissions,
+      expected
+    }).pipe(Effect.catchReasons("PlatformError", { PermissionDenied: () => inPlace, Busy: () => inPlace }))
   }).pipe(
     Effect.mapError((error) => describeError(path, error)),
     Effect.uninterruptible
@@ -72,25 +84,47 @@ const invalidNameError = (path: string, name: string) =>
     cause: new Error(`Windows has no files of the name "${name}"`)
   })
 
+/** Deletes the file if it has the expected content. Returns false otherwise. */
+export const removeUnchanged = (path: string, expected: Expected) =>
+  exchanged({ file: path, expected, spare: join(dirname(path), temporaryName()) })
+
+interface Replacement {
+  readonly file: string
+  readonly content: Uint8Array
+  readonly old?: FileInfo
+  readonly mode: number | undefined
+  readonly expected: Expected | undefined
+}
+
 function moveIntoPlace(
   fs: FileSystem.FileSystem,
-  file: string,
-  content: Uint8Array,
-  old: FileInfo | undefined,
-  mode: number | undefined
-): FileEffect<void> {
-  const temporary = join(dirname(file), temporaryName())
+  { file, content, old, mode, expected }: Replacement
+): FileEffect<boolean> {
+  const folder = dirname(file)
+  const temporary = join(folder, temporaryName())
+  const remove = Effect.ignore(fs.remove(temporary, { force: true }))
   return Effect.gen(function* () {
-    yield* removeLeftovers(fs, dirname(file))
+    yield* removeLeftovers(fs, folder)
     const made = yield* writeNew(fs, temporary, content, mode)
     if (old !== undefined && !sameOwner(made, old)) {
       yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))
     }
     // Called only if the mode differs, because it always fails on some USB drives.
     if (hasModes && mode !== undefined && (made.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
-    yield* fs.rename(temporary, file)
-  }).pipe(Effect.onError(() => Effect.ignore(fs.remove(temporary, { force: true }))))
+    if (expected === undefined) return yield* Effect.as(fs.rename(temporary, file), true)
+    const isDone = yield* exchanged({
+      file,
+      expected,
+      next: { content, temporary },
+      spare: join(folder, temporaryName())
+    })
+    if (!isDone) yield* remove
+    return isDone
+  }).pipe(Effect.onError(() => remove))
 }
+
+const exchanged = (input: Parameters<typeof exchange>[0]) =>
+  Effect.tryPromise({ try: () => exchange(input), catch: systemError("exchange", input.file) })
 
 const sweptFolders = new Set<string>()
 
@@ -127,7 +161,12 @@ const sameOwner = (one: FileInfo, other: FileInfo) =>
   Option.getOrUndefined(one.gid) === Option.getOrUndefined(other.gid)
 
 /** Writes in place. Restores the old content if writing fails, for example on a full disk. */
-function overwrite(fs: FileSystem.FileSystem, path: string, content: Uint8Array): FileEffect<void> {
+function overwrite(
+  fs: FileSystem.FileSystem,
+  path: string,
+  content: Uint8Array,
+  expected: Expected | undefined
+): FileEffect<boolean> {
   const write = (bytes: Uint8Array) =>
     Effect.gen(function* () {
       const file = yield* fs.open(path, { flag: "r+" })
@@ -135,11 +174,14 @@ function overwrite(fs: FileSystem.FileSystem, path: string, content: Uint8Array)
       yield* file.truncate(bytes.length)
       yield* sync(file)
     }).pipe(Effect.scoped)
-  return Effect.flatMap(fs.readFile(path), (old) =>
-    Effect.tapError(write(content), () =>
+  return Effect.gen(function* () {
+    const old = yield* fs.readFile(path)
+    if (expected !== undefined && (expected === "no file" || !Buffer.from(old).equals(expected))) return false
+    yield* Effect.tapError(write(content), () =>
       Effect.catch(write(old), (error) => Effect.logError("could not restore a file", { path, error: error.message }))
     )
-  )
+    return true
+  })
 }
 
 /** Follows links, also to a file that doesn't exist yet. */

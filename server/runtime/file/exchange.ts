@@ -1,0 +1,104 @@
+// Puts a new version in the place of a file without losing what other programs write to it at the same time.
+
+import { appendFileSync, readFileSync, renameSync, statSync, unlinkSync } from "node:fs"
+import { appendFile, link, readFile, rm } from "node:fs/promises"
+import { setTimeout as sleep } from "node:timers/promises"
+import { moveSync, retryWhileInUse } from "#common/file-in-use.ts"
+
+export type Expected = Uint8Array | "no file"
+
+/** Programs need less than this from opening a file to writing to it, also on a busy computer. */
+const settleMs = 50
+
+interface Exchange {
+  readonly file: string
+  readonly expected: Expected
+  /** The new version, and a temporary file that contains it. Without them, the file is deleted. */
+  readonly next?: { readonly content: Uint8Array; readonly temporary: string } | undefined
+  /** A free name in the same folder. */
+  readonly spare: string
+}
+
+/**
+ * Keeps text that was added at the end of the file. Returns false if another program has changed it in any other way.
+ * Then the file is left as that program wrote it.
+ */
+export async function exchange({ file, expected, next, spare }: Exchange): Promise<boolean> {
+  // With a second name, the old version can still be read after the exchange. Some drives don't support that.
+  const kept = await link(file, spare).then(
+    () => inodeOf(spare),
+    () => undefined
+  )
+  try {
+    let added: Uint8Array = Buffer.alloc(0)
+    const isDone = await retryWhileInUse(async () => {
+      // Nothing here waits, so there is hardly any time for another change.
+      const present = contentOf(file)
+      if (expected === "no file" || present === "no file") {
+        if (present !== expected) return false
+      } else {
+        const more = addedTo(expected, present)
+        if (more === undefined || (more.length > 0 && !endAlike(expected, next?.content))) return false
+        if (next !== undefined && more.length > added.length) {
+          appendFileSync(next.temporary, more.subarray(added.length))
+        }
+        added = more
+      }
+      // Many programs save a file by moving another one in its place.
+      if (kept !== undefined && inodeOf(file) !== kept) return false
+      if (next === undefined) unlinkSync(file)
+      else renameSync(next.temporary, file)
+      return true
+    })
+    if (!isDone || kept === undefined || expected === "no file") return isDone
+    await sleep(settleMs)
+    const old = Buffer.concat([expected, added])
+    return await rescue({ file, spare, old, next: next && Buffer.concat([next.content, added]) })
+  } finally {
+    await rm(spare, { force: true })
+  }
+}
+
+interface Exchanged {
+  readonly file: string
+  /** The old version, which contained `old` when it was exchanged. */
+  readonly spare: string
+  readonly old: Buffer
+  readonly next: Buffer | undefined
+}
+
+/** Saves what a program wrote to the old version, because it had opened the file before the exchange. */
+async function rescue({ file, spare, old, next }: Exchanged) {
+  const late = addedTo(old, await readFile(spare))
+  if (late?.length === 0) return true
+  if (late !== undefined && endAlike(old, next)) {
+    await appendFile(file, late)
+    return true
+  }
+  const present = contentOf(file)
+  const added = addedTo(next ?? Buffer.alloc(0), present === "no file" ? Buffer.alloc(0) : present)
+  // Otherwise the whole file was saved once more, which replaces the late change.
+  if (added !== undefined) {
+    if (added.length > 0) appendFileSync(spare, added)
+    moveSync(spare, file)
+  }
+  return false
+}
+
+function contentOf(file: string): Buffer | "no file" {
+  try {
+    return readFileSync(file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return "no file"
+    throw error
+  }
+}
+
+const inodeOf = (file: string) => statSync(file, { bigint: true, throwIfNoEntry: false })?.ino
+
+/** Returns what follows the old content, or undefined if the new one doesn't begin with it. */
+const addedTo = (old: Uint8Array, content: Buffer) =>
+  content.subarray(0, old.length).equals(old) ? content.subarray(old.length) : undefined
+
+/** Whether a text that was added to one version can be added to the other, such as a line after a line feed. */
+const endAlike = (one: Uint8Array, other: Uint8Array | undefined) => other !== undefined && one.at(-1) === other.at(-1)

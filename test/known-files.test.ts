@@ -1,7 +1,8 @@
-// Files that the user changes after the assistant has read them, on the real server.
+// Files that the assistant replaces without knowing what they contain now, on the real server.
 
 import { appendFileSync, readFileSync } from "node:fs"
 import { join } from "node:path"
+import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { Session } from "#common/session.ts"
@@ -40,16 +41,70 @@ it.live("the assistant can't overwrite changes that the user has made since it r
       const edit = { call: "edit", with: { filePath, oldString: "C", newString: "D" } }
       assert.match(await turn(session, edit, write("E\n")), refused)
       const lastLines = { call: "read", with: { filePath, offset: 2 } }
-      assert.match(await turn(session, lastLines, write("E\nhers\nmore\n")), refused)
+      const partlyRead = /论文\.tex has 3 lines, and line 1 is not in this conversation/
+      assert.match(await turn(session, lastLines, write("E\nhers\nmore\n")), partlyRead)
       assert.strictEqual(read(), "D\nhers\nmore\n")
       await server.crash()
-      assert.match(await turn(session, write("E\n")), refused)
+      assert.match(await turn(session, write("E\n")), partlyRead)
       const copy = await server.request<Session>("POST", `/session/${session.id}/fork`)
-      assert.match(await turn(copy, write("E\n")), refused)
+      assert.match(await turn(copy, write("E\n")), partlyRead)
       // The subagent has not read the file in its own conversation.
       const task = { call: "task", with: { description: "Write", prompt: "Write E.", subagent_type: "general" } }
       await turn(session, task, write("E\n"))
       assert.strictEqual(read(), "D\nhers\nmore\n")
+    })
+  })
+)
+
+it.live("the assistant replaces a file only if all of its text is in the conversation", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const notes = Array.from({ length: 3000 }, (_, index) => `第 ${index + 1} 条\n`).join("")
+    const server = yield* startServer({
+      model: model.url,
+      config: { compaction: { tail_turns: 1 } },
+      files: { "笔记.md": notes, "论文.md": `${"鹭".repeat(2500)}\n苍鹭\n`, "空.md": "\n", "附件.md": "白鹭\n" }
+    })
+    const path = (name: string) => ({ filePath: join(server.project, name) })
+    const look = (name: string, page = {}) => ({ call: "read", with: { ...path(name), ...page } })
+    const write = (name: string) => ({ call: "write", with: { ...path(name), content: "新\n" } })
+    const edit = (name: string) => ({ call: "edit", with: { ...path(name), oldString: "新", newString: "旧" } })
+    /** Runs a turn with these tool calls, and returns the result of the last one. */
+    const turn = async (session: Session, calls: readonly Reply[], files: readonly string[] = []) => {
+      model.say(...calls, "done")
+      const attached = files.map((name) => ({
+        type: "file",
+        mime: "text/plain",
+        url: pathToFileURL(path(name).filePath).href
+      }))
+      await server.request("POST", `/session/${session.id}/message`, {
+        parts: [{ type: "text", text: "Go on." }, ...attached]
+      })
+      const parts = (await server.messages(session)).flatMap(({ parts }) => parts)
+      return toldOf(parts.findLast((part) => part.type === "tool")?.state)
+    }
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      assert.match(await turn(session, [write("笔记.md")]), /has 3000 lines, and lines 1 to 3000 are not/)
+      assert.match(await turn(session, [look("笔记.md"), write("笔记.md")]), /and lines 2001 to 3000 are not/)
+      assert.strictEqual(readFileSync(path("笔记.md").filePath, "utf8"), notes)
+      const rest = look("笔记.md", { offset: 2001 })
+      assert.match(await turn(session, [rest, write("笔记.md"), edit("笔记.md"), write("笔记.md")]), /Wrote file/)
+
+      assert.match(await turn(session, [look("论文.md"), write("论文.md")]), /has 2 lines, and line 1 is not/)
+      const alone = look("论文.md", { offset: 1, limit: 1 })
+      assert.match(await turn(session, [alone, write("论文.md")]), /Wrote file/)
+      assert.match(await turn(session, [write("空.md")]), /Wrote file/)
+
+      await turn(session, [look("附件.md")])
+      const copy = await server.request<Session>("POST", `/session/${session.id}/fork`)
+      model.say("Summary.")
+      await server.request("POST", `/session/${session.id}/summarize`, { providerID: "scripted", modelID: "m1" })
+      // The summary has left the last turn as it was.
+      assert.match(await turn(session, [write("论文.md")]), /has 1 line, and line 1 is not/)
+      assert.match(await turn(session, [write("附件.md")]), /Wrote file/)
+      assert.match(await turn(copy, [write("论文.md")]), /Wrote file/)
+      assert.match(await turn(await server.session(), [write("附件.md")], ["附件.md"]), /Wrote file/)
     })
   })
 )

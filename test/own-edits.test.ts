@@ -79,8 +79,8 @@ it.live.each([
 it.live(
   "a revert keeps what the user wrote while one call waited and another of the same answer had already written",
   talk(asking, async ({ model, server, session }) => {
-    const write = { call: "write", with: { filePath: join(server.project, "参考.bib"), content: "1\n" } }
-    model.say([write, bash("echo 2 > 表.csv")], "done")
+    const edit = { filePath: join(server.project, "参考.bib"), oldString: "0", newString: "1" }
+    model.say([{ call: "edit", with: edit }, bash("echo 2 > 表.csv")], "done")
     const turn = server.prompt(session, "go")
     const send = await answer(server, "once")
     await until(() => readFileSync(join(server.project, "参考.bib"), "utf8") === "1\n")
@@ -176,11 +176,11 @@ it.live(
   "a revert keeps the edits of another conversation",
   talk({ files }, async ({ model, server, session }) => {
     const other = await server.session()
-    const edit = { filePath: join(server.project, "论文.tex"), content: "另一段对话\n" }
+    const edit = { filePath: join(server.project, "论文.tex"), oldString: "引言", newString: "另一段对话" }
     model.say(bash("touch begun; sleep 1.5"))
     const turn = server.prompt(session, "go")
     await until(() => existsSync(join(server.project, "begun")))
-    model.say({ call: "write", with: edit }, "written", "done")
+    model.say({ call: "edit", with: edit }, "written", "done")
     await server.prompt(other, "write")
     await turn
     const { changed, warning } = await takeBack(server, session)

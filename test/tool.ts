@@ -32,18 +32,19 @@ export function folderWith(files: Readonly<Record<string, string | Uint8Array>> 
 
 const real = LayerNode.group([AppProcess.node, FSUtil.node, RuntimeFlags.node, Ripgrep.node, Truncate.node])
 
-/** For calls without a conversation, in which no file has been read before. */
-export const nothingKnown = Layer.mock(KnownFiles, {
+/** For calls without a conversation, which may replace any file. */
+export const noConversation = Layer.mock(KnownFiles, {
   read: () => Effect.void,
   written: () => Effect.void,
-  version: () => Effect.undefined
+  version: () => Effect.undefined,
+  lines: () => Effect.succeed([{ first: 1 }])
 })
 
 function services({ config = {}, instructions = [] }: CallOptions) {
   const mocks = Layer.mergeAll(
     Layer.mock(Instruction, { resolve: () => Effect.succeed(instructions) }),
     Layer.mock(LSP, { touchFile: () => Effect.void }),
-    nothingKnown,
+    noConversation,
     Layer.mock(Plugin, { trigger: (_hook, _input, output) => Effect.succeed(output) })
   )
   const layer = Layer.mock(Config, { get: () => Effect.succeed(config) })

@@ -203,10 +203,11 @@ it.live("before the user trusts a folder, its own copies of language servers and
       }
     })
     for (const name of programs) chmodSync(join(server.project, name), 0o755)
+    const session = yield* Effect.promise(() => server.session())
     const work = async () => {
       const files = ["网页.php", "包/图.css", "包/算.py"]
       model.say(...files.map((filePath) => ({ call: "write", with: { filePath, content: `${Math.random()}` } })), "好")
-      await server.prompt(await server.session(), "写")
+      await server.prompt(session, "写")
       return readdirSync(marks)
     }
     yield* Effect.promise(async () => {

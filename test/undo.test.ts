@@ -169,9 +169,11 @@ it.live("a revert names the files that it can't restore: ignored ones and those 
   Effect.flatMap(start, ({ model, server, post, read, ask }) =>
     Effect.promise(async () => {
       sh(server.project, "echo '*.csv' > .gitignore; echo 0 > 数据.csv")
+      const look = (filePath: string) => ({ call: "read", with: { filePath } })
       const write = (filePath: string) => ({ call: "write", with: { filePath, content: "1\n" } })
       const outside = join(dirname(server.project), "外面.txt")
       model.say(
+        [look("论文.tex"), look("数据.csv")],
         [write("论文.tex"), write("数据.csv"), write(outside)],
         "one",
         write("数据.csv"),

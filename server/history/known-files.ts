@@ -1,5 +1,5 @@
-// Remembers which version of a file each conversation last read or wrote, so that a tool can refuse to overwrite
-// changes that the model hasn't seen.
+// Remembers which files each conversation has read or written, so that a tool can refuse to overwrite text that the
+// model doesn't know.
 
 import { Clock, Context, Effect, Layer } from "effect"
 import type { SqlClient } from "effect/sql"
@@ -12,10 +12,10 @@ export interface FileCall {
   readonly messageID: string
 }
 
-/** The range of lines that a call has read. */
-interface PageOfLines {
+/** A range of lines, counted from 1. */
+export interface Lines {
   readonly first: number
-  /** The first line that was not read; undefined if the read reached the end of the file. */
+  /** The first line after the range; undefined if it reaches the end of the file. */
   readonly next?: number | undefined
 }
 
@@ -24,17 +24,20 @@ export class KnownFiles extends Context.Service<
   KnownFiles,
   {
     /**
-     * Records that some lines were read. The first read of a file always counts. After that, a new version counts only
-     * when all of it was read, because one page doesn't show changes elsewhere in the file.
+     * Records which lines were read completely. The first read of a file always makes its version known. After that, a
+     * new version becomes known only when all of it was read, because one page doesn't show changes elsewhere.
      */
-    readonly read: (call: FileCall, path: string, version: string, page: PageOfLines) => Effect.Effect<void>
-    readonly written: (call: FileCall, path: string, version: string) => Effect.Effect<void>
+    readonly read: (call: FileCall, path: string, version: string, lines: readonly Lines[]) => Effect.Effect<void>
+    /** `isWhole` tells whether the model knows all of the new text, and not only what it has changed. */
+    readonly written: (call: FileCall, path: string, version: string, isWhole: boolean) => Effect.Effect<void>
     /**
      * Returns the version that the model knew when it made the call, or undefined if it has never seen the file. Reads
      * in the same answer don't count: their results came after the call was written. A subagent that hasn't seen the
      * file itself inherits the version from its parent session.
      */
     readonly version: (call: FileCall, path: string) => Effect.Effect<string | undefined>
+    /** Returns the lines of this version that the model still had in its conversation when it made the call. */
+    readonly lines: (call: FileCall, path: string, version: string) => Effect.Effect<readonly Lines[]>
   }
 >()("@kestrune/KnownFiles") {
   static readonly layer = Layer.effect(KnownFiles, Effect.gen(make))
@@ -45,46 +48,65 @@ export class KnownFiles extends Context.Service<
   })
 }
 
+/** Returns the ranges that are missing in a file with this number of lines. */
+export function missingLines(known: readonly Lines[], count: number): readonly Lines[] {
+  const missing: Lines[] = []
+  let reached = 1
+  for (const { first, next = Infinity } of known.toSorted((one, other) => one.first - other.first)) {
+    if (first > count) break
+    if (first > reached) missing.push({ first: reached, next: first })
+    reached = Math.max(reached, next)
+  }
+  return reached > count || reached === Infinity ? missing : [...missing, { first: reached, next: count + 1 }]
+}
+
 function* make() {
   const { db } = yield* Database
-  /**
-   * The pages read so far of files that were read in part. Lost on a restart, so such a file has to be read from the
-   * beginning again.
-   */
-  const begun = new Map<string, { readonly version: string; readonly pages: readonly PageOfLines[] }>()
 
-  const isWhole = (file: string, version: string, page: PageOfLines) => {
-    const earlier = begun.get(file)
-    const pages = [...(earlier?.version === version ? earlier.pages : []), page]
-    let reached = 1
-    for (const { first, next = Infinity } of pages.toSorted((one, other) => one.first - other.first)) {
-      if (first <= reached) reached = Math.max(reached, next)
-    }
-    if (reached === Infinity) begun.delete(file)
-    else begun.set(file, { version, pages })
-    return reached === Infinity
-  }
+  const linesIn = (rows: readonly { readonly lines: string }[]) =>
+    rows.flatMap(({ lines }) => JSON.parse(lines) as readonly Lines[])
+
+  // The session may have been deleted while its tools still ran.
+  const addLines = (
+    { sessionID, messageID }: FileCall,
+    path: string,
+    version: string,
+    lines: readonly Lines[],
+    isWritten: boolean
+  ) => db`
+    INSERT INTO known_lines (session_id, path, message_id, version, is_written, lines)
+    SELECT id, ${path}, ${messageID}, ${version}, ${Number(isWritten)}, ${JSON.stringify(lines)}
+    FROM session WHERE id = ${sessionID}`
 
   return KnownFiles.of({
-    read: Effect.fnUntraced(function* ({ sessionID, messageID }, path, version, page) {
-      const now = yield* Clock.currentTimeMillis
-      const isKnown = isWhole(`${sessionID} ${path}`, version, page)
-      // The session may have been deleted while its tools still ran.
-      yield* db`
-        INSERT OR IGNORE INTO known_file (session_id, path, message_id, version, is_written, time_created)
-        SELECT id, ${path}, ${messageID}, ${version}, 0, ${now} FROM session WHERE id = ${sessionID}
-          AND (${Number(isKnown)} OR NOT EXISTS
-            (SELECT 1 FROM known_file WHERE session_id = ${sessionID} AND path = ${path}))`.pipe(db.withTransaction)
-    }, ignored),
+    read: Effect.fnUntraced(
+      function* (call, path, version, lines) {
+        const { sessionID, messageID } = call
+        const now = yield* Clock.currentTimeMillis
+        yield* addLines(call, path, version, lines, false)
+        const all = yield* db<{ lines: string }>`
+          SELECT lines FROM known_lines WHERE session_id = ${sessionID} AND path = ${path} AND version = ${version}`
+        const isWhole = missingLines(linesIn(all), Infinity).length === 0
+        yield* db`
+          INSERT OR IGNORE INTO known_file (session_id, path, message_id, version, is_written, time_created)
+          SELECT id, ${path}, ${messageID}, ${version}, 0, ${now} FROM session WHERE id = ${sessionID}
+            AND (${Number(isWhole)} OR NOT EXISTS
+              (SELECT 1 FROM known_file WHERE session_id = ${sessionID} AND path = ${path}))`
+      },
+      (work) => ignored(db.withTransaction(work))
+    ),
 
-    written: Effect.fnUntraced(function* ({ sessionID, messageID }, path, version) {
-      const now = yield* Clock.currentTimeMillis
-      yield* db`
-        INSERT OR REPLACE INTO known_file (session_id, path, message_id, version, is_written, time_created)
-        SELECT id, ${path}, ${messageID}, ${version}, 1, ${now} FROM session WHERE id = ${sessionID}`.pipe(
-        db.withTransaction
-      )
-    }, ignored),
+    written: Effect.fnUntraced(
+      function* (call, path, version, isWhole) {
+        const { sessionID, messageID } = call
+        const now = yield* Clock.currentTimeMillis
+        yield* db`
+          INSERT OR REPLACE INTO known_file (session_id, path, message_id, version, is_written, time_created)
+          SELECT id, ${path}, ${messageID}, ${version}, 1, ${now} FROM session WHERE id = ${sessionID}`
+        if (isWhole) yield* addLines(call, path, version, [{ first: 1 }], true)
+      },
+      (work) => ignored(db.withTransaction(work))
+    ),
 
     version: Effect.fnUntraced(function* ({ sessionID, messageID }, path) {
       const [row] = yield* db<{ readonly version: string }>`
@@ -96,7 +118,13 @@ function* make() {
         WHERE path = ${path} AND (is_written OR message_id <> ${messageID})
         ORDER BY distance, time_created DESC LIMIT 1`
       return row?.version
-    }, Effect.orDie)
+    }, Effect.orDie),
+
+    lines: ({ sessionID, messageID }, path, version) =>
+      db<{ lines: string }>`
+        SELECT lines FROM known_lines
+        WHERE session_id = ${sessionID} AND path = ${path} AND version = ${version}
+          AND (is_written OR message_id <> ${messageID})`.pipe(Effect.map(linesIn), Effect.orDie)
   })
 }
 
@@ -105,15 +133,43 @@ const ignored = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   Effect.ignore(work, { log: "Warn", message: "a file was not noted as known" })
 
 /** For messages that were deleted or reverted: the model no longer knows what they read or wrote. */
-export const forgetKnownFiles = (db: SqlClient.SqlClient, sessionID: string, messages: readonly string[]) => db`
-  DELETE FROM known_file WHERE session_id = ${sessionID}
-    AND message_id IN (SELECT value FROM json_each(${JSON.stringify(messages)}))`
-
-/** Lets a forked conversation keep the file versions that its copied messages read or wrote. */
-export const copyKnownFiles = (
+export const forgetKnownFiles = Effect.fnUntraced(function* (
   db: SqlClient.SqlClient,
-  { from, to, messages }: { readonly from: string; readonly to: string; readonly messages: readonly string[] }
-) => db`
-  INSERT INTO known_file (session_id, path, message_id, version, is_written, time_created)
-  SELECT ${to}, path, message_id, version, is_written, time_created FROM known_file
-  WHERE session_id = ${from} AND message_id IN (SELECT value FROM json_each(${JSON.stringify(messages)}))`
+  sessionID: string,
+  messages: readonly string[]
+) {
+  const ids = JSON.stringify(messages)
+  yield* db`
+    DELETE FROM known_file WHERE session_id = ${sessionID} AND message_id IN (SELECT value FROM json_each(${ids}))`
+  yield* db`
+    DELETE FROM known_lines WHERE session_id = ${sessionID} AND message_id IN (SELECT value FROM json_each(${ids}))`
+})
+
+/** For the output of a read that was cleared to make room. */
+export const forgetReadLines = (db: SqlClient.SqlClient, sessionID: string, messageID: string) => db`
+  DELETE FROM known_lines WHERE session_id = ${sessionID} AND message_id = ${messageID} AND NOT is_written`
+
+/** For a completed summary: only the messages after those that it covers are left of the conversation. */
+export const forgetSummarisedLines = (db: SqlClient.SqlClient, sessionID: string, requestID: string) => db`
+  DELETE FROM known_lines WHERE session_id = ${sessionID} AND message_id NOT IN (
+    SELECT id FROM message WHERE session_id = ${sessionID} AND (time_created, id) >= (
+      SELECT time_created, id FROM message WHERE id = coalesce(
+        (SELECT data ->> 'tail_start_id' FROM part
+          WHERE message_id = ${requestID} AND data ->> 'type' = 'compaction'),
+        ${requestID})))`
+
+/** Lets a forked conversation keep what its copied messages read or wrote. `copies` has their new identifiers. */
+export const copyKnownFiles = Effect.fnUntraced(function* (
+  db: SqlClient.SqlClient,
+  { from, to, copies }: { readonly from: string; readonly to: string; readonly copies: ReadonlyMap<string, string> }
+) {
+  const ids = JSON.stringify(Object.fromEntries(copies))
+  yield* db`
+    INSERT INTO known_file (session_id, path, message_id, version, is_written, time_created)
+    SELECT ${to}, known_file.path, copy.value, version, is_written, time_created
+    FROM known_file JOIN json_each(${ids}) AS copy ON copy.key = message_id WHERE session_id = ${from}`
+  yield* db`
+    INSERT INTO known_lines (session_id, path, message_id, version, is_written, lines)
+    SELECT ${to}, known_lines.path, copy.value, version, is_written, lines
+    FROM known_lines JOIN json_each(${ids}) AS copy ON copy.key = message_id WHERE session_id = ${from}`
+})

@@ -3,7 +3,9 @@
 import { Clock, Effect } from "effect"
 import type { Statement } from "effect/sql"
 import { Event } from "#common/event.ts"
-import { forgetKnownFiles } from "#server/history/known-files.ts"
+import type { Part } from "#common/message.ts"
+import { isSummary } from "#server/history/compacted.ts"
+import { forgetKnownFiles, forgetReadLines, forgetSummarisedLines } from "#server/history/known-files.ts"
 import { messageToRow, partToRow } from "#server/history/message/row.ts"
 import { toRow } from "#server/history/session/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -33,13 +35,14 @@ export const registerProjectors = Effect.gen(function* () {
       yield* run(db`
         INSERT INTO message ${db.insert(row)}
         ON CONFLICT (id) DO UPDATE SET time_updated = excluded.time_updated, data = excluded.data`)
+      if (isSummary(data.info)) yield* run(forgetSummarisedLines(db, data.sessionID, data.info.parentID))
     })
   )
   yield* events.project(
     Event.MessageRemoved,
     Effect.fnUntraced(function* ({ data: { sessionID, messageID } }) {
       yield* run(db`DELETE FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`)
-      yield* run(forgetKnownFiles(db, sessionID, [messageID]))
+      yield* Effect.orDie(forgetKnownFiles(db, sessionID, [messageID]))
     })
   )
 
@@ -51,9 +54,13 @@ export const registerProjectors = Effect.gen(function* () {
       yield* run(db`
         INSERT INTO part ${db.insert(row)}
         ON CONFLICT (id) DO UPDATE SET time_updated = excluded.time_updated, data = excluded.data`)
+      if (isCleared(data.part)) yield* run(forgetReadLines(db, data.sessionID, data.part.messageID))
     })
   )
   yield* events.project(Event.PartRemoved, ({ data: { messageID, partID } }) =>
     run(db`DELETE FROM part WHERE id = ${partID} AND message_id = ${messageID}`)
   )
 })
+
+const isCleared = (part: Part) =>
+  part.type === "tool" && part.state.status === "completed" && part.state.time.compacted !== undefined

@@ -21,14 +21,14 @@ it.live(
         environment: { PATH, KESTRUNE_EXPERIMENTAL_LSP_TOOL: "true", KESTRUNE_DISABLE_LSP_DOWNLOAD: "true" },
         files: { "统计.py": "def 均值(数据: list[float]) -> float:\n    return sum(数据) / len(数据)\n", "a.txt": "" }
       })
+      const session = yield* Effect.promise(() => server.session({ title: "t" }))
       const use = (call: string, args: object) =>
         Effect.promise(async () => {
           model.say({ call, with: args }, "Done.")
-          const session = await server.session({ title: "t" })
           await server.prompt(session, "Go.")
           const { state } = (await server.messages(session))
             .flatMap(({ parts }) => parts)
-            .find((part) => part.type === "tool")!
+            .findLast((part) => part.type === "tool")!
           return state.status === "completed" ? `${state.title}\n${state.output}` : JSON.stringify(state)
         })
       const write = (argument: string) =>

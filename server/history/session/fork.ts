@@ -67,11 +67,14 @@ export const writeFork = Effect.fnUntraced(function* (
 }, Effect.orDie)
 
 /**
- * Returns the writes that copy messages into another session under new identifiers. Listeners aren't notified, and the
- * cost isn't counted again.
+ * Returns the writes that copy messages into another session under new identifiers, which are put into `copies`.
+ * Listeners aren't notified, and the cost isn't counted again.
  */
-export function copyConversation(events: EventBus, history: readonly StoredMessage[], sessionID: string) {
-  const copies = new Map<string, string>()
+export function copyConversation(
+  events: EventBus,
+  history: readonly StoredMessage[],
+  { sessionID, copies }: { readonly sessionID: string; readonly copies: Map<string, string> }
+) {
   const copyOf = (id: string) => copies.get(id) ?? id
   return history.map((message) =>
     Effect.gen(function* () {

@@ -185,10 +185,13 @@ function* make() {
         }
         return yield* insert(fields, { isQuiet: true })
       })
-      const known = { from: sessionID, messages: copied.map(({ info }) => info.id) }
+      const copies = new Map<string, string>()
       return yield* writeFork(database, events, {
         create,
-        steps: (to) => [...copyConversation(events, copied, to), copyKnownFiles(db, { ...known, to })]
+        steps: (to) => [
+          ...copyConversation(events, copied, { sessionID: to, copies }),
+          copyKnownFiles(db, { from: sessionID, to, copies })
+        ]
       })
     }),
     list: Effect.fn("Session.list")(function* (filter) {

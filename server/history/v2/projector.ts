@@ -95,6 +95,8 @@ function* make() {
       yield* db`UPDATE session SET time_updated = max(time_updated, ${used}) WHERE id = ${sessionID}`
     }),
     "session.next.compaction.started": ({ messageID }, seq) => promote(messageID, seq),
+    // The summary takes the place of all messages, and shortens what the newest ones have read.
+    "session.next.compaction.ended": ({ sessionID }) => db`DELETE FROM known_lines WHERE session_id = ${sessionID}`,
     "session.next.agent.switched": ({ sessionID, agent }) => updateSession(sessionID, { agent }),
     "session.next.model.switched": ({ sessionID, model }) => updateSession(sessionID, { model: JSON.stringify(model) }),
     "session.next.moved": ({ sessionID, location, subdirectory: path, projectID, timestamp: time_updated }) => {

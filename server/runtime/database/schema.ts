@@ -121,6 +121,16 @@ export const tables = {
     },
     key: "CONSTRAINT known_file_pk PRIMARY KEY (session_id, path, message_id)"
   },
+  known_lines: {
+    columns: {
+      session_id: `text NOT NULL ${belongsTo("session")}`,
+      path: "text NOT NULL",
+      message_id: "text NOT NULL",
+      version: "text NOT NULL",
+      is_written: "integer NOT NULL",
+      lines: "text NOT NULL" // JSON: ranges of lines
+    }
+  },
   session_share: {
     columns: {
       session_id: `text PRIMARY KEY ${belongsTo("session")}`,
@@ -226,6 +236,7 @@ export const indexes: readonly { readonly name: string; readonly on: string; rea
   { name: "part_message_id_id_idx", on: "part (message_id, id)" },
   { name: "part_session_idx", on: "part (session_id)" },
   { name: "todo_session_idx", on: "todo (session_id)" },
+  { name: "known_lines_session_path_idx", on: "known_lines (session_id, path)" },
   { name: "session_message_session_seq_idx", on: "session_message (session_id, seq)", unique: true },
   { name: "session_message_session_type_seq_idx", on: "session_message (session_id, type, seq)" },
   { name: "session_message_session_time_created_id_idx", on: "session_message (session_id, time_created, id)" },

@@ -9,6 +9,7 @@ import type { SessionModel } from "#common/session.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import { isSamePrompt, type Prompt } from "#common/v2/prompt.ts"
 import type { Delivery, LocationRef, SessionInfoV2 } from "#common/v2/session.ts"
+import { copyKnownFiles } from "#server/history/known-files.ts"
 import { writeFork } from "#server/history/session/fork.ts"
 import { newSession } from "#server/history/session/new.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -153,12 +154,16 @@ function* make() {
       })
       return yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, { location, isQuiet: true })
     })
-    const steps = (id: string) =>
-      (end < 0 ? history : history.slice(0, end)).map((message) => {
+    const copies = new Map<string, string>()
+    const steps = (id: string) => [
+      ...(end < 0 ? history : history.slice(0, end)).map((message) => {
         // A tool call that still runs reports its result to the original only, so the copy records it as interrupted.
         const copy = { ...cutOff(message, message.time.created), id: generateID("message") }
+        copies.set(message.id, copy.id)
         return announceIn(events, { id, location })(SessionEvent.MessageCopied, { message: copy }, { isQuiet: true })
-      })
+      }),
+      copyKnownFiles(db, { from: source.id, to: id, copies })
+    ]
     const { id } = yield* writeFork(database, events, { create, steps })
     return yield* Effect.orDie(get(id))
   })

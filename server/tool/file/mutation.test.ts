@@ -24,7 +24,7 @@ import { FileMutation } from "#server/tool/file/mutation.ts"
 import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { WriteTool } from "#server/tool/write.ts"
-import { callTool, folderWith, nothingKnown } from "#test/tool.ts"
+import { callTool, folderWith, noConversation } from "#test/tool.ts"
 
 type Asked = Parameters<ToolContext["ask"]>[0]
 
@@ -34,6 +34,8 @@ function project(
   own: {
     readonly format?: (path: string) => boolean
     readonly writable?: (path: string) => boolean
+    /** Called before each change to a file. */
+    readonly meanwhile?: (path: string) => void
     readonly diagnostics?: () => Diagnostics
   } = {}
 ) {
@@ -45,16 +47,16 @@ function project(
     FSUtil,
     Effect.map(FSUtil, (fs) => ({
       ...fs,
-      writeWithDirs: (file: string, ...rest: [string | Uint8Array]) =>
+      replaceUnchanged: (...[file, change]: Parameters<typeof fs.replaceUnchanged>) =>
         own.writable?.(file) === false
           ? Effect.fail(PlatformError.systemError({ _tag: "Unknown", module: "FileSystem", method: "writeFile" }))
-          : fs.writeWithDirs(file, ...rest)
+          : Effect.suspend(() => (own.meanwhile?.(file), fs.replaceUnchanged(file, change)))
     }))
   ).pipe(Layer.provide(FSUtil.layer))
   const mutation = FileMutation.layer.pipe(
     Layer.provide([
       disk,
-      nothingKnown,
+      noConversation,
       Layer.mock(Formatters, { file: (file) => Effect.sync(() => own.format?.(file) ?? false) }),
       Layer.mock(LSP, {
         touchFile: () => Effect.void,
@@ -253,6 +255,20 @@ describe("a file that changes while the user is asked", () => {
     })
   )
 })
+
+it.live("a patch is applied to what another program saves while the files are written", () =>
+  Effect.gen(function* () {
+    const texts = ["她\n乙\n", "她\n她\n乙\n"]
+    const meanwhile = (path: string) => {
+      // The second file is saved after the first has been changed, which is taken back then.
+      if (path.endsWith("b.txt") && texts.length > 0) writeFileSync(path, texts.shift()!)
+    }
+    const { call, read } = project({ "a.txt": "甲\n", "b.txt": "甲\n乙\n" }, { meanwhile })
+    const patch = patchOf("*** Update File: a.txt\n@@\n-甲\n+一", "*** Update File: b.txt\n@@\n-乙\n+二")
+    yield* call("patch", patch)
+    assert.deepStrictEqual([read("a.txt"), read("b.txt")], ["一\n", "她\n她\n二\n"])
+  })
+)
 
 it.live.each(["", "chapters"])("writes nothing if the folder is moved while the user is asked: %j", (folder) =>
   Effect.gen(function* () {

@@ -68,11 +68,11 @@ function* make() {
       plan,
       agree: (proposed) => askToChange(context, proposed),
       // Formatting can be interrupted. The files then stay unformatted.
-      apply: (store, final) =>
+      apply: (store) =>
         Effect.acquireUseRelease(
           store,
-          () => Effect.forEach(final, format),
-          () => Effect.forEach(final, announce)
+          (final) => Effect.forEach(final, format),
+          (final) => Effect.forEach(final, announce)
         )
     }).pipe(Effect.provideService(FSUtil, fs), Effect.provideService(KnownFiles, known))
 
@@ -91,10 +91,12 @@ function* make() {
   /** Restores the byte-order mark if the formatter has removed it. */
   const format = Effect.fnUntraced(function* (one: FileChange) {
     if (!isText(one.after) || !(yield* formatters.file(one.path))) return one
-    const formatted = yield* Effect.flatMap(fs.readFile(one.path), decode)
+    const written = yield* fs.readFile(one.path)
+    const formatted = yield* decode(written)
     const after = { text: formatted.text, format: { ...formatted.format, bom: one.after.format.bom } }
     if (formatted.format.bom !== after.format.bom) {
-      yield* fs.writeWithDirs(one.path, yield* encode(after.text, after.format))
+      const next = yield* encode(after.text, after.format)
+      yield* fs.replaceUnchanged(one.path, { expected: written, next })
     }
     return { ...one, after }
   })

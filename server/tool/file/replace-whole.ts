@@ -1,9 +1,10 @@
 // Replaces the whole content of a file.
 
 import { Result, Schema } from "effect"
+import type { Lines } from "#server/history/known-files.ts"
 import { asText } from "#server/tool/file/change.ts"
 import { newFile, splitBom, type TextFileError, withPlainLineEnds } from "#server/tool/file/text.ts"
-import type { Plan } from "#server/tool/file/transaction.ts"
+import type { Plan, UnreadFiles } from "#server/tool/file/transaction.ts"
 
 export class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
   path: Schema.String
@@ -13,15 +14,46 @@ export class FileChangedError extends Schema.TaggedError<FileChangedError>()("Fi
   }
 }
 
+export class UnreadFileError extends Schema.TaggedError<UnreadFileError>()("UnreadFileError", {
+  path: Schema.String,
+  count: Schema.Int,
+  /** Such as "lines 2001 to 3000 are". */
+  missing: Schema.String
+}) {
+  override get message() {
+    const size = this.count === 1 ? "1 line" : `${this.count} lines`
+    return `${this.path} has ${size}, and ${this.missing} not in this conversation. Nothing was written. Read what is missing and keep what is to stay, change only a part of the file, or choose another name.`
+  }
+}
+
+/** Fails unless the model knows all of the text that would be lost. */
+export function assertKnown(path: string, changed: ReadonlySet<string>, unread: UnreadFiles) {
+  const { missing = [], count = 0 } = unread.get(path) ?? {}
+  const isPartlyRead = missing.length > 0 && !(missing[0]!.first === 1 && missing[0]!.next === count + 1)
+  if (changed.has(path) && !isPartlyRead) return Result.fail(new FileChangedError({ path }))
+  if (missing.length === 0) return Result.void
+  return Result.fail(new UnreadFileError({ path, count, missing: describeLines(missing) }))
+}
+
+const maxDescribed = 5
+
+function describeLines(missing: readonly Lines[]) {
+  const ranges = missing.map(({ first, next = Infinity }) =>
+    next - first === 1 ? `${first}` : `${first} to ${next - 1}`
+  )
+  if (ranges.length === 1 && !ranges[0]!.includes(" ")) return `line ${ranges[0]} is`
+  return `lines ${ranges.slice(0, maxDescribed).join(", ")}${ranges.length > maxDescribed ? " and others" : ""} are`
+}
+
 /** Keeps the encoding, byte-order mark and line endings of the old text. */
 export const replaceWhole =
-  (path: string, content: string): Plan<FileChangedError | TextFileError> =>
-  (found, changed) =>
+  (path: string, content: string): Plan<FileChangedError | UnreadFileError | TextFileError> =>
+  (found, changed, unread) =>
     Result.gen(function* () {
-      if (changed.has(path)) return yield* Result.fail(new FileChangedError({ path }))
       const { bom, text } = splitBom(content)
       const before = found.get(path)
       const format = before === undefined ? newFile : (yield* asText(before)).format
+      yield* assertKnown(path, changed, unread)
       const after = { text: withPlainLineEnds(text, format), format: { ...format, bom: format.bom || bom } }
       return [{ path, ...(before !== undefined && { before }), after }]
     })

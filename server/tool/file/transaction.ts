@@ -1,23 +1,32 @@
 // Changes several files or none. No other tool call of this process can change them at the same time.
 
-import { Effect, type PlatformError, type Result } from "effect"
-import { type FileCall, KnownFiles } from "#server/history/known-files.ts"
+import { Effect, type PlatformError, Result } from "effect"
+import { type FileCall, KnownFiles, type Lines, missingLines } from "#server/history/known-files.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
 import { isUnopenable } from "#server/tool/file/kind.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
-import { versionOf } from "#server/tool/file/version.ts"
+import { versionOfContent } from "#server/tool/file/version.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
+
+/** The lines that a file has and those that the model doesn't know. Files that it knows completely are missing. */
+export type UnreadFiles = ReadonlyMap<string, { readonly count: number; readonly missing: readonly Lines[] }>
 
 /**
  * Computes the changes. `changed` contains the files that were modified since the model last read them, whose new text
- * must not be lost. The plan is called again if files change while the user is asked.
+ * must not be lost. The plan is called again if files change before they are written.
  */
-export type Plan<E> = (files: Files, changed: ReadonlySet<string>) => Result.Result<readonly FileChange[], E>
+export type Plan<E> = (
+  files: Files,
+  changed: ReadonlySet<string>,
+  unread: UnreadFiles
+) => Result.Result<readonly FileChange[], E>
 
-interface Transaction<E, Denied, A, R> {
+type Failure<E> = E | TextFileError | PlatformError.PlatformError
+
+interface Transaction<E, Denied, R> {
   readonly call: FileCall
   /** The open folder. Nothing is written if it was moved while the user was asked. */
   readonly directory: string
@@ -27,19 +36,22 @@ interface Transaction<E, Denied, A, R> {
   readonly agree: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied, R>
   /** Runs `store`, which writes the files, and whatever else has to happen before the locks are released. */
   readonly apply: (
-    store: Effect.Effect<void, TextFileError | PlatformError.PlatformError>,
-    changes: readonly FileChange[]
-  ) => Effect.Effect<A, TextFileError | PlatformError.PlatformError, R>
+    store: Effect.Effect<readonly FileChange[], Failure<E>>
+  ) => Effect.Effect<readonly FileChange[], Failure<E>, R>
 }
 
-export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
+/** How often to try while another program keeps changing a file, and the pause before the next attempt. */
+const maxAttempts = 50
+const pauseMs = 10
+
+export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
   call,
   directory,
   paths,
   plan,
   agree,
   apply
-}: Transaction<E, Denied, A, R>) {
+}: Transaction<E, Denied, R>) {
   const fs = yield* FSUtil
   const known = yield* KnownFiles
   const places = yield* placesOf(paths)
@@ -51,13 +63,48 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
       message: `${twin} is another name of a file that is changed too. Use one name. Nothing was written.`
     })
   }
-  const shown = yield* readAll(paths)
-  const outdated: string[] = []
-  for (const path of shown.keys()) {
-    const version = yield* known.version(call, placeOf(path))
-    if (version !== undefined && version !== (yield* versionOf(path))) outdated.push(path)
-  }
-  const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), new Set(outdated)))
+
+  /** `shown` contains the files that the user was asked about. */
+  const planFor = Effect.fnUntraced(function* (stored: StoredFiles, shown: StoredFiles) {
+    const files = yield* decodeAll(stored)
+    const changed = new Set<string>()
+    const unread = new Map<string, { count: number; missing: readonly Lines[] }>()
+    for (const path of paths) {
+      const bytes = stored.get(path)?.bytes
+      const version = bytes && (yield* versionOfContent(path, bytes))
+      const seen = yield* known.version(call, placeOf(path))
+      const isChanged =
+        seen === undefined || version === undefined ? !sameBytes(shown.get(path)?.bytes, bytes) : seen !== version
+      if (isChanged) changed.add(path)
+      const file = files.get(path)
+      if (version === undefined || !isText(file) || file.text.trim() === "") continue
+      const count = file.text.split("\n").length - Number(file.text.endsWith("\n"))
+      const missing = missingLines(yield* known.lines(call, placeOf(path), version), count)
+      if (missing.length > 0) unread.set(path, { count, missing })
+    }
+    return { stored, changes: yield* Effect.fromResult(plan(files, changed, unread)), changed, unread }
+  })
+
+  /** Many programs empty a file before they save it, so a failure counts only if the files stay as they are. */
+  const makePlan = Effect.fnUntraced(function* (shown?: StoredFiles) {
+    let stored = yield* readAll(paths)
+    for (let attempt = 1; ; attempt++) {
+      const result = yield* Effect.result(planFor(stored, shown ?? stored))
+      if (Result.isSuccess(result)) return result.success
+      yield* Effect.sleep(pauseMs)
+      const present = yield* readAll(paths)
+      if (
+        attempt === maxAttempts ||
+        paths.every((path) => sameBytes(stored.get(path)?.bytes, present.get(path)?.bytes))
+      ) {
+        return yield* Effect.fail(result.failure)
+      }
+      stored = present
+    }
+  })
+
+  const proposal = yield* makePlan()
+  const { stored: shown, changes: proposed } = proposal
   const misnamed = proposed.find(
     ({ path, after }) => !shown.has(path) && isText(after) && isUnopenable(path, after.text)
   )
@@ -79,25 +126,41 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, A, R>({
         message: `${moved} was moved or renamed meanwhile. Nothing was written.`
       })
     }
-    const stored = yield* readAll(paths)
-    const isAsShown = (path: string) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes)
-    const changed = new Set([...outdated, ...paths.filter((path) => !isAsShown(path))])
-    const final = paths.every(isAsShown) ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), changed))
-
-    const note = Effect.gen(function* () {
-      for (const { path, movedFrom = path, after } of final) {
-        if (after === undefined) continue
-        // The model has not read the rest of a file that others changed, so no version is noted as known.
-        yield* known.written(call, placeOf(path), changed.has(movedFrom) ? "" : yield* versionOf(path))
-      }
-    }).pipe(Effect.provideService(FSUtil, fs), Effect.ignore({ log: "Warn", message: "a file was not noted as known" }))
     watch.changes(places)
-    const result = yield* apply(
-      Effect.andThen(store(final, stored), note).pipe(Effect.provideService(FSUtil, fs)),
-      final
+
+    let final = proposal
+    const note = Effect.fnUntraced(
+      function* (changes: readonly FileChange[]) {
+        for (const { path, movedFrom = path, after } of changes) {
+          if (after === undefined) continue
+          // The model has not read the rest of a file that others changed, so no version is noted as known.
+          const isChanged = final.changed.has(movedFrom)
+          const version = isChanged ? "" : yield* versionOfContent(path, yield* bytesOf(after))
+          yield* known.written(call, placeOf(path), version, !isChanged && !final.unread.has(movedFrom))
+        }
+      },
+      Effect.provideService(FSUtil, fs),
+      Effect.ignore({ log: "Warn", message: "a file was not noted as known" })
     )
-    // Noted again, because `apply` may have changed the files, for example by formatting.
-    yield* note
+    const store = Effect.gen(function* () {
+      for (let attempt = 1; ; attempt++) {
+        final = yield* makePlan(shown)
+        const busy = yield* writeAll(final.changes, final.stored)
+        if (busy === undefined) break
+        if (attempt === maxAttempts) {
+          return yield* new TextFileError({
+            message: `Another program keeps changing ${busy}. Nothing was written. Try again later.`
+          })
+        }
+        yield* Effect.sleep(pauseMs)
+      }
+      yield* note(final.changes)
+      return final.changes
+    }).pipe(Effect.provideService(FSUtil, fs))
+
+    const result = yield* apply(store)
+    // `apply` may have changed the files again, for example by formatting.
+    yield* note(result.filter((change) => !final.changes.includes(change)))
     return result
   }).pipe(holding(places))
 })
@@ -159,32 +222,43 @@ const naming = (path: string) =>
 export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
   one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0
 
-/** Writes all files. If one fails, restores those already written. */
-const store = Effect.fnUntraced(function* (changes: readonly FileChange[], stored: StoredFiles) {
+/**
+ * Writes all files or none. Returns undefined, or the path of a file that another program has changed since it was read.
+ */
+const writeAll = Effect.fnUntraced(function* (changes: readonly FileChange[], stored: StoredFiles) {
   const wanted = new Map<string, StoredFile | undefined>()
   for (const { path, movedFrom, after } of changes) {
     if (after === undefined) continue
     const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
-    const bytes = isText(after) ? yield* encode(after.text, after.format).pipe(naming(path)) : after.bytes
-    wanted.set(path, { bytes, mode })
+    wanted.set(path, { bytes: yield* bytesOf(after).pipe(naming(path)), mode })
   }
   for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
 
   const done: string[] = []
+  const restore = Effect.suspend(() =>
+    Effect.forEach(done, (path) => putBack(path, wanted.get(path), stored.get(path)), { discard: true })
+  )
   for (const [path, file] of wanted) {
-    yield* put(path, file).pipe(Effect.tapError(() => Effect.forEach(done, (one) => restore(one, stored.get(one)))))
+    if (!(yield* Effect.tapError(put(path, stored.get(path), file), () => restore))) {
+      yield* restore
+      return path
+    }
     done.unshift(path)
   }
+  return undefined
 }, Effect.uninterruptible)
 
-const put = (path: string, file: StoredFile | undefined) =>
+const bytesOf = (file: FileContent) => (isText(file) ? encode(file.text, file.format) : Effect.succeed(file.bytes))
+
+/** Returns false if the file no longer is as it was read. */
+const put = (path: string, old: StoredFile | undefined, next: StoredFile | undefined) =>
   FSUtil.use((fs) =>
-    file === undefined
-      ? fs.remove(path)
-      : fs.writeWithDirs(path, file.bytes, file.mode === undefined ? {} : { mode: file.mode })
+    fs.replaceUnchanged(path, { expected: old?.bytes ?? "no file", next: next?.bytes, mode: next?.mode })
   )
 
-const restore = (path: string, file: StoredFile | undefined) =>
-  Effect.catch(put(path, file), (error) =>
-    Effect.logError("could not undo a change to a file", { path, error: error.message })
-  )
+const putBack = (path: string, written: StoredFile | undefined, old: StoredFile | undefined) =>
+  Effect.matchEffect(put(path, written, old), {
+    onFailure: ({ message }) => Effect.logError("could not undo a change to a file", { path, error: message }),
+    onSuccess: (isDone) =>
+      isDone ? Effect.void : Effect.logWarning("another program has changed a file that was to be restored", { path })
+  })

@@ -16,3 +16,7 @@ export const versionOf = Effect.fnUntraced(function* (path: string, sample?: Uin
   const { size, modifiedMs } = yield* fs.stat(path)
   return size > maxHashedBytes ? `${size} ${modifiedMs}` : Hash.fast(yield* fs.readFile(path))
 })
+
+/** Returns the same for a file whose content is known. The file may have been changed since by another program. */
+export const versionOfContent = (path: string, content: Uint8Array) =>
+  content.length > maxHashedBytes ? versionOf(path) : Effect.succeed(Hash.fast(content))

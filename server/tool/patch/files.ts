@@ -3,8 +3,9 @@
 import { Result } from "effect"
 import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
-import { FileChangedError } from "#server/tool/file/replace-whole.ts"
+import { assertKnown } from "#server/tool/file/replace-whole.ts"
 import { newFile } from "#server/tool/file/text.ts"
+import type { UnreadFiles } from "#server/tool/file/transaction.ts"
 import { type AdditionPlace, deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
 import { PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
 
@@ -19,13 +20,10 @@ export function withPaths(hunk: PatchHunk, rename: (path: string) => string): Pa
     : { ...hunk, path }
 }
 
-/**
- * All paths are absolute. Each hunk sees the result of those before it. `changed` contains the files that were modified
- * since the model last read them.
- */
+/** All paths are absolute. Each hunk sees the result of those before it. */
 export const applyHunks = (
   found: Files,
-  changed: ReadonlySet<string>,
+  { changed, unread }: { readonly changed: ReadonlySet<string>; readonly unread: UnreadFiles },
   paths: readonly string[],
   hunks: readonly PatchHunk[],
   additions?: AdditionPlace
@@ -39,12 +37,14 @@ export const applyHunks = (
       if (hunk.type === "add") {
         if (file !== undefined) return yield* fail(`Cannot add ${path}: the file exists already. Update it instead.`)
         const former = found.get(path)
+        // Deleting a file and adding it again is how a patch rewrites it.
+        if (former !== undefined && ![...origins.values()].includes(path)) yield* assertKnown(path, changed, unread)
         files.set(path, { text: hunk.contents, format: isText(former) ? former.format : newFile })
         continue
       }
       if (file === undefined) return yield* fail(`Cannot ${hunk.type} ${path}: there is no such file.`)
       if (hunk.type === "delete") {
-        if (changed.has(path)) return yield* Result.fail(new FileChangedError({ path }))
+        if (changed.has(path)) yield* assertKnown(path, changed, unread)
         files.delete(path)
         origins.delete(path)
         continue

@@ -49,8 +49,8 @@ export const ApplyPatchTool = define(
         if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
         for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)
         const paths = [...new Set(hunks.flatMap(pathsOf))]
-        const { changes, diagnostics, errors } = yield* files.change(context, paths, (found, changed) =>
-          applyHunks(found, changed, paths, hunks)
+        const { changes, diagnostics, errors } = yield* files.change(context, paths, (found, changed, unread) =>
+          applyHunks(found, { changed, unread }, paths, hunks)
         )
         const entries = changes.map((change) => toEntry(instance, change))
         return {

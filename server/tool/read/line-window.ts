@@ -2,10 +2,10 @@
 
 import { isAscii } from "node:buffer"
 import { TextDecoder } from "node:util"
+import type { Lines } from "#server/history/known-files.ts"
 import { makeSniffer } from "#server/runtime/file/encoding.ts"
 
 export const MAX_LINE_LENGTH = 2000
-const MAX_LINE_SUFFIX = `... (line truncated to ${MAX_LINE_LENGTH} chars)`
 export const MAX_BYTES = 50 * 1024
 
 export interface LineWindow {
@@ -16,13 +16,21 @@ export interface LineWindow {
   readonly cut: boolean
   /** The file has more lines after the window. */
   readonly more: boolean
-  /** At least one line was too long and is truncated. */
-  readonly shortened: boolean
+  /** The numbers of the lines that were too long and are truncated. */
+  readonly shortened: readonly number[]
 }
 
-/** Collects lines from `offset` on, counted from 1. In the encoding, a line feed has to be a single byte. */
+/**
+ * Collects lines from `offset` on, counted from 1. In the encoding, a line feed has to be a single byte. With a limit of
+ * one line, that line is truncated only if it exceeds `maxBytes`.
+ */
 export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
   const raw: string[] = []
+  const shortened: number[] = []
+  const isAlone = limit === 1
+  // Some encodings need twice as many bytes as UTF-8, and characters have four at most. Reads one character more than is
+  // shown, to detect a truncated line.
+  const maxRawLength = isAlone ? maxBytes * 2 + 4 : (MAX_LINE_LENGTH + 1) * 4
   const sniffer = makeSniffer()
   let decoder: TextDecoder | undefined
   let count = 0
@@ -37,14 +45,24 @@ export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
   const endLine = () => {
     if (isWanted()) {
       const text = isAscii(open) ? open.toString() : (decoder ??= new TextDecoder(sniffer.encoding())).decode(open)
-      const line = shorten(text.replace(/\r$/, ""))
+      const whole = text.replace(/\r$/, "")
+      const line = fitted(whole)
       bytes += Buffer.byteLength(line) + (raw.length > 0 ? 1 : 0)
       if (bytes > maxBytes) cut = true
-      else raw.push(line)
+      else {
+        if (line !== whole) shortened.push(count + 1)
+        raw.push(line)
+      }
       open = Buffer.alloc(0)
     }
     isOpen = false
     count += 1
+  }
+
+  const fitted = (line: string) => {
+    if (isAlone) return Buffer.byteLength(line) <= maxBytes ? line : shorten(line, Math.floor(maxBytes / 4))
+    if (line.length <= MAX_LINE_LENGTH) return line
+    return `${shorten(line, MAX_LINE_LENGTH)} (read it whole with offset ${count + 1}, limit 1)`
   }
 
   return {
@@ -66,23 +84,20 @@ export function readLines(offset: number, limit: number, maxBytes = MAX_BYTES) {
     },
     end: (): LineWindow => {
       if (isOpen && !cut) endLine()
-      return {
-        raw,
-        count,
-        cut,
-        more: cut || count >= offset + raw.length,
-        shortened: raw.some((line) => line.length > MAX_LINE_LENGTH)
-      }
+      return { raw, count, cut, more: cut || count >= offset + raw.length, shortened }
     }
   }
 }
 
 const lineFeed = 10
 
-/** Characters have four bytes at most. Reads one more than is shown, to detect a truncated line. */
-const maxRawLength = (MAX_LINE_LENGTH + 1) * 4
+const shorten = (line: string, length: number) =>
+  `${line.slice(0, length).replace(/[\uD800-\uDBFF]$/, "")}... (line truncated to ${length} chars)`
 
-const shorten = (line: string) =>
-  line.length <= MAX_LINE_LENGTH
-    ? line
-    : line.slice(0, MAX_LINE_LENGTH).replace(/[\uD800-\uDBFF]$/, "") + MAX_LINE_SUFFIX
+/** Returns the ranges of lines that the window shows completely. */
+export function completeLines({ raw, more, shortened }: LineWindow, offset: number): readonly Lines[] {
+  const ends = [...shortened, more ? offset + raw.length : undefined]
+  return ends
+    .map((next, index) => ({ first: index === 0 ? offset : shortened[index - 1]! + 1, next }))
+    .filter(({ first, next = Infinity }) => first < next)
+}

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit } from "effect"
 import { encode, newFile } from "#server/tool/file/text.ts"
-import { MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
+import { completeLines, MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
 import { ReadTool } from "#server/tool/read/read.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { startServer, toolStates } from "#test/server.ts"
@@ -46,19 +46,47 @@ describe("lines", () => {
       { raw: ["论文", "结论"], count: 2, cut: false, more: false }
     ]
   ])("%s", (_, input, expected) => {
-    assert.deepStrictEqual(window(...input), { ...expected, shortened: false })
+    assert.deepStrictEqual(window(...input), { ...expected, shortened: [] })
   })
 
   it("stop at the last line that fits into 50 KB", () => {
     const { raw, ...rest } = window(`${"x".repeat(100)}\n`.repeat(3000))
-    assert.deepStrictEqual([raw.length, rest], [506, { count: 507, cut: true, more: true, shortened: false }])
+    assert.deepStrictEqual([raw.length, rest], [506, { count: 507, cut: true, more: true, shortened: [] }])
   })
 
   it("are truncated between characters if they are too long", () => {
-    const [long, pair, short] = window(`${"论".repeat(1_000_000)}\n${"x".repeat(1999)}𠮷\n${"论".repeat(2000)}`).raw
-    assert.strictEqual(long, `${"论".repeat(MAX_LINE_LENGTH)}... (line truncated to 2000 chars)`)
-    assert.strictEqual(pair, `${"x".repeat(1999)}... (line truncated to 2000 chars)`)
+    const text = `${"论".repeat(1_000_000)}\n${"x".repeat(1999)}𠮷\n${"论".repeat(2000)}`
+    const { raw, shortened } = window(text)
+    const [long, pair, short] = raw
+    const hint = (line: number) => `... (line truncated to 2000 chars) (read it whole with offset ${line}, limit 1)`
+    assert.strictEqual(long, "论".repeat(MAX_LINE_LENGTH) + hint(1))
+    assert.strictEqual(pair, "x".repeat(1999) + hint(2))
+    assert.deepStrictEqual(shortened, [1, 2])
     assert.strictEqual(short, "论".repeat(2000))
+  })
+
+  it("are whole if they are read alone and fit into 50 KB", () => {
+    const paragraph = "论".repeat(17_000)
+    assert.deepStrictEqual(window(`a\n${paragraph}\n`, 2, 1).raw, [paragraph])
+    const { raw, shortened } = window(`a\n${paragraph}${paragraph}`, 2, 1)
+    assert.deepStrictEqual([raw, shortened], [[`${"论".repeat(12_800)}... (line truncated to 12800 chars)`], [2]])
+  })
+
+  it.each([
+    ["1\n2\n3\n", 1, 9, [{ first: 1, next: undefined }]],
+    ["1\n2\n3\n", 2, 1, [{ first: 2, next: 3 }]],
+    ["", 1, 9, [{ first: 1, next: undefined }]],
+    [
+      `1\n${"x".repeat(2001)}\n3\n4\n`,
+      1,
+      3,
+      [
+        { first: 1, next: 2 },
+        { first: 3, next: 4 }
+      ]
+    ]
+  ] as const)("count as read only if they are complete: %#", (text, offset, limit, complete) => {
+    assert.deepStrictEqual(completeLines(window(text, offset, limit), offset), complete)
   })
 })
 

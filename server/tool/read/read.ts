@@ -15,7 +15,7 @@ import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.t
 import { versionOf } from "#server/tool/file/version.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
-import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
+import { completeLines, type LineWindow, MAX_BYTES, MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 export const DEFAULT_READ_LIMIT = 2000
@@ -28,7 +28,7 @@ const description = `Reads a file or lists a folder, and fails when there is non
 - You get up to ${DEFAULT_READ_LIMIT} lines from the beginning, ${MAX_BYTES_LABEL} at most. For others use offset and limit; read large parts rather than many small ones.
 - Use grep to find a passage in a large file, and glob when you are not sure of a path.
 - Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
-- Lines longer than ${MAX_LINE_LENGTH} characters are cut. Grep finds what is in the rest of them.
+- Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
 - Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you.
 - Office documents, presentations, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to the user. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
 - A folder gives the names in it, one a line; those of folders end with "/".
@@ -128,8 +128,7 @@ export const ReadTool = define(
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
         })
       }
-      const page = { first: offset, ...(window.more && { next: offset + window.raw.length }) }
-      yield* known.read(context, yield* Effect.promise(() => landing(path)), version, page)
+      yield* known.read(context, yield* Effect.promise(() => landing(path)), version, completeLines(window, offset))
       yield* warm(path)
       const { messageID, messages } = context
       const files = yield* instructions.resolve({ file: path, messageID, messages })
@@ -142,7 +141,7 @@ export const ReadTool = define(
           display: {
             type: "file",
             text: window.raw.join("\n"),
-            truncated: window.more || window.shortened || offset > 1,
+            truncated: window.more || window.shortened.length > 0 || offset > 1,
             lineStart: offset
           }
         }

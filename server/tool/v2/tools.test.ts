@@ -132,8 +132,21 @@ it.live("stops a command at the timeout", () =>
   )
 )
 
+it.live("doesn't replace a file that it hasn't read", () => {
+  const directory = folderWith({ "论文.md": "一\n二\n" })
+  return withLocationTools(directory, ({ call }) =>
+    Effect.gen(function* () {
+      const patchText = "*** Begin Patch\n*** Delete File: 论文.md\n*** Add File: 论文.md\n+三\n*** End Patch"
+      for (const replaced of [call("write", { path: "论文.md", content: "三" }), call("apply_patch", { patchText })]) {
+        assert.include(textOf(yield* replaced), "论文.md has 2 lines, and lines 1 to 2 are not in this conversation")
+      }
+      assert.strictEqual(readFileSync(join(directory, "论文.md"), "utf8"), "一\n二\n")
+    })
+  )
+})
+
 it.live("doesn't overwrite changes that the user makes while the permission request is open", () => {
-  const directory = folderWith({ "论文.md": "old" })
+  const directory = folderWith({ "论文.md": "" })
   const file = join(directory, "论文.md")
   return withLocationTools(
     directory,

@@ -1,7 +1,7 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { FileChangedError } from "#server/tool/file/replace-whole.ts"
+import { FileChangedError, UnreadFileError } from "#server/tool/file/replace-whole.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
 import { callOf, explaining, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
@@ -57,6 +57,6 @@ function* make() {
         if (yield* rules.isDenied("edit", target.canonical)) return yield* Effect.fail(new Error(`No edits of ${path}`))
         const agree = assertEdit({ context, permission }, [target.resource], { directory })
         return yield* files.writeTextPreservingBom({ call: callOf(context), target, content, agree })
-      }).pipe(explaining(FileChangedError, TextFileError), failingAs(`Unable to write ${path}`))
+      }).pipe(explaining(FileChangedError, TextFileError, UnreadFileError), failingAs(`Unable to write ${path}`))
   })
 }

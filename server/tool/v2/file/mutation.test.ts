@@ -7,7 +7,7 @@ import { KnownFiles } from "#server/history/known-files.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
-import { folderWith, nothingKnown } from "#test/tool.ts"
+import { folderWith, noConversation } from "#test/tool.ts"
 
 const bom = "\uFEFF"
 const gb18030 = Buffer.from("c2dbcec40a", "hex")
@@ -23,13 +23,13 @@ const contentOf = (name: string) => readFileSync(join(directory, name))
 const call = { sessionID: "ses_1", messageID: "msg_1" }
 const files = Effect.provide(
   LayerNode.compile(FileMutationV2.node, [
-    [KnownFiles.node, nothingKnown],
+    [KnownFiles.node, noConversation],
     [Location.node, Layer.succeed(Location, { directory, project: { id: "p", directory } })]
   ])
 )
 
 describe("a new text gets the byte-order mark, line endings and encoding of the old one", () => {
-  it.effect.each<[string, string, string | Buffer, boolean]>([
+  it.live.each<[string, string, string | Buffer, boolean]>([
     ["marked", "abc", `${bom}abc`, true],
     ["plain", "abc", "abc", true],
     ["new/one", `${bom}${bom}abc`, `${bom}abc`, false],
@@ -46,7 +46,7 @@ describe("a new text gets the byte-order mark, line endings and encoding of the 
   )
 })
 
-it.effect("doesn't overwrite a file whose content is not the expected one", () =>
+it.live("doesn't overwrite a file whose content is not the expected one", () =>
   Effect.gen(function* () {
     const { create, remove, write, writeIfUnchanged, writeTextPreservingBom } = yield* FileMutationV2
     const target = at("里/new")

@@ -7,9 +7,9 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import type { FileChange } from "#server/tool/file/change.ts"
-import { type FileChangedError, replaceWhole } from "#server/tool/file/replace-whole.ts"
+import { type FileChangedError, replaceWhole, type UnreadFileError } from "#server/tool/file/replace-whole.ts"
 import type { TextFileError } from "#server/tool/file/text.ts"
-import { changeFiles, holding, type Plan, sameBytes } from "#server/tool/file/transaction.ts"
+import { changeFiles, holding, type Plan } from "#server/tool/file/transaction.ts"
 import type { WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
 
 class StaleContentError extends Schema.TaggedError<StaleContentError>()("FileMutation.StaleContentError", {
@@ -41,14 +41,14 @@ export class FileMutationV2 extends Context.Service<
     readonly write: (input: Write) => Mutation<"write">
     /**
      * Replaces a text and keeps its encoding, byte-order mark and line endings. `agree` asks for permission. Fails if
-     * the file has changed since the model last read it, or while `agree` was running.
+     * the model doesn't know all of the old text, or if it changed while `agree` was running.
      */
     readonly writeTextPreservingBom: <Denied = never>(input: {
       readonly call: FileCall
       readonly target: WriteTarget
       readonly content: string
       readonly agree?: Effect.Effect<void, Denied>
-    }) => Mutation<"write", Denied | FileChangedError | TextFileError>
+    }) => Mutation<"write", Denied | FileChangedError | UnreadFileError | TextFileError>
     readonly create: (input: Write) => Mutation<"write", TargetExistsError>
     readonly writeIfUnchanged: (
       input: Write & { readonly expected: Uint8Array }
@@ -77,7 +77,7 @@ function* make() {
   const { directory } = yield* Location
 
   const change: FileMutationV2["Service"]["change"] = (input) =>
-    changeFiles({ ...input, directory, apply: (store, changes) => Effect.as(store, changes) }).pipe(
+    changeFiles({ ...input, directory, apply: (store) => store }).pipe(
       Effect.provideService(FSUtil, fs),
       Effect.provideService(KnownFiles, known)
     )
@@ -113,8 +113,8 @@ function* make() {
         "write",
         Effect.gen(function* () {
           const path = target.canonical
-          if (!sameBytes(yield* fs.readFile(path), expected)) return yield* new StaleContentError({ path })
-          yield* fs.writeWithDirs(path, content)
+          const next = typeof content === "string" ? Buffer.from(content) : content
+          if (!(yield* fs.replaceUnchanged(path, { expected, next }))) return yield* new StaleContentError({ path })
           return true
         })
       ),

@@ -6,7 +6,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
-import { FileChangedError } from "#server/tool/file/replace-whole.ts"
+import { FileChangedError, UnreadFileError } from "#server/tool/file/replace-whole.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
 import { PatchError } from "#server/tool/patch/parser.ts"
@@ -74,7 +74,7 @@ function* make() {
         const changes = yield* files.change({
           call: callOf(context),
           paths,
-          plan: (found, changed) => applyHunks(found, changed, paths, placed, "end"),
+          plan: (found, changed, unread) => applyHunks(found, { changed, unread }, paths, placed, "end"),
           agree: (proposed) => {
             const changed = proposed.flatMap(({ path, movedFrom }) => [...(movedFrom ? [movedFrom] : []), path])
             const touched = changed.map((path) => resources.get(path)!)
@@ -86,7 +86,7 @@ function* make() {
         return { files: changes.map(named) }
       }).pipe(
         explainingRefusal,
-        explaining(FileChangedError, PatchError, TextFileError),
+        explaining(FileChangedError, PatchError, TextFileError, UnreadFileError),
         failingAs("Unable to apply the patch")
       )
   })

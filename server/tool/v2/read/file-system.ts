@@ -3,11 +3,13 @@
 import { basename, extname, join, sep } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { FileEntry } from "#common/file.ts"
+import type { Lines } from "#server/history/known-files.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
 import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
+import { completeLines } from "#server/tool/read/line-window.ts"
 import { DEFAULT_READ_LIMIT, maxMediaBytes } from "#server/tool/read/read.ts"
 
 const Positive = Schema.Int.check(Schema.isGreaterThan(0))
@@ -26,6 +28,11 @@ export const TextPage = Schema.Struct({
   ...pageFields
 }).annotate({ identifier: "ReadTool.TextPage" })
 export type TextPage = typeof TextPage.Type
+
+interface TextWindow extends TextPage {
+  /** The lines that are not truncated. */
+  readonly complete: readonly Lines[]
+}
 
 export const ListPage = Schema.Struct({ entries: Schema.Array(FileEntry), ...pageFields }).annotate({
   identifier: "ReadTool.ListPage"
@@ -99,7 +106,7 @@ export class ReadToolFileSystem extends Context.Service<
       path: string,
       resource: string,
       page?: PageInput & { readonly maxBytes?: number }
-    ) => Reading<TextPage | Media | OfficeDocument>
+    ) => Reading<TextWindow | Media | OfficeDocument>
     /** Lists directories first, and leaves out links that lead out of the directory. */
     readonly list: (
       path: string,
@@ -144,7 +151,8 @@ function* make() {
       mime: "text/plain",
       offset,
       truncated: window.more,
-      ...(window.more && { next: offset + window.raw.length })
+      ...(window.more && { next: offset + window.raw.length }),
+      complete: completeLines(window, offset)
     }
   })
 

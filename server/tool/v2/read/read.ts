@@ -14,6 +14,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { isSkillFile } from "#server/tool/external-directory.ts"
 import { versionOf } from "#server/tool/file/version.ts"
+import { MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertFor, callOf, failingAs, registering } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
@@ -30,6 +31,7 @@ const description = `Reads a file or lists a folder.
 
 - Relative paths resolve within the active Location. An absolute path outside of it needs an external_directory approval, except for the file that holds a tool's long output.
 - You get up to ${MAX_READ_LINES} lines or entries from the beginning. For others use offset and limit; read large parts rather than many small ones, and use grep to find a passage in a large file.
+- Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
 - Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you. Convert office documents with a command to get at their text.
 - The entries of a folder come one a line; those of folders end with a separator.
 - Read several files at once when you may need them all.`
@@ -114,9 +116,11 @@ function* make() {
     const version = yield* Effect.provideService(versionOf(canonical), FSUtil, fs)
     const found = yield* files.read(canonical, resource, page)
     if (found.type === "text-page") {
-      yield* known.read(callOf(context), canonical, version, { first: found.offset, next: found.next })
+      const { complete, ...page } = found
+      yield* known.read(callOf(context), canonical, version, complete)
+      return page
     }
-    if (found.type !== "media") return found
+    if (found.type === "document") return found
     const { bytes, mime, name } = found
     const file = { mime, url: `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`, filename: name }
     // An image that is too large or damaged would make the provider reject this and every later request.

@@ -161,8 +161,9 @@ it.live("a file change waits for permission, can be allowed permanently, and is 
     yield* Effect.promise(async () => {
       const file = join(server.project, "论文.tex")
       const { id } = await create()
+      const look = { call: "read", with: { path: "论文.tex" } }
       const write = { call: "write", with: { path: "论文.tex", content: "苍鹭\n" } }
-      model.say(write, "改好了")
+      model.say(look, write, "改好了")
       const asked = (await turn(id, "改", /^permission\.v2\.asked$/)).at(-1)?.data
       assert.deepInclude(asked, { sessionID: id, action: "edit" })
       assert.strictEqual(readFileSync(file, "utf8"), "白鹭\n")
@@ -375,7 +376,7 @@ it.live("an answer that the provider blocks doesn't count as finished", () =>
 
 it.live("the assistant can't overwrite or delete changes that the user has made since it read the file", () =>
   Effect.gen(function* () {
-    const { model, server, create, turn } = yield* start()
+    const { model, server, create, turn, messages, request } = yield* start()
     const file = join(server.project, "论文.tex")
     yield* Effect.promise(async () => {
       const { id } = await create()
@@ -392,6 +393,15 @@ it.live("the assistant can't overwrite or delete changes that the user has made 
       model.say(look, write, "好")
       await turn(id, "再改")
       assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
+
+      model.say("摘要")
+      await request("POST", `session/${id}/compact`)
+      while ((await messages(id))?.at(-1)?.type !== "compaction") await new Promise((done) => setTimeout(done, 50))
+      model.say(write, "好")
+      assert.match(
+        JSON.stringify(await turn(id, "重写")),
+        /论文\.tex has 1 line, and line 1 is not in this conversation/
+      )
     })
   })
 )

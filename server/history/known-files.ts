@@ -132,7 +132,7 @@ function* make() {
 const ignored = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   Effect.ignore(work, { log: "Warn", message: "a file was not noted as known" })
 
-/** For messages that were deleted or reverted: the model no longer knows what they read or wrote. */
+/** For messages that were deleted or reverted, also in part: the model no longer knows what they read or wrote. */
 export const forgetKnownFiles = Effect.fnUntraced(function* (
   db: SqlClient.SqlClient,
   sessionID: string,

@@ -57,8 +57,12 @@ export const registerProjectors = Effect.gen(function* () {
       if (isCleared(data.part)) yield* run(forgetReadLines(db, data.sessionID, data.part.messageID))
     })
   )
-  yield* events.project(Event.PartRemoved, ({ data: { messageID, partID } }) =>
-    run(db`DELETE FROM part WHERE id = ${partID} AND message_id = ${messageID}`)
+  yield* events.project(
+    Event.PartRemoved,
+    Effect.fnUntraced(function* ({ data: { sessionID, messageID, partID } }) {
+      yield* run(db`DELETE FROM part WHERE id = ${partID} AND message_id = ${messageID}`)
+      yield* Effect.orDie(forgetKnownFiles(db, sessionID, [messageID]))
+    })
   )
 })
 

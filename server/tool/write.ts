@@ -8,7 +8,7 @@ import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Creates a file, or replaces everything that a file holds.
 
-- Read an existing file first, and keep in content whatever is to stay: the old text is gone afterwards.
+- Read all of an existing file first, and keep in content whatever is to stay: the old text is gone afterwards.
 - To change a part of a file, use the edit tool.
 - Create files only when the task needs them. Missing folders are created.`
 

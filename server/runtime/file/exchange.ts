@@ -53,7 +53,11 @@ export async function exchange({ file, expected, next, spare }: Exchange): Promi
     if (!isDone || kept === undefined || expected === "no file") return isDone
     await sleep(settleMs)
     const old = Buffer.concat([expected, added])
-    return await rescue({ file, spare, old, next: next && Buffer.concat([next.content, added]) })
+    return await rescue({ file, spare, old, next: next && Buffer.concat([next.content, added]) }).catch((error) => {
+      // The disk may be full. The late text is only in the old version, which is removed below.
+      moveSync(spare, file)
+      throw error
+    })
   } finally {
     await rm(spare, { force: true })
   }

@@ -48,6 +48,7 @@ export const replaceFile = (
     const impossible = impossibleName(path)
     if (impossible !== undefined) return yield* Effect.fail(invalidNameError(path, impossible))
     const file = yield* linkTarget(fs, path)
+    yield* removeLeftovers(fs, dirname(file))
     const old = yield* fs.stat(file).pipe(Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined))
     if (old === undefined) {
       yield* fs.makeDirectory(dirname(file), { recursive: true })
@@ -104,7 +105,6 @@ function moveIntoPlace(
   const temporary = join(folder, temporaryName())
   const remove = Effect.ignore(fs.remove(temporary, { force: true }))
   return Effect.gen(function* () {
-    yield* removeLeftovers(fs, folder)
     const made = yield* writeNew(fs, temporary, content, mode)
     if (old !== undefined && !sameOwner(made, old)) {
       yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))

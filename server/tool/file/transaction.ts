@@ -219,7 +219,7 @@ const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
 const naming = (path: string) =>
   Effect.mapError((error: TextFileError) => new TextFileError({ message: `${path}: ${error.message}` }))
 
-export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
+const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
   one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0
 
 /**

@@ -12,7 +12,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 
-const description = `Creates a file, or replaces everything that a file holds; missing folders are created. Relative paths resolve within the active Location, and absolute paths inside it are accepted. An absolute path outside of it needs an external_directory approval before the approval of the edit.`
+const description = `Creates a file, or replaces everything that a file holds; missing folders are created. Read all of an existing file first, and keep in content whatever is to stay. Relative paths resolve within the active Location, and absolute paths inside it are accepted. An absolute path outside of it needs an external_directory approval before the approval of the edit.`
 
 const input = Schema.Struct({
   path: Schema.String.annotate({

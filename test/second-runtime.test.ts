@@ -198,9 +198,12 @@ it.live("a revert leaves files that were in no snapshot as they are, and names t
     const { model, server, create, turn, request } = yield* start({ permission: { "*": "allow" } })
     yield* Effect.promise(async () => {
       const { id } = await create()
-      sh(server.project, "echo 数据/ > .gitignore; mkdir 数据; touch 数据/一.csv; truncate -s 101M 扫描.tif")
+      sh(
+        server.project,
+        "echo 数据/ > .gitignore; mkdir 数据; touch 数据/一.csv; touch ../库.bib; ln -s ../库.bib .; truncate -s 101M 扫描.tif"
+      )
       const outside = join(dirname(server.project), "文献.bib")
-      const command = "echo 1 | tee 论文.tex 数据/一.csv; truncate -s 1M 扫描.tif"
+      const command = "echo 1 | tee 论文.tex 数据/一.csv 库.bib; truncate -s 1M 扫描.tif"
       model.say(
         [
           { call: "shell", with: { command, description: "changes" } },
@@ -213,7 +216,7 @@ it.live("a revert leaves files that were in no snapshot as they are, and names t
       const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })
       assert.match(
         staged?.warning ?? "",
-        /: 扫描\.tif \(it is too large[^)]*\), 一\.csv \([^)]*\), 文献\.bib \([^)]*\)\.$/
+        /: 扫描\.tif \(it is too large[^)]*\), 一\.csv \([^)]*\), 文献\.bib \([^)]*\), 库\.bib \([^)]*\)\.$/
       )
       assert.strictEqual(sh(server.project, "cat 论文.tex 数据/一.csv; stat -c %s 扫描.tif"), "白鹭\n1\n1048576\n")
     })

@@ -230,6 +230,24 @@ it.live("a revert names the files that were written through a link out of the fo
   )
 )
 
+it.live("a revert names the files that a command has changed through a link out of the folder", () =>
+  Effect.flatMap(start, ({ model, server, post, ask }) =>
+    Effect.promise(async () => {
+      sh(
+        server.project,
+        "mkdir ../云 ../旧; touch ../云/{库.bib,二.md,三.md}; ln -s ../云/库.bib 文献.bib; ln -s ../云 坚果云; ln -s ../旧 旧"
+      )
+      model.say(
+        bash("cat 坚果云/三.md 坚果云/*.txt 旧/* 旧/无; cat >> 文献.bib <<'END'\n@book{a}\nEND"),
+        bash("rm '坚果云/二.md'"),
+        "done"
+      )
+      const { revert } = await post("revert", { messageID: await ask("go") })
+      assert.match(revert?.warning ?? "", /: 文献\.bib \([^)]*outside the folder\), 二\.md \([^)]*\)\.$/)
+    })
+  )
+)
+
 it.live("a revert warns if a step has no snapshot because the store could not be created", () =>
   Effect.flatMap(start, ({ model, server, post, ask }) =>
     Effect.promise(async () => {

@@ -12,8 +12,10 @@ import { Database } from "#server/runtime/database/database.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
+import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
   undoRevert,
   incomplete,
@@ -102,9 +104,9 @@ function* make() {
       const diffs = yield* summaries.computeDiff({ messages: range })
       const save = (files: Partial<SessionRecord["revert"]>) =>
         sessions.setRevert({ sessionID, revert: { ...point, ...files }, summary: totalOf(diffs) })
-      const outcome = yield* revertFiles(snapshots, { patches, written: writtenFiles(range) }, (files) =>
-        Effect.orDie(save(files))
-      )
+      const { directory } = yield* currentInstance
+      const written = [...writtenFiles(range), ...(yield* changedThroughLinks(directory, shellCalls(range)))]
+      const outcome = yield* revertFiles(snapshots, { patches, written }, (files) => Effect.orDie(save(files)))
       const { undo } = outcome
       const trouble = [
         ...describeProblems(earlier),
@@ -205,7 +207,7 @@ function fromPoint(messages: readonly StoredMessage[], { messageID }: RevertInpu
   return index < 0 ? [] : messages.slice(index)
 }
 
-/** Returns the absolute paths that the agent's file tools have written. What shell commands write is unknown. */
+/** Returns the absolute paths that the agent's file tools have written. */
 const writtenFiles = (messages: readonly StoredMessage[]) =>
   messages.flatMap(({ parts }) => parts.flatMap(writtenBy)).filter((path) => typeof path === "string")
 
@@ -217,6 +219,18 @@ function writtenBy(part: Part): readonly unknown[] {
   if (part.tool !== "apply_patch" || !Array.isArray(files)) return []
   return files.filter(isRecord).flatMap(({ filePath, movePath }) => [filePath, movePath])
 }
+
+/** Returns the agent's shell commands. Those of the user are in messages without a step, and aren't reverted. */
+const shellCalls = (messages: readonly StoredMessage[]) =>
+  messages
+    .filter(({ parts }) => parts.some(({ type }) => type === "step-start"))
+    .flatMap(({ parts }) =>
+      parts.flatMap((part) => {
+        if (part.type !== "tool" || part.tool !== "bash" || !("time" in part.state && "end" in part.state.time))
+          return []
+        return [{ input: part.state.input, ...part.state.time }]
+      })
+    )
 
 /**
  * Returns the LaTeX files that tools report as changed. They are stored in a database, so snapshots can't restore them.

@@ -19,6 +19,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
   undoRevert,
   incomplete,
@@ -115,7 +116,8 @@ function* make() {
     const earlier = yield* undoRevert(snapshots, yield* stagedIn(session))
 
     const reverted = withFiles ? steps : []
-    const changes = { patches: reverted.flatMap(patchesOf), written: writtenFiles(reverted) }
+    const linked = yield* changedThroughLinks(directory, shellCalls(reverted))
+    const changes = { patches: reverted.flatMap(patchesOf), written: [...writtenFiles(reverted), ...linked] }
     const outcome =
       changes.patches.length + changes.written.length === 0
         ? { kept: [], copies: [], undo: undefined }
@@ -177,6 +179,15 @@ function writtenBy(item: AssistantItem): readonly unknown[] {
   const files = item.name === "apply_patch" ? structured["files"] : undefined
   return Array.isArray(files) ? files.filter(isRecord).map(({ file }) => file) : []
 }
+
+const shellCalls = (steps: readonly AssistantMessage[]) =>
+  steps.flatMap(({ content }) =>
+    content.flatMap((item) => {
+      if (item.type !== "tool" || item.name !== "shell" || item.state.status === "pending") return []
+      const { ran: start, completed: end } = item.time
+      return start === undefined || end === undefined ? [] : [{ input: item.state.input, start, end }]
+    })
+  )
 
 const patchesIn = (diffs: readonly FileDiff[]) =>
   diffs

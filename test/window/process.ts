@@ -35,7 +35,7 @@ export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, use
 
 /** Returns the process id of the app with this user data folder, if it runs on desktop/host. */
 export function mainProcess(userData: string) {
-  const processes = execFileSync("ps", ["-eww", "-o", "pid=,args="], { encoding: "utf8" }).split("\n")
+  const processes = execFileSync("ps", ["-eww", "-o", "pid=", "-o", "args="], { encoding: "utf8" }).split("\n")
   const line = processes.find((line) => line.includes("desktop/host/main.mjs") && line.includes(userData))
   return line === undefined ? undefined : Number.parseInt(line, 10)
 }

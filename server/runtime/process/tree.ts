@@ -92,7 +92,7 @@ export function send(target: number, signal: NodeJS.Signals | 0) {
 
 async function processes(): Promise<readonly { pid: number; parent: number; session?: number }[]> {
   if (process.platform === "linux") return readdirSync("/proc").flatMap(fromProc)
-  const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "pid=,ppid="]).catch(() => ({ stdout: "" }))
+  const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "pid=", "-o", "ppid="]).catch(() => ({ stdout: "" }))
   return [...stdout.matchAll(/(\d+)\s+(\d+)/g)].map(([, pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }))
 }
 

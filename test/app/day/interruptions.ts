@@ -143,7 +143,7 @@ const lastPid = ({ app }: Desk, log: "utility" | "local") =>
   Number([...logOf(app.userData, log).matchAll(/pid: (\d+)/g)].at(-1)?.[1])
 
 function processesBelow(root: number | undefined) {
-  const rows = execFileSync("ps", ["-A", "-o", "pid=,ppid="], { encoding: "utf8" }).trim().split("\n")
+  const rows = execFileSync("ps", ["-A", "-o", "pid=", "-o", "ppid="], { encoding: "utf8" }).trim().split("\n")
   const parents = rows.map((row) => row.trim().split(/\s+/).map(Number))
   const found = root ? [root] : []
   for (const pid of found) found.push(...parents.flatMap(([child = 0, parent]) => (parent === pid ? [child] : [])))

@@ -22,7 +22,7 @@ const FULL_GB = 0.05
 const CLEAR_LINE = "\r\x1b[K"
 
 /** Packages with binaries are optional, so npm reports success even if it has left one out. */
-export const hasBinaries = () => count(binaries) === binaries.length
+export const hasBinaries = () => existsSync(ownNode) && count(binaries) === binaries.length
 
 /** Returns a sentence for the user if the packages could not be installed. */
 export async function install() {
@@ -44,6 +44,8 @@ export async function install() {
 
 /** npm leaves out binaries that don't fit the Node on which it runs. The project's own fits all of them. */
 async function addBinaries() {
+  // npm's settings can forbid the script that fetches it.
+  if (!existsSync(ownNode)) return undefined
   // A copy, because npm may replace the original, which Windows forbids while it runs.
   const copy = join(root, ".cache/node.exe")
   copyFileSync(ownNode, copy)

@@ -16,7 +16,7 @@ export const localRoutes = (services: Services): Route[] => [
   ...accountRoutes(services),
   ...projectRoutes(services.latex),
   ...fileRoutes(services.latex, services.files),
-  ...archiveRoutes(services.latex),
+  ...archiveRoutes(services.latex, services.directory),
   ...proposalRoutes(services.latex),
   ...nativeRoutes(services.latex, services.compiler),
   ...compileRoutes(services),

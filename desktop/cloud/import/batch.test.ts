@@ -1,17 +1,22 @@
 // These tests import through the real worker and client. The routes are those of the local services, and some scripted
 // ones.
 
-import { randomUUID } from "node:crypto"
-import { symlinkSync, writeFileSync } from "node:fs"
+import { randomBytes, randomUUID } from "node:crypto"
+import { readdirSync, symlinkSync, writeFileSync } from "node:fs"
 import { basename, join } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DocumentImportMode } from "#common/cloud/import.ts"
 import { recordOf } from "#common/json.ts"
+import { LOCAL_BACKEND } from "#common/product.ts"
 import { type ApproveLatex, importSelectedDocuments } from "#desktop/cloud/import/batch.ts"
 import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
+import { MEGABYTE } from "#desktop/cloud/import/limits.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
-import { signedInClient, signIn } from "#test/cloud/client.ts"
+import { withLocalServices } from "#desktop/cloud/local-name.ts"
+import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { newClient, signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
+import { openLocal } from "#test/local/services.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { zipOf } from "#test/zip.ts"
 
@@ -127,6 +132,34 @@ test("an import never overwrites files of an existing project, and a missing wri
     missing_files: [{ target: "fig" }]
   })
   expect(recordOf(await client.latexRead(id, "main.tex"))["content"]).toContain("ctexart")
+})
+
+test("without a cloud, a source and an export of more than 50 MB can be imported", async () => {
+  const local = await openLocal()
+  const client = newClient({
+    backend: LOCAL_BACKEND,
+    fetch: withLocalServices(fetch, { QUORVEL_LOCAL_URL: local.url })
+  })
+  const { user, access_token: access, refresh_token: refresh } = local.services.tokens.issue()
+  await client.adopt({ account: user.id, userID: user.id, access, refresh })
+  const root = scratchFolder({ "论文/main.tex": "\\documentclass{article}\\includegraphics{fig}" })
+  const picture = randomBytes(51 * MEGABYTE)
+  writeFileSync(join(root, "论文/fig.png"), picture)
+  async function imported(name: string, mode: DocumentImportMode) {
+    const input = { paths: [join(root, name)], mode, accountID: user.id, abort: new AbortController().signal }
+    const { documents, issues } = await importSelectedDocuments(client, input, async () => true)
+    expect(issues).toEqual([])
+    const { files } = local.services.latex
+    const id = documents[0]?.id ?? ""
+    expect(picture.equals(files.bytes(files.get(id, "fig.png")))).toBe(true)
+    return id
+  }
+
+  const project_id = await imported("论文", "latex-folder")
+  const exported = await client.ecosystemFile("latex.download", { project_id })
+  await saveResponse(exported, join(root, "导出.zip"), () => undefined)
+  await imported("导出.zip", "files")
+  expect(readdirSync(join(local.directory, "uploads"))).toEqual([])
 })
 
 test("writing files share one project; a refused file is skipped, and an unknown outcome stops the import", async () => {

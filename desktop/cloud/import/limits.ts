@@ -1,11 +1,24 @@
 // The limits of an import. The error messages state the same numbers.
 
+import { LOCAL_BACKEND } from "#common/product.ts"
+
 export const MEGABYTE = 1024 * 1024
 
-/** The size of the archive from which a LaTeX project is created. */
-export const zipBytes = 50 * MEGABYTE
-/** The total size of a LaTeX source's files. */
-export const totalBytes = 200 * MEGABYTE
+export interface LatexLimits {
+  /** The size of the archive from which a LaTeX project is created. */
+  zipBytes: number
+  /** The total size of a LaTeX source's files. */
+  totalBytes: number
+}
+
+const CLOUD_LIMITS: LatexLimits = { zipBytes: 50 * MEGABYTE, totalBytes: 200 * MEGABYTE }
+
+/** The local services accept whatever fits on the disk. */
+export const latexLimits = ({ backend }: { backend: string }): LatexLimits =>
+  backend === LOCAL_BACKEND ? { zipBytes: Infinity, totalBytes: Infinity } : CLOUD_LIMITS
+
+/** The total size of the texts that are read from an archive, to find what they refer to. */
+export const textBytes = 200 * MEGABYTE
 /** The number of files in a new LaTeX project. */
 export const entryLimit = 2000
 /** The number of files for an existing project. It is lower because each file is a request. */

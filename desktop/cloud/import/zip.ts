@@ -1,7 +1,13 @@
 // Reads untrusted ZIP files, and limits their unzipped size.
 
 import { crc32, createInflateRaw } from "node:zlib"
-import { type FileEntry, Uint8ArrayReader, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js"
+import {
+  BlobReader,
+  type FileEntry,
+  Uint8ArrayReader,
+  Uint8ArrayWriter,
+  ZipReader
+} from "@zip.js/zip.js/lib/zip-core-native.js"
 import { zipNames } from "#common/latex/zip-names.ts"
 
 interface ZipFile {
@@ -22,8 +28,9 @@ const STORED = 0
 const CHUNK_BYTES = 1024 * 1024
 
 /** Lists the files, without folders. Throws before unzipping anything if the declared sizes exceed the limit. */
-export async function listZip(bytes: Uint8Array, { limit, tooLarge, damaged }: Budget) {
-  const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
+export async function listZip(archive: Uint8Array | BlobReader, { limit, tooLarge, damaged }: Budget) {
+  const source = archive instanceof BlobReader ? archive : new Uint8ArrayReader(archive)
+  const reader = new ZipReader(source, { useWebWorkers: false })
   const entries = await reader.getEntries({ filenameValidation: "tolerant" }).catch((cause: unknown) => {
     throw new Error(damaged, { cause })
   })

@@ -29,6 +29,7 @@ export class HttpError extends Error {
 
 /** Returns a clear error if the disk is full, and undefined for all other errors. */
 export function storageFailure(error: unknown) {
-  const isFull = error instanceof Error && "errcode" in error && error.errcode === SQLITE_FULL
+  const { errcode, code } = error instanceof Error ? (error as NodeJS.ErrnoException & { errcode?: number }) : {}
+  const isFull = errcode === SQLITE_FULL || code === "ENOSPC"
   return isFull ? new HttpError("storage", "磁盘空间不足，修改尚未保存。") : undefined
 }

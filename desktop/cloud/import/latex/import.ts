@@ -8,7 +8,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportContext } from "#desktop/cloud/import/context.ts"
 import type { PreparedSource, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { createLatexProject, uploadToProject } from "#desktop/cloud/import/latex/upload.ts"
-import { entryLimit, existingLimit, zipBytes } from "#desktop/cloud/import/limits.ts"
+import { entryLimit, existingLimit, latexLimits, type LatexLimits } from "#desktop/cloud/import/limits.ts"
 import { inWorker } from "#desktop/cloud/import/worker/run.ts"
 import { mayWrite } from "#desktop/cloud/latex/project.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
@@ -32,7 +32,7 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   const { source, projectID, title, allowIncomplete, accountID } = input
   const { abort: signal } = context
   signal.throwIfAborted()
-  const prepared = await inWorker("prepareLatex", await sourceRequest(input), signal)
+  const prepared = await inWorker("prepareLatex", await sourceRequest(input, latexLimits(client)), signal)
   const unmet = unmetOf(prepared)
   if ((unmet.missing_files || unmet.outside_references) && !allowIncomplete)
     return { imported: false as const, source, ...unmet, note: INCOMPLETE_NOTE }
@@ -63,7 +63,10 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   return { ...result, ...unmet, ...(skipped.length > 0 && { skipped }), ...(layout && { layout_warning: layout }) }
 }
 
-async function sourceRequest({ source, projectID, excludePrivate = false }: LatexImport): Promise<SourceRequest> {
+async function sourceRequest(
+  { source, projectID, excludePrivate = false }: LatexImport,
+  { zipBytes, totalBytes }: LatexLimits
+): Promise<SourceRequest> {
   const status = await stat(source).catch((cause: unknown) => {
     throw new Error(`找不到或无法读取 ${source}`, { cause })
   })
@@ -75,7 +78,7 @@ async function sourceRequest({ source, projectID, excludePrivate = false }: Late
     throw new Error("导入到已有项目时请指定主 .tex 文件或解压后的文件夹；.zip 只能导入为新项目")
   if (kind === "zip" && status.size > zipBytes) throw new Error("ZIP 超过 50 MB，Lambrek无法导入")
   if (!isNew && !isUUID(projectID)) throw new Error("project_id 不合法")
-  return { kind, source, limit: isNew ? entryLimit : existingLimit, wrapped: isNew, excludePrivate }
+  return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, wrapped: isNew, excludePrivate }
 }
 
 const unmetOf = ({ missing, outside }: PreparedSource) => ({

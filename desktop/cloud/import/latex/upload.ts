@@ -1,7 +1,9 @@
 // Uploads a LaTeX source: file by file into an existing project, or as one archive that becomes a new project.
 
-import { readFile } from "node:fs/promises"
-import { posix } from "node:path"
+import { openAsBlob } from "node:fs"
+import { mkdtemp, readFile, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join, posix } from "node:path"
 import { isUUID, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
@@ -10,7 +12,7 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
 import { explained, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import type { PreparedSource } from "#desktop/cloud/import/latex/source/source.ts"
-import { UPLOAD_TIMEOUT_MS } from "#desktop/cloud/import/limits.ts"
+import { latexLimits, UPLOAD_TIMEOUT_MS } from "#desktop/cloud/import/limits.ts"
 import { inWorker } from "#desktop/cloud/import/worker/run.ts"
 import { signedInUser } from "#desktop/cloud/session/guard.ts"
 
@@ -152,14 +154,25 @@ async function postArchive(
   context: ImportContext
 ) {
   const { abort: signal } = context
-  const archive = prepared.zip ?? (await inWorker("zipLatex", prepared.files, signal))
-  await signedInUser(client, userID, "账号已切换，未导入")
-  await reportProgress(context, "正在上传源码并建立 LaTeX 项目")
+  const folder = await mkdtemp(join(tmpdir(), "quorvel-import-"))
+  try {
+    const archive = prepared.zip ?? join(folder, "latex.zip")
+    const { zipBytes } = latexLimits(client)
+    if (!prepared.zip) await inWorker("zipLatex", { files: prepared.files, target: archive, zipBytes }, signal)
+    await signedInUser(client, userID, "账号已切换，未导入")
+    await reportProgress(context, "正在上传源码并建立 LaTeX 项目")
 
-  const payload = new FormData()
-  const fileName = /\.zip$/i.test(name) ? name : `${name || "latex"}.zip`
-  payload.set("file", new Blob([archive], { type: "application/zip" }), fileName)
-  if (title?.trim()) payload.set("title", title.trim())
+    const payload = new FormData()
+    const fileName = /\.zip$/i.test(name) ? name : `${name || "latex"}.zip`
+    payload.set("file", await openAsBlob(archive, { type: "application/zip" }), fileName)
+    if (title?.trim()) payload.set("title", title.trim())
+    return await sendArchive(client, payload, userID, signal)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function sendArchive(client: QuorvelClient, payload: FormData, userID: string, signal: AbortSignal) {
   try {
     const options = { payload, userID, signal, timeoutMs: UPLOAD_TIMEOUT_MS }
     return recordOf(await client.request("POST", "/latex/projects/import", options))

@@ -23,6 +23,9 @@ const ONLY_PDFTEX = naming("CJK(?:utf8)?")
 /** The engine that a document names in a comment. It may be unsupported. */
 export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.toLowerCase()
 
+/** Whether `entryPoint` reads a file. */
+export const isSource = (path: string) => /\.(tex|cls|sty)$/i.test(path)
+
 /** Returns undefined if there is no .tex file. */
 export function entryPoint(files: readonly NewFile[]) {
   const sources = files.flatMap(sourceOf)
@@ -32,7 +35,7 @@ export function entryPoint(files: readonly NewFile[]) {
 }
 
 function sourceOf({ path, content }: NewFile): Source[] {
-  if (!content || !/\.(tex|cls|sty)$/i.test(path)) return []
+  if (!content || !isSource(path)) return []
   const text = decodeText(content.subarray(0, MAX_TEXT_BYTES))
   return [{ path, text, code: text.replace(/(?<!\\)%.*/g, "") }]
 }

@@ -3,6 +3,7 @@ import { crc32, deflateRawSync } from "node:zlib"
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
 import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
+import { pack } from "#desktop/local/latex/archive/zip.ts"
 import { formOf, type Local, openLocal } from "#test/local/services.ts"
 import { filesOf } from "#test/zip.ts"
 
@@ -114,6 +115,15 @@ test("a large import doesn't block saving, and a failed or killed import leaves 
   expect(ids()).toEqual([next.id])
 })
 
+test("an export fails as a whole if one of its files can't be read", async () => {
+  const read = () => Buffer.alloc(1 << 20)
+  const broken = () => {
+    throw new Error("purged")
+  }
+  const files = [read, broken, read].map((read, index) => ({ path: `${index}.png`, modified: new Date(), read }))
+  await expect(new Response(pack(files)).bytes()).rejects.toThrow("purged")
+})
+
 test("an invalid archive is refused with a reason, and no project is created", async () => {
   const local = await openLocal()
   const many = Array.from({ length: 2000 }, (_, index) => ({ name: `${index}.tex` }))
@@ -121,7 +131,8 @@ test("an invalid archive is refused with a reason, and no project is created", a
     [zipOf([main, { name: "../evil.tex" }]), 400, "../evil.tex"],
     [zipOf([main, { name: "/etc/evil.tex" }]), 400, "/etc/evil.tex"],
     [zipOf([main, { name: "MAIN.tex" }]), 409, "大小写"],
-    [zipOf([main, { name: "bomb", size: 2 ** 31 }]), 413, "200 MB"],
+    [zipOf([main, { name: "bomb", size: 2 ** 31 }]), 413, "bomb 超过 900 MB"],
+    [zipOf([{ ...main, size: 2 ** 29 }]), 413, "源码超过 200 MB"],
     [zipOf([main, { name: "lying-bomb", content: Buffer.alloc(1 << 22), size: 10 }]), 400, "损坏"],
     [zipOf([{ ...main, checksum: 1 }]), 400, "损坏"],
     [zipOf([main, ...many]), 413, "2000"],

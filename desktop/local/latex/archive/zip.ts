@@ -1,10 +1,13 @@
-// Unpacks and packs the files of a project. zlib runs in threads of its own, so editors can save meanwhile.
+// Unpacks and packs the files of a project one by one, so that a project can be larger than the memory. zlib runs in
+// threads of its own, so editors can save meanwhile.
 
+import { openAsBlob } from "node:fs"
+import { statfs } from "node:fs/promises"
 import {
+  BlobReader,
   type Entry,
   type FileEntry,
   Uint8ArrayReader,
-  Uint8ArrayWriter,
   ZipReader,
   ZipWriter
 } from "@zip.js/zip.js/lib/zip-core-native.js"
@@ -12,56 +15,85 @@ import { latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { zipNames } from "#common/latex/zip-names.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
+import { isSource } from "#desktop/local/latex/archive/entry-point.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { existingPath } from "#desktop/local/latex/files/paths.ts"
 
 const MAX_FILES = 2000
 /** Includes folders and junk files. */
 const MAX_ENTRIES = 20_000
-const MAX_INFLATED_BYTES = 200 * MEBIBYTE
+/** The database can't store a larger one. */
+const MAX_FILE_BYTES = 900 * MEBIBYTE
+/** The sources are read together, to find the main file. */
+const MAX_SOURCE_BYTES = 200 * MEBIBYTE
 /** Already compressed formats, which are stored as they are. */
 const COMPRESSED = /\.(png|jpe?g|gif|webp|pdf|zip)$/i
 
 /**
- * Returns the files of an archive without junk, and without a common top folder. Symbolic links are skipped, and
- * returned as `links`.
+ * Lists the files of an archive without junk, and without a common top folder. Symbolic links are skipped, and returned
+ * as `links`.
  */
-export async function unpack(archive: Uint8Array) {
-  try {
-    const entries = await namedEntries(archive)
-    const withoutLinks = entries.filter(({ entry }) => !entry.symlink)
-    const fileEntries = withoutLinks.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
-    if (fileEntries.length > MAX_FILES) throw tooManyFiles()
-    if (fileEntries.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0) > MAX_INFLATED_BYTES)
-      throw new HttpError("too_large", `ZIP 解压后超过 ${MAX_INFLATED_BYTES / MEBIBYTE} MB`)
+export async function openArchive(path: string) {
+  const entries = await namedEntries(await openAsBlob(path)).catch(explain)
+  const withoutLinks = entries.filter(({ entry }) => !entry.symlink)
+  const fileEntries = withoutLinks.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
+  if (fileEntries.length > MAX_FILES) throw tooManyFiles()
+  const large = fileEntries.find(({ entry }) => entry.uncompressedSize > MAX_FILE_BYTES)
+  if (large) throw new HttpError("too_large", `ZIP 内的 ${large.path} 超过 ${MAX_FILE_BYTES / MEBIBYTE} MB`)
+  const { bavail, bsize } = await statfs(path)
+  if (sizeOf(fileEntries) > bavail * bsize) throw new HttpError("storage", "磁盘空间不足，放不下 ZIP 内的文件")
 
-    const top = sharedFolder(fileEntries.map(({ path }) => path))
-    const files: NewFile[] = []
-    for (const { entry, path } of withoutLinks) {
-      if (!path.startsWith(top)) continue
-      files.push({ path: path.slice(top.length), ...(!entry.directory && { content: await inflate(entry) }) })
+  const top = sharedFolder(fileEntries.map(({ path }) => path))
+  const files = withoutLinks.flatMap(({ entry, path }) =>
+    path.startsWith(top) ? { path: path.slice(top.length), entry } : []
+  )
+
+  /** Unpacks each file only when it is its turn. */
+  async function* read(isWanted: (path: string) => boolean): AsyncGenerator<NewFile> {
+    for (const { path, entry } of files)
+      if (isWanted(path)) yield { path, ...(!entry.directory && { content: await inflate(entry).catch(explain) }) }
+  }
+
+  return {
+    links: entries.filter(({ entry }) => entry.symlink).map(({ path }) => path),
+    files: () => read(() => true),
+    async sources() {
+      if (sizeOf(files.filter(({ path }) => isSource(path))) > MAX_SOURCE_BYTES)
+        throw new HttpError("too_large", `ZIP 内的 LaTeX 源码超过 ${MAX_SOURCE_BYTES / MEBIBYTE} MB`)
+      const sources: NewFile[] = []
+      for await (const file of read(isSource)) sources.push(file)
+      return sources
     }
-    return { files, links: entries.filter(({ entry }) => entry.symlink).map(({ path }) => path) }
-  } catch (error) {
-    if (error instanceof HttpError) throw error
-    throw new HttpError(
-      "invalid",
-      `ZIP 文件已损坏或无法读取（${error instanceof Error ? error.message : String(error)}）`
-    )
   }
 }
 
-export async function pack(files: readonly (NewFile & { modified: Date })[]) {
-  const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
-  for (const { path, content, modified } of files) {
-    const options = { directory: !content, lastModDate: modified, ...(COMPRESSED.test(path) && { level: 0 }) }
-    await writer.add(path, content && new Uint8ArrayReader(content), options)
-  }
-  return writer.close()
+interface PackedFile {
+  path: string
+  modified: Date
+  /** Called when it is the file's turn. Undefined for a folder. */
+  read: (() => Uint8Array) | undefined
 }
 
-async function namedEntries(archive: Uint8Array) {
-  const reader = new ZipReader(new Uint8ArrayReader(archive), { useWebWorkers: false })
+/** The stream fails if a file can't be read. */
+export function pack(files: readonly PackedFile[]) {
+  let fail: (reason: unknown) => void
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>({
+    start: (controller) => void (fail = (reason) => controller.error(reason))
+  })
+  const writer = new ZipWriter(writable, { useWebWorkers: false })
+  async function write() {
+    for (const { path, read, modified } of files) {
+      const options = { directory: !read, lastModDate: modified, ...(COMPRESSED.test(path) && { level: 0 }) }
+      await writer.add(path, read && new Uint8ArrayReader(read()), options)
+    }
+    await writer.close()
+  }
+  write().catch((error: unknown) => fail(error))
+  return readable
+}
+
+async function namedEntries(archive: Blob) {
+  const reader = new ZipReader(new BlobReader(archive), { useWebWorkers: false })
   const entries: Entry[] = []
   for await (const entry of reader.getEntriesGenerator({ filenameValidation: "tolerant" }))
     if (entries.push(entry) > MAX_ENTRIES) throw tooManyFiles()
@@ -90,6 +122,17 @@ async function inflate(entry: FileEntry) {
   })
   await entry.getData(sink, { checkCrc32: true })
   return content.subarray(0, size)
+}
+
+const sizeOf = (files: readonly { entry: Entry }[]) => files.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0)
+
+/** The errors of the library don't say that the archive is the problem. */
+function explain(error: unknown): never {
+  if (error instanceof HttpError) throw error
+  throw new HttpError(
+    "invalid",
+    `ZIP 文件已损坏或无法读取（${error instanceof Error ? error.message : String(error)}）`
+  )
 }
 
 const tooManyFiles = () => new HttpError("too_large", `ZIP 内超过 ${MAX_FILES} 个文件`)

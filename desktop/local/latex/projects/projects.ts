@@ -76,7 +76,7 @@ export function createProjects(database: Database, files: Files) {
      * Like `create`, but in several transactions, so that editors can save in between. The project is hidden until the
      * end.
      */
-    async import(settings: ProjectSettings, contents: readonly NewFile[]) {
+    async import(settings: ProjectSettings, contents: Iterable<NewFile> | AsyncIterable<NewFile>) {
       // Removes imports that were interrupted because the process was killed.
       if (importCount++ === 0)
         database.run("DELETE FROM latex_project WHERE id IN (SELECT project_id FROM latex_import)")
@@ -86,7 +86,7 @@ export function createProjects(database: Database, files: Files) {
         return id
       })
       try {
-        for (const step of inSteps(contents)) {
+        for await (const step of inSteps(contents)) {
           files.createAll(id, step)
           await breathe()
         }
@@ -125,17 +125,18 @@ export function createProjects(database: Database, files: Files) {
   }
 }
 
-function inSteps(contents: readonly NewFile[]) {
-  const steps: NewFile[][] = []
-  let bytes = Infinity
-  for (const file of contents) {
+async function* inSteps(contents: Iterable<NewFile> | AsyncIterable<NewFile>) {
+  let step: NewFile[] = []
+  let bytes = 0
+  for await (const file of contents) {
     const size = file.content?.length ?? 0
-    if (bytes + size > STEP_BYTES) {
-      steps.push([])
+    if (step.length > 0 && bytes + size > STEP_BYTES) {
+      yield step
+      step = []
       bytes = 0
     }
-    steps.at(-1)?.push(file)
+    step.push(file)
     bytes += size
   }
-  return steps
+  yield step
 }

@@ -1,16 +1,18 @@
 // Reads the LaTeX source in a chosen ZIP file, and builds the archive for a new project.
 
-import { readFile } from "node:fs/promises"
-import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
+import { createWriteStream, openAsBlob } from "node:fs"
+import { stat } from "node:fs/promises"
+import { Writable } from "node:stream"
+import { BlobReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { isTex, latexDependencies, mainCandidates, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
-import type { PreparedSource, SourceFile } from "#desktop/cloud/import/latex/source/source.ts"
-import { entryLimit, totalBytes, zipBytes } from "#desktop/cloud/import/limits.ts"
+import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
+import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
 import { listZip, readZipEntries } from "#desktop/cloud/import/zip.ts"
 
 const BUDGET = {
-  limit: totalBytes,
+  limit: textBytes,
   tooLarge: "ZIP 解压后超过 200 MB，Lambrek无法导入",
   damaged: "ZIP 文件已损坏，无法读取"
 }
@@ -18,8 +20,12 @@ const BUDGET = {
 const COMPRESSED = /\.(png|jpe?g|gif|webp|zip)$/i
 
 /** Prepares a chosen archive. Only its text files are unzipped. */
-export async function prepareZip(zip: Uint8Array<ArrayBuffer>): Promise<PreparedSource> {
-  const listed = (await listZip(zip, BUDGET)).filter(({ name }) => !latexUploadJunk(name))
+export async function prepareZip({
+  source,
+  totalBytes
+}: Pick<SourceRequest, "source" | "totalBytes">): Promise<PreparedSource> {
+  const zip = new BlobReader(await openAsBlob(source))
+  const listed = (await listZip(zip, { ...BUDGET, limit: totalBytes })).filter(({ name }) => !latexUploadJunk(name))
   if (listed.length > entryLimit) throw new Error(`ZIP 内超过 ${entryLimit} 个文件，Lambrek无法导入`)
   if (listed.some(({ entry }) => entry.encrypted)) throw new Error("ZIP 已加密，请解压后再导入")
   const named = listed.map(({ name, entry }) => ({ name: checkedPath(name), entry }))
@@ -37,16 +43,17 @@ export async function prepareZip(zip: Uint8Array<ArrayBuffer>): Promise<Prepared
   const { missing, outside, bbl } = await latexDependencies(mains, (path) => paths.has(path), read)
   const afterward = [...contents].flatMap(([path, bytes]) => (bbl.includes(path) ? { path, bytes } : []))
   const skipped = named.flatMap(({ name, entry }) => (entry.symlink ? { path: name, reason: "不跟随符号链接" } : []))
-  return { files: [], afterward, zip, missing, outside, skipped }
+  return { files: [], afterward, zip: source, missing, outside, skipped }
 }
 
-export async function zipLatexSource(files: readonly SourceFile[]) {
-  const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
+/** Writes the archive to `target`, because it can be larger than the memory. */
+export async function zipLatexSource(request: { files: readonly SourceFile[]; target: string; zipBytes: number }) {
+  const { files, target, zipBytes } = request
+  const writer = new ZipWriter(Writable.toWeb(createWriteStream(target)), { useWebWorkers: false })
   for (const { path, absolute } of files)
-    await writer.add(path, new Uint8ArrayReader(await readFile(absolute)), { level: COMPRESSED.test(path) ? 0 : 6 })
-  const archive = await writer.close()
-  if (archive.length > zipBytes) throw new Error("压缩后超过 50 MB，Lambrek无法导入；请去掉大文件后重试")
-  return archive
+    await writer.add(path, new BlobReader(await openAsBlob(absolute)), { level: COMPRESSED.test(path) ? 0 : 6 })
+  await writer.close()
+  if ((await stat(target)).size > zipBytes) throw new Error("压缩后超过 50 MB，Lambrek无法导入；请去掉大文件后重试")
 }
 
 function checkedPath(name: string) {

@@ -3,8 +3,7 @@
 import { readdir, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
-import type { SkippedFile, SourceFile } from "#desktop/cloud/import/latex/source/source.ts"
-import { totalBytes } from "#desktop/cloud/import/limits.ts"
+import type { SkippedFile, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 
 const artifacts = new Set(
   ".aux .bbl .bcf .blg .dvi .fdb_latexmk .fls .glg .glo .idx .ilg .ind .lof .log .lot .nav .out .snm .synctex .toc .vrb .xdv".split(
@@ -18,7 +17,10 @@ const PRIVATE_NAME =
 
 export const privateSourcePath = (path: string) => path.split(/[/\\]/).some((name) => PRIVATE_NAME.test(name))
 
-export async function collectLatexSource(root: string, limit: number, excludePrivate: boolean) {
+export async function collectLatexSource(
+  root: string,
+  { limit, totalBytes, excludePrivate }: Pick<SourceRequest, "limit" | "totalBytes" | "excludePrivate">
+) {
   const files = new Map<string, SourceFile>()
   const skipped: SkippedFile[] = []
   let total = 0

@@ -8,12 +8,21 @@ import { MEGABYTE } from "#desktop/cloud/import/limits.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { understated, zipOf } from "#test/zip.ts"
 
+const totalBytes = 200 * MEGABYTE
+
 const document = (body: string) => `\\documentclass{article}${body}`
 
 async function prepare(source: string, request: Partial<SourceRequest> = {}) {
   const kind = source.endsWith(".tex") ? "main" : "folder"
-  const prepared = await prepareSource({ kind, source, limit: 10, wrapped: true, excludePrivate: true, ...request })
+  const usual = { limit: 10, totalBytes, wrapped: true, excludePrivate: true }
+  const prepared = await prepareSource({ kind, source, ...usual, ...request })
   return { ...prepared, paths: prepared.files.map(({ path }) => path) }
+}
+
+function prepareArchive(archive: Uint8Array) {
+  const source = join(scratchFolder(), "a.zip")
+  writeFileSync(source, archive)
+  return prepareZip({ source, totalBytes })
 }
 
 test("a main file doesn't bring along private files or files outside its folder, even through links", async () => {
@@ -73,7 +82,7 @@ test("file names in an archive from Chinese Windows are decoded", async () => {
   const inGB18030 = (name: string) => Buffer.from(name.replace("图片", "\xCD\xBC\xC6\xAC"), "latin1")
   const files = { "t/main.tex": document("\\includegraphics{图片/a}"), "t/图片/a.png": "", "Thumbs.db": "" }
   const archive = await zipOf(files, { encodeText: inGB18030, useUnicodeFileNames: false, msDosCompatible: true })
-  expect(await prepareZip(archive)).toMatchObject({ missing: [], files: [] })
+  expect(await prepareArchive(archive)).toMatchObject({ missing: [], files: [] })
 })
 
 test.for<[string, () => Promise<Buffer<ArrayBuffer>>, string]>([
@@ -88,5 +97,5 @@ test.for<[string, () => Promise<Buffer<ArrayBuffer>>, string]>([
     "已损坏"
   ]
 ])("an archive with %s is refused", async ([, archive, message]) => {
-  await expect(prepareZip(await archive())).rejects.toThrow(message)
+  await expect(prepareArchive(await archive())).rejects.toThrow(message)
 })

@@ -19,18 +19,16 @@ import {
 } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { SourceText } from "#desktop/cloud/import/latex/source/references.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
-import { totalBytes } from "#desktop/cloud/import/limits.ts"
 
 const LAYOUT_WARNING =
   "源码目录顶层没有 .tex，主文件在子目录里。Lambrek从项目根目录编译，主文件里的相对路径可能找不到；编译失败时请把主 .tex 文件作为 source 重新导入。"
 
 export async function prepareSource(request: SourceRequest): Promise<PreparedSource> {
-  if (request.kind === "zip")
-    return (await import("#desktop/cloud/import/latex/source/archive.ts")).prepareZip(await readFile(request.source))
+  if (request.kind === "zip") return (await import("#desktop/cloud/import/latex/source/archive.ts")).prepareZip(request)
   return request.kind === "main" ? prepareMain(request) : prepareFolder(request)
 }
 
-async function prepareMain({ source, limit, excludePrivate }: SourceRequest) {
+async function prepareMain({ source, limit, totalBytes, excludePrivate }: SourceRequest) {
   const root = await realpath(dirname(source))
   const found = new Map<string, SourceFile>()
   const isListed = folderListings(root)
@@ -58,9 +56,10 @@ async function prepareMain({ source, limit, excludePrivate }: SourceRequest) {
   return { files, afterward: await contentsOf(found, fallbacks), main, missing, outside, skipped: [] }
 }
 
-async function prepareFolder({ source, limit, wrapped, excludePrivate }: SourceRequest) {
+async function prepareFolder(request: SourceRequest) {
+  const { source, wrapped, excludePrivate } = request
   const root = await realpath(source)
-  const collected = await collectLatexSource(root, limit, excludePrivate).catch((cause: unknown) => {
+  const collected = await collectLatexSource(root, request).catch((cause: unknown) => {
     const reason = messageOf(cause, "读取源码目录失败")
     throw new Error(`${reason}。也可以把主 .tex 文件作为 source，只导入它用到的文件。`, { cause })
   })

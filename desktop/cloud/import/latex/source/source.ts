@@ -5,6 +5,8 @@ export interface SourceRequest {
   source: string
   /** The largest number of files. */
   limit: number
+  /** The largest total size of the files. */
+  totalBytes: number
   /** Whether to drop a single top folder that holds everything. This is done for new projects. */
   wrapped: boolean
   excludePrivate: boolean
@@ -35,8 +37,8 @@ export interface PreparedSource {
   afterward: { path: string; bytes: Uint8Array<ArrayBuffer> }[]
   /** The main file, if the user has chosen one. */
   main?: string
-  /** The chosen archive. It is uploaded unchanged instead of `files`. */
-  zip?: Uint8Array<ArrayBuffer>
+  /** The path of the chosen archive. It is uploaded unchanged instead of `files`. */
+  zip?: string
   missing: UnmetReference[]
   outside: UnmetReference[]
   skipped: SkippedFile[]

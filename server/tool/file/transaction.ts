@@ -5,9 +5,10 @@ import { type FileCall, KnownFiles, type Lines, missingLines } from "#server/his
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
-import { type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
+import { type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { isUnopenable } from "#server/tool/file/kind.ts"
-import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
+import { bytesOf, decodeAll, readAll, sameBytes, type StoredFiles, writeAll } from "#server/tool/file/stored-files.ts"
+import { TextFileError } from "#server/tool/file/text.ts"
 import { versionOfContent } from "#server/tool/file/version.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
@@ -73,10 +74,11 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       const bytes = stored.get(path)?.bytes
       const version = bytes && (yield* versionOfContent(path, bytes))
       const seen = yield* known.version(call, placeOf(path))
-      const isChanged =
-        seen === undefined || version === undefined ? !sameBytes(shown.get(path)?.bytes, bytes) : seen !== version
-      if (isChanged) changed.add(path)
+      const isAsSeen =
+        seen === undefined || version === undefined ? sameBytes(shown.get(path)?.bytes, bytes) : seen === version
+      if (!isAsSeen) changed.add(path)
       const file = files.get(path)
+      // Nothing is lost with an empty file.
       if (version === undefined || !isText(file) || file.text.trim() === "") continue
       const count = file.text.split("\n").length - Number(file.text.endsWith("\n"))
       const missing = missingLines(yield* known.lines(call, placeOf(path), version), count)
@@ -93,12 +95,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       if (Result.isSuccess(result)) return result.success
       yield* Effect.sleep(pauseMs)
       const present = yield* readAll(paths)
-      if (
-        attempt === maxAttempts ||
-        paths.every((path) => sameBytes(stored.get(path)?.bytes, present.get(path)?.bytes))
-      ) {
-        return yield* Effect.fail(result.failure)
-      }
+      const isSettled = paths.every((path) => sameBytes(stored.get(path)?.bytes, present.get(path)?.bytes))
+      if (isSettled || attempt === maxAttempts) return yield* Effect.fail(result.failure)
       stored = present
     }
   })
@@ -174,91 +172,4 @@ export const holding =
   <A, E, R>(operation: Effect.Effect<A, E, R>) =>
     keys.toSorted().reduceRight((held, key) => locks.withLock(key)(held), operation)
 
-interface StoredFile {
-  readonly bytes: Uint8Array
-  readonly mode: number | undefined
-}
-type StoredFiles = ReadonlyMap<string, StoredFile>
-
 const placesOf = (paths: readonly string[]) => Effect.promise(() => Promise.all(paths.map((path) => landing(path))))
-
-const readAll = Effect.fnUntraced(function* (paths: readonly string[]) {
-  const files = new Map<string, StoredFile>()
-  for (const path of paths) {
-    const file = yield* readStored(path)
-    if (file !== undefined) files.set(path, file)
-  }
-  return files
-})
-
-const readStored = Effect.fnUntraced(
-  function* (path: string) {
-    const fs = yield* FSUtil
-    const { type, mode } = yield* fs.stat(path)
-    if (type !== "File") return yield* new TextFileError({ message: `${path} is a folder or a device, not a file.` })
-    return { bytes: yield* fs.readFile(path), mode: mode & 0o777 }
-  },
-  Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
-)
-
-const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
-  const files = new Map<string, FileContent>()
-  for (const [path, { bytes }] of stored) {
-    files.set(
-      path,
-      yield* decode(bytes).pipe(
-        naming(path),
-        Effect.catch((error) => Effect.succeed({ bytes, error }))
-      )
-    )
-  }
-  return files
-})
-
-/** Adds the path to the message, because a patch may change several files. */
-const naming = (path: string) =>
-  Effect.mapError((error: TextFileError) => new TextFileError({ message: `${path}: ${error.message}` }))
-
-const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
-  one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0
-
-/**
- * Writes all files or none. Returns undefined, or the path of a file that another program has changed since it was read.
- */
-const writeAll = Effect.fnUntraced(function* (changes: readonly FileChange[], stored: StoredFiles) {
-  const wanted = new Map<string, StoredFile | undefined>()
-  for (const { path, movedFrom, after } of changes) {
-    if (after === undefined) continue
-    const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
-    wanted.set(path, { bytes: yield* bytesOf(after).pipe(naming(path)), mode })
-  }
-  for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
-
-  const done: string[] = []
-  const restore = Effect.suspend(() =>
-    Effect.forEach(done, (path) => putBack(path, wanted.get(path), stored.get(path)), { discard: true })
-  )
-  for (const [path, file] of wanted) {
-    if (!(yield* Effect.tapError(put(path, stored.get(path), file), () => restore))) {
-      yield* restore
-      return path
-    }
-    done.unshift(path)
-  }
-  return undefined
-}, Effect.uninterruptible)
-
-const bytesOf = (file: FileContent) => (isText(file) ? encode(file.text, file.format) : Effect.succeed(file.bytes))
-
-/** Returns false if the file no longer is as it was read. */
-const put = (path: string, old: StoredFile | undefined, next: StoredFile | undefined) =>
-  FSUtil.use((fs) =>
-    fs.replaceUnchanged(path, { expected: old?.bytes ?? "no file", next: next?.bytes, mode: next?.mode })
-  )
-
-const putBack = (path: string, written: StoredFile | undefined, old: StoredFile | undefined) =>
-  Effect.matchEffect(put(path, written, old), {
-    onFailure: ({ message }) => Effect.logError("could not undo a change to a file", { path, error: message }),
-    onSuccess: (isDone) =>
-      isDone ? Effect.void : Effect.logWarning("another program has changed a file that was to be restored", { path })
-  })

@@ -1,5 +1,6 @@
 // Comments on lines of a file that changes before they are sent: the agent must get the paragraph that the user meant.
 
+import { execFileSync } from "node:child_process"
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -154,7 +155,7 @@ test("a comment is shown in every window with its file, and disappears from all 
   await expect.poll(() => panelOf(second).locator("[data-comment-id]").count()).toBe(0)
 })
 
-test("a comment on the last turn's changes stays open while the next turn runs and changes files, and after a restart", async () => {
+test("a comment on the last turn's changes stays open while the next turn runs, and after a restart with the folder under git", async () => {
   const desk = await sharedDesk({ "论文.md": paper, "提纲.md": "# 提纲\n" })
   const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   desk.model.say(edit(paragraph(12), "改过的一段。\n"), [{ wait: first.promise }, "改好了"])
@@ -180,6 +181,13 @@ test("a comment on the last turn's changes stays open while the next turn runs a
   expect(await comment().inputValue()).toBe("这里要补引用")
   expect(await desk.editor.innerText()).toBe("")
 
+  const git = ["-c", "user.name=林", "-c", "user.email=lin@example.org"]
+  for (const command of [
+    ["init", "-q"],
+    ["add", "论文.md", "提纲.md"],
+    ["commit", "-qm", "初稿"]
+  ])
+    execFileSync("git", [...git, ...command], { cwd: desk.project })
   await desk.restart()
   expect(await comment().inputValue()).toBe("这里要补引用")
   await comment().press("Enter")

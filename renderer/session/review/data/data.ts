@@ -25,7 +25,9 @@ export function createSessionReviewData(wanted: Accessor<boolean>, commentedView
     if (!sync().hasGit || (branch && !default_branch)) return WITHOUT_COMMITS
     return branch && branch === default_branch ? ON_DEFAULT_BRANCH : REVIEW_MODES
   }
-  const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? modes()[0]!)
+  // A folder can come under Git while the user is commenting on a turn.
+  const defaultMode = () => (turn.isCommented() ? "turn" : modes()[0]!)
+  const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? defaultMode())
   const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
   const listed = () => (mode() === "turn" ? turn.diffs() : workingTree()?.diffs())
@@ -91,6 +93,7 @@ function useShownTurn(commentedViews: Accessor<readonly string[]>) {
   })
   return {
     id: () => turn()?.id,
+    isCommented: () => Boolean(turn() && isCommented(turn()!)),
     /** Undefined until the messages have loaded. */
     diffs: () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? [])),
     lacksRecord: () => Boolean(turn() && lacksRecord(turn()!))

@@ -222,7 +222,11 @@ it.live("a revert names the files that were written through a link out of the fo
         call: "write",
         with: { filePath: join(server.project, name), content: "1\n" }
       })
-      model.say(["文献.bib", "坚果云/草稿.md", "最新.tex"].map(write), "done")
+      const edit = {
+        call: "edit",
+        with: { filePath: join(server.project, "最新.tex"), oldString: "0", newString: "1" }
+      }
+      model.say([...["文献.bib", "坚果云/草稿.md"].map(write), edit], "done")
       const { revert } = await post("revert", { messageID: await ask("go") })
       assert.match(revert?.warning ?? "", /: 文献\.bib \([^)]*outside the folder\), 草稿\.md \([^)]*\)\.$/)
       assert.deepStrictEqual([read(), sh(server.project, "cat 文献.bib 坚果云/草稿.md")], ["0 0", "1\n1\n"])

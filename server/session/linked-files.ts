@@ -35,7 +35,7 @@ export const changedThroughLinks = (directory: string, calls: readonly ShellCall
 
 /** Returns the words of a command. Of a pattern such as "notes/*.md", only the folder. */
 const pathsIn = (command: string) => [
-  ...new Set(command.split(/[\s"'`;|&<>()=]+/).map((word) => word.replace(/[^/]*[*?[{].*$/s, "")))
+  ...new Set(command.split(/[\s"'`;|&<>()=]+/).map((word) => word.replace(/[^/\\]*[*?[{].*$/s, "")))
 ]
 
 /** A deleted file changes the time of its folder. */

@@ -67,7 +67,7 @@ it.live("the assistant replaces a file only if all of its text is in the convers
     })
     const path = (name: string) => ({ filePath: join(server.project, name) })
     const look = (name: string, page = {}) => ({ call: "read", with: { ...path(name), ...page } })
-    const write = (name: string) => ({ call: "write", with: { ...path(name), content: "新\n" } })
+    const write = (name: string, content = "新\n") => ({ call: "write", with: { ...path(name), content } })
     const edit = (name: string) => ({ call: "edit", with: { ...path(name), oldString: "新", newString: "旧" } })
     /** Runs a turn with these tool calls, and returns the result of the last one. */
     const turn = async (session: Session, calls: readonly Reply[], files: readonly string[] = []) => {
@@ -101,9 +101,12 @@ it.live("the assistant replaces a file only if all of its text is in the convers
       model.say("Summary.")
       await server.request("POST", `/session/${session.id}/summarize`, { providerID: "scripted", modelID: "m1" })
       // The summary has left the last turn as it was.
-      assert.match(await turn(session, [write("论文.md")]), /has 1 line, and line 1 is not/)
+      assert.match(await turn(session, [write("论文.md", "另\n")]), /has 1 line, and line 1 is not/)
       assert.match(await turn(session, [write("附件.md")]), /Wrote file/)
-      assert.match(await turn(copy, [write("论文.md")]), /Wrote file/)
+      assert.match(await turn(copy, [write("论文.md", "另\n")]), /Wrote file/)
+      // Nothing is lost with the same text.
+      assert.match(await turn(await server.session(), [write("附件.md")]), /Wrote file/)
+      appendFileSync(path("附件.md").filePath, "苍鹭\n")
       assert.match(await turn(await server.session(), [write("附件.md")], ["附件.md"]), /Wrote file/)
     })
   })

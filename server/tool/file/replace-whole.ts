@@ -52,8 +52,10 @@ export const replaceWhole =
     Result.gen(function* () {
       const { bom, text } = splitBom(content)
       const before = found.get(path)
-      const format = before === undefined ? newFile : (yield* asText(before)).format
-      yield* assertKnown(path, changed, unread)
+      const old = before && (yield* asText(before))
+      const format = old?.format ?? newFile
       const after = { text: withPlainLineEnds(text, format), format: { ...format, bom: format.bom || bom } }
+      // Nothing is lost if the file has this text already.
+      if (old?.text !== after.text) yield* assertKnown(path, changed, unread)
       return [{ path, ...(before !== undefined && { before }), after }]
     })

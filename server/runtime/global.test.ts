@@ -14,6 +14,17 @@ it("recreates the folder for temporary files if the system has deleted it", asyn
   assert.isTrue(Path.tmp.startsWith(system) && existsSync(Path.tmp))
 })
 
+it("knows its folders by their real paths, even if the home and the temporary folder are behind links", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "system-"))
+  const [disk, link] = [join(folder, "硬盘"), join(folder, "link")]
+  mkdirSync(disk)
+  symlinkSync(disk, link)
+  for (const name of ["KESTRUNE_TEST_HOME", "TMPDIR", "XDG_DATA_HOME", "XDG_CONFIG_HOME"]) vi.stubEnv(name, link)
+  vi.resetModules()
+  const { Path } = await import("#server/runtime/global.ts")
+  for (const path of [Path.home, Path.tmp, Path.toolOutput, Path.config]) assert.include(path, disk)
+})
+
 const isPosix = process.getuid !== undefined
 it.runIf(isPosix).each([
   ["replaced by a link", (folder: string) => symlinkSync(tmpdir(), folder)],

@@ -6,6 +6,7 @@ export const REVERT_PHRASES = {
   cutOff: "The revert has not finished, and some files may not be restored. Revert again, or undo it.",
   unrecorded: "Some steps ran without a snapshot of the folder. Whatever they changed in its files was left as it is.",
   kept: "Some files could not be restored and were left as they are: ",
+  merged: "Edits that may be yours were kept in: ",
   copies: "Edits that may be yours were saved as: ",
   papers: "The assistant's changes to these LaTeX files were not reverted: ",
   lost: "its saved state is gone",

@@ -161,6 +161,43 @@ it.live(
 )
 
 it.live(
+  "a revert takes only the assistant's edits out of a text that the user and another conversation write in meanwhile",
+  talk(
+    { config: { permission: { "*": "allow", edit: "ask" } }, files: { "论文.tex": "一\n\n二\n\n三\n\n四\n" } },
+    async ({ model, server, session, post }) => {
+      const path = join(server.project, "论文.tex")
+      const text = () => readFileSync(path, "utf8")
+      const edit = (oldString: string, newString: string) => ({
+        call: "edit",
+        with: { filePath: path, oldString, newString }
+      })
+      const allow = async () => (await answer(server, "once"))()
+      model.say([bash("until [ -e over ]; do sleep 0.1; done; rm over"), edit("一", "助手一"), edit("三", "助手三")])
+      const turn = server.prompt(session, "go")
+      await allow()
+      await until(() => text().includes("助手"))
+      writeFileSync(path, text().replace("二", "她的二"))
+      await allow()
+      await until(() => text().match(/助手/g)?.length === 2)
+      const other = await server.session()
+      model.say(edit("四", "另一段对话"), "done", "done")
+      const otherTurn = server.prompt(other, "go")
+      await allow()
+      await otherTurn
+      writeFileSync(join(server.project, "over"), "")
+      await turn
+
+      const { warning } = await takeBack(server, session)
+      assert.strictEqual(warning, "Edits that may be yours were kept in: 论文.tex.")
+      assert.deepStrictEqual(textsIn(server), { "论文.tex": "一\n\n她的二\n\n三\n\n另一段对话\n" })
+      writeFileSync(path, text().replace("她的二", "她的新二"))
+      await post("unrevert")
+      assert.deepStrictEqual(textsIn(server), { "论文.tex": "助手一\n\n她的新二\n\n助手三\n\n另一段对话\n" })
+    }
+  )
+)
+
+it.live(
   "if a command has written many files, a revert keeps all copies in one folder",
   talk({ files }, async ({ model, server, session }) => {
     model.say(bash("mkdir -p 数据/一; for n in $(seq 11); do echo $n > 数据/一/$n.csv; done"), "done")

@@ -45,7 +45,7 @@ export const undoRevert = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   record: Files | undefined
 ): Effect.fn.Return<Outcome, RevertIncompleteError> {
-  if (record?.snapshot === undefined || !record.files?.length) return { kept: [], copies: [] }
+  if (record?.snapshot === undefined || !record.files?.length) return { kept: [], copies: [], merged: [] }
   const undo = { ...record, hash: record.snapshot, files: record.files }
   const outcome = yield* Effect.catch(snapshots.restore(undo), (error) =>
     Effect.succeed(allKept([undo], "failed", error))
@@ -60,14 +60,19 @@ const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched 
 
 const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message })),
-  copies: []
+  copies: [],
+  merged: []
 })
 
 /** Returns a sentence for each kind of problem, or none if everything worked. */
-export function describeProblems({ kept, copies }: Outcome) {
+export function describeProblems({ kept, copies, merged }: Outcome) {
   const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
-  const saved = copies.map((file) => basename(file))
-  return [...sentence(REVERT_PHRASES.kept, files), ...sentence(REVERT_PHRASES.copies, saved)]
+  const names = (paths: readonly string[]) => paths.map((file) => basename(file))
+  return [
+    ...sentence(REVERT_PHRASES.kept, files),
+    ...sentence(REVERT_PHRASES.merged, names(merged)),
+    ...sentence(REVERT_PHRASES.copies, names(copies))
+  ]
 }
 
 /** Names LaTeX files that a revert can't restore. Their editors can undo the changes. */

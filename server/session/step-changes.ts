@@ -203,9 +203,10 @@ function* make() {
     found: Changes
   ) {
     if (found === undefined) return yield* Effect.fail(new Error("the folder could not be compared"))
-    if (found.patch === undefined) return
     const time = { start: began, end: Date.now() }
-    yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...found.patch, time })
+    for (const patch of found.patches) {
+      yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...patch, time })
+    }
   })
 
   /** Sets the snapshot on a step. It means that the step's changes are known, even if there are none. */
@@ -233,8 +234,8 @@ function* make() {
         const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0 }))
         const { files = [] } = found?.patch ?? {}
         const meanwhile = yield* Effect.filter(files, (file) => isFrom(file, note.until))
-        const patch = found?.patch && { ...found.patch, files: meanwhile, doubtful: meanwhile }
-        yield* store(note, found && { now: found.now, ...(patch && { patch }) })
+        const patches = found?.patch ? [{ ...found.patch, files: meanwhile, doubtful: meanwhile }] : []
+        yield* store(note, found && { now: found.now, patches })
         // Later changes count as the user's, although the tool may have changed the same files before.
         if (meanwhile.length < files.length && !note.hasEnded) yield* mark(answer, "step-start", undefined)
         yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })

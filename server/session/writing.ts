@@ -4,16 +4,18 @@
 import { lstat } from "node:fs/promises"
 import { basename } from "node:path"
 import { Effect, Latch, Semaphore } from "effect"
+import type { Edit, KnownEdits } from "#server/project/snapshot/known-edits.ts"
 import type { Capture, Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
+import { sameBytes } from "#server/tool/file/stored-files.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 /** The changes of a period, and the snapshot after it. Undefined if they are unknown. */
-export type Changes = Effect.Success<ReturnType<Snapshot["Service"]["patch"]>>
+export type Changes = { readonly now: Capture; readonly patches: readonly Patch[] } | undefined
 
 interface Options {
-  readonly snapshots: Pick<Snapshot["Service"], "patch">
+  readonly snapshots: Pick<Snapshot["Service"], "patch" | "separate">
   /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
   readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
   /** Called before a tool begins to work. Returns the function to call at the end of the period. */
@@ -43,10 +45,10 @@ interface Period {
   isPaused: boolean
   readonly calls: Set<Call>
   /**
-   * Real paths of files that calls have reported: in `own` those of this period, in `others` those of other steps and
-   * conversations.
+   * Real paths of files that calls have reported: in `own` those of this period with their edits, in `others` those of
+   * other steps and conversations.
    */
-  readonly own: Set<string>
+  readonly own: Map<string, Edit[]>
   readonly others: Set<string>
 }
 
@@ -65,7 +67,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       const before = working === 0 ? yield* Effect.interruptible(capture(call.hasWaited)) : undefined
       if (before !== undefined) {
         const record = yield* open(before)
-        current = { before, record, isPaused: false, calls: new Set(), own: new Set(), others: new Set() }
+        current = { before, record, isPaused: false, calls: new Set(), own: new Map(), others: new Set() }
         periods.add(current)
       }
       current?.calls.add(call)
@@ -99,9 +101,9 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       current = undefined
       const changes = Effect.andThen(quiet, snapshots.patch(period.before)).pipe(
         Effect.flatMap((found) =>
-          found?.patch === undefined
-            ? Effect.succeed(found)
-            : Effect.map(ownPart(period, found.patch), (patch) => ({ now: found.now, ...(patch && { patch }) }))
+          found === undefined
+            ? Effect.undefined
+            : Effect.map(ownPart(snapshots, period, found.patch), (patches) => ({ now: found.now, patches }))
         ),
         Effect.ensuring(Effect.sync(() => periods.delete(period)))
       )
@@ -140,8 +142,17 @@ export function watchWriting({ snapshots, capture, open }: Options) {
           changes: (places) => {
             call.isExact = true
             for (const period of periods) {
-              for (const place of places) (period === current ? period.own : period.others).add(place)
+              for (const place of places) {
+                if (period !== current) period.others.add(place)
+                else if (!period.own.has(place)) period.own.set(place, [])
+              }
             }
+          },
+          changed: (place, edit) => {
+            const edits = current?.own.get(place)
+            const last = edits?.at(-1)
+            if (last && sameBytes(last.after, edit.before)) edits?.splice(-1, 1, { ...last, after: edit.after })
+            else edits?.push(edit)
           }
         }
         return Effect.acquireUseRelease(
@@ -168,22 +179,31 @@ const atOnceMs = 2000
 const clockStepMs = 20
 
 /** Returns the part of the patch that the period's calls have written, or may have written. */
-const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, isPaused, calls, own, others }: Period, patch: Patch) {
+const ownPart = Effect.fnUntraced(function* (
+  snapshots: Options["snapshots"],
+  { ended = Infinity, isPaused, calls, own, others }: Period,
+  patch: Patch | undefined
+) {
+  if (patch === undefined) return []
   const all = [...calls]
   const isExact = all.every((call) => call.isExact)
   const doubtful: string[] = []
+  const known = new Map<string, KnownEdits>()
 
   const isOwn = Effect.fnUntraced(function* (file: string) {
     const place = own.size + others.size === 0 ? file : yield* Effect.promise(() => landing(file))
-    if (own.has(place)) return true
-    if (isExact || others.has(place)) return false
+    const edits = own.get(place) ?? []
+    if (edits.length === 0 && (isExact || others.has(place))) return false
     const name = JSON.stringify(basename(file)).slice(1, -1)
     const found = yield* Effect.promise(() => lstat(file).catch(() => undefined))
     const changed = found?.ctimeMs ?? ended
     const isInTime = ({ began }: Call) => changed > began - clockStepMs && changed <= ended
-    if (isPaused && !all.some(isInTime)) return false
-    const hasWritten = (call: Call) => isInTime(call) && changed <= call.began + atOnceMs && call.input.includes(name)
-    if (!all.some(hasWritten)) doubtful.push(file)
+    const mayHaveWritten = (call: Call) =>
+      !call.isExact && isInTime(call) && changed <= call.began + atOnceMs && call.input.includes(name)
+    const isNamed = all.some(mayHaveWritten)
+    if (edits.length > 0) known.set(file, { edits, isDoubtful: isNamed })
+    else if (isPaused && !all.some(isInTime)) return false
+    else if (!isNamed) doubtful.push(file)
     return true
   })
   const files = yield* Effect.filter(patch.files, isOwn)
@@ -191,8 +211,8 @@ const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, isPaused, calls
   const beyond = yield* Effect.filter(patch.beyond ?? [], isOwn)
   const { folders = [], large: _large, beyond: _beyond, ...rest } = patch
   const made = isExact ? folders.filter((folder) => files.some((file) => contains(folder, file))) : folders
-  if (files.length + large.length + beyond.length + made.length === 0) return undefined
-  return {
+  if (files.length + large.length + beyond.length + made.length === 0) return []
+  const part = {
     ...rest,
     files,
     ...(made.length > 0 && { folders: made }),
@@ -200,4 +220,5 @@ const ownPart = Effect.fnUntraced(function* ({ ended = Infinity, isPaused, calls
     ...(beyond.length > 0 && { beyond }),
     ...(doubtful.length > 0 && { doubtful })
   } satisfies Patch
+  return yield* snapshots.separate(part, known)
 })

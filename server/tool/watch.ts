@@ -1,6 +1,7 @@
 // A running tool call reports here when it changes files, so that its changes can be told from the user's own edits.
 
 import { Context, Effect } from "effect"
+import type { Edit } from "#server/project/snapshot/known-edits.ts"
 
 export interface ToolWatch {
   /** Wraps a question to the user. While it is open, the call changes no files. */
@@ -9,10 +10,12 @@ export interface ToolWatch {
   readonly begins: Effect.Effect<void>
   /** Takes the real paths of all files that the call is about to change. */
   readonly changes: (places: readonly string[]) => void
+  /** Takes the content of such a file before and after the change. */
+  readonly changed: (place: string, edit: Edit) => void
 }
 
 export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {
-  defaultValue: () => ({ waiting: (ask) => ask, begins: Effect.void, changes: () => {} })
+  defaultValue: () => ({ waiting: (ask) => ask, begins: Effect.void, changes: () => {}, changed: () => {} })
 })
 
 /** Marks an operation that waits for the user's answer. */

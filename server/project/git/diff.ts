@@ -74,7 +74,7 @@ export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
   )
 
 /** Git takes a PDF without a zero byte near its beginning for text, but its lines are not worth showing. */
-const isPdf = (path: string) => /\.pdf$/i.test(path)
+export const isPdf = (path: string) => /\.pdf$/i.test(path)
 
 /** Retries a comparison that fails because a file was deleted meanwhile, as LaTeX does with its temporary files. */
 export const whileFilesVanish = <A>(comparing: Effect.Effect<A, GitError>) =>

@@ -10,12 +10,13 @@ import { GitError, gitMessage, runGit } from "#server/project/git/run.ts"
 import { create } from "#server/project/git/storage/create.ts"
 import { refresh } from "#server/project/git/storage/refresh.ts"
 import {
-  blobSizes,
   changedTree,
   changes,
+  findBlobs,
   preview,
   readBlobs,
   treeDiff,
+  writeBlob,
   writeTree
 } from "#server/project/git/storage/tree.ts"
 import { worktree } from "#server/project/git/worktree.ts"
@@ -23,7 +24,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-const storage = { create, refresh, writeTree, changedTree, changes, treeDiff, preview, blobSizes, readBlobs }
+const storage = { create, refresh, writeTree, changedTree, changes, treeDiff, preview, findBlobs, readBlobs, writeBlob }
 
 export class Git extends Context.Service<
   Git,

@@ -1,13 +1,13 @@
 // Git treats UTF-16 text as binary. This converts both versions to UTF-8 to get their line changes.
 
-import { mkdir, mkdtemp, open, rm, writeFile } from "node:fs/promises"
+import { mkdir, open, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { emptyPatch, type PatchOptions, patchesByFile, plainDiff } from "#server/project/git/diff.ts"
 import { findBlobs, readBlobs } from "#server/project/git/objects.ts"
-import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
+import { type GitOptions, runGit } from "#server/project/git/run.ts"
+import { attempt, scratchFolder } from "#server/project/git/scratch-folder.ts"
 import { guessEncoding, readableText } from "#server/runtime/file/encoding.ts"
-import { Path } from "#server/runtime/global.ts"
 
 /** A version is the name of a blob or the content of a file, or undefined if the file doesn't exist. */
 export interface Sides {
@@ -35,7 +35,7 @@ export const utf16Changes = Effect.fnUntraced(function* (
   const texts = files.length === 0 ? [] : yield* readTexts(files, gitOptions)
   if (texts.length === 0) return changes
 
-  const folder = yield* temporaryFolder
+  const folder = yield* scratchFolder
   yield* attempt(async () => {
     for (const side of ["a", "b"]) await mkdir(join(folder, side))
     for (const [index, { before, after }] of texts.entries()) {
@@ -80,11 +80,3 @@ const readTexts = Effect.fnUntraced(function* (files: readonly Sides[], gitOptio
     return isText ? [{ path, before, after }] : []
   })
 })
-
-const attempt = <A>(work: () => Promise<A>) =>
-  Effect.tryPromise({ try: work, catch: (cause) => new GitError({ message: String(cause), cause }) })
-
-const temporaryFolder = Effect.acquireRelease(
-  attempt(() => mkdtemp(join(Path.tmp, "utf16-"))),
-  (folder) => Effect.promise(() => rm(folder, { recursive: true, force: true }))
-)

@@ -23,7 +23,7 @@ const concurrency = 16
 /** With more copies than this, they go into a folder of their own, so that the user still finds the other files. */
 const maxCopiesBeside = 10
 
-export interface Outcome {
+export interface Written {
   readonly kept: readonly Kept[]
   /** New files with the user's edits of files that were replaced. */
   readonly copies: readonly string[]
@@ -38,7 +38,7 @@ export const applyPlan = Effect.fnUntraced(function* (
   { repository, directory }: Pick<Store, "repository" | "directory">,
   plan: Plan,
   edited: ReadonlySet<string>
-): Effect.fn.Return<Outcome> {
+): Effect.fn.Return<Written> {
   const { worktree } = repository
   const { changes, modes } = plan
   const kept = [...plan.kept]

@@ -62,9 +62,10 @@ export const planRevert = Effect.fnUntraced(function* (
     )
   const wanted = (yield* Effect.forEach(new Set(targets.values()), changesTo, { concurrency: 4 })).flat()
 
-  const sizes = yield* storage.blobSizes(repository, wanted.flatMap(blobsOf))
+  const blobs = yield* storage.findBlobs(repository, wanted.flatMap(blobsOf))
   const changes = wanted.flatMap((change) => {
-    if (blobsOf(change).every((id) => sizes.has(id))) return [{ ...change, size: sizes.get(change.after.id) ?? 0 }]
+    if (blobsOf(change).every((id) => blobs.has(id)))
+      return [{ ...change, size: blobs.get(change.after.id)?.size ?? 0 }]
     lost.add(change.path)
     return []
   })

@@ -7,9 +7,11 @@ import type { FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
-import { applyPlan, missingFolders, type Outcome } from "#server/project/snapshot/apply.ts"
+import { applyPlan, missingFolders, type Written } from "#server/project/snapshot/apply.ts"
 import { editedByOthers } from "#server/project/snapshot/edited.ts"
+import { type KnownEdits, separateEdits } from "#server/project/snapshot/known-edits.ts"
 import { mayHaveExisted } from "#server/project/snapshot/left-out.ts"
+import { mergeEdits } from "#server/project/snapshot/merge.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
@@ -20,7 +22,12 @@ import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export type { Capture, Kept, Outcome, Patch }
+export type { Capture, Kept, Patch }
+
+export interface Outcome extends Written {
+  /** Texts in which the edits of others were kept. */
+  readonly merged: readonly string[]
+}
 
 /** The current state could not be saved, so no file was changed. */
 export class SnapshotError extends Schema.TaggedError<SnapshotError>()("SnapshotError", { message: Schema.String }) {}
@@ -35,15 +42,20 @@ export class Snapshot extends Context.Service<
     /** Returns the current state of the folder, and its changes since a capture. Returns undefined if that fails. */
     readonly patch: (since: Capture) => Effect.Effect<{ readonly now: Capture; readonly patch?: Patch } | undefined>
     /**
-     * Restores each file to its state before the first patch that lists it. Content that others have written since is
-     * copied to a new file. `undo` reverts this revert; `remember` receives it before any file is changed.
+     * Leaves out what others have changed in files that the agent has edited. Returns several patches if they did so
+     * between its edits.
+     */
+    readonly separate: (patch: Patch, known: ReadonlyMap<string, KnownEdits>) => Effect.Effect<readonly Patch[]>
+    /**
+     * Restores each file to its state before the first patch that lists it. What others have written since is
+     * kept: in the file's text, or, if it can't be merged, in a new file. `undo` reverts this revert; `remember` receives it before any file is changed.
      */
     readonly revert: (
       patches: readonly Patch[],
       remember: (undo: Patch) => Effect.Effect<void>
     ) => Effect.Effect<Outcome & { readonly undo: Patch }, SnapshotError>
     /**
-     * Undoes a revert, even if snapshots have been disabled since. Later edits of its files are copied to new files.
+     * Undoes a revert, even if snapshots have been disabled since. Later edits of its files are kept in the same way.
      */
     readonly restore: (undo: Patch) => Effect.Effect<Outcome, SnapshotError>
     /** Returns the files that snapshots don't contain, because git ignores them or they are outside of the folder. */
@@ -131,8 +143,9 @@ function* make() {
     const work = Effect.gen(function* () {
       const usual = yield* store.scan([])
       const present = yield* store.scan(targets)
-      const plan = yield* planRevert(storage, store, present, patches)
-      const edited = yield* editedByOthers(storage, store, present, { patches, plan, usual, isWhole })
+      const exact = yield* planRevert(storage, store, present, patches)
+      const edited = yield* editedByOthers(storage, store, present, { patches, plan: exact, usual, isWhole })
+      const { plan, conflicts, merged } = yield* mergeEdits(storage, store, patches, exact, edited)
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const undo: Patch = {
         hash: present.hash,
@@ -144,11 +157,15 @@ function* make() {
       }
       yield* remember(undo)
       yield* Effect.logInfo("reverting", { files: names.length, before: present.hash, git: repository.gitDirectory })
-      const outcome = yield* applyPlan(storage, store, plan, edited)
-      const { kept } = outcome
+      const { kept, copies } = yield* applyPlan(storage, store, plan, conflicts)
       if (kept.length > 0) yield* Effect.logWarning("files were not reverted", { kept: JSON.stringify(kept) })
       const unchanged = new Set(kept.map(({ file }) => file))
-      return { ...outcome, undo: { ...undo, files: undo.files.filter((file) => !unchanged.has(file)) } }
+      return {
+        kept,
+        copies,
+        merged: merged.filter((file) => !unchanged.has(file)),
+        undo: { ...undo, files: undo.files.filter((file) => !unchanged.has(file)) }
+      }
     })
     return yield* Effect.mapError(
       store.locked(Effect.uninterruptible(work)),
@@ -195,6 +212,12 @@ function* make() {
     prepare,
     track,
     patch,
+    separate: Effect.fn("Snapshot.separate")(function* (found, known) {
+      const { repository } = yield* currentStore
+      // A revert copies doubtful files before it changes them.
+      const doubtful = { ...found, doubtful: [...(found.doubtful ?? []), ...known.keys()] }
+      return yield* orElse("edits could not be separated", [doubtful])(separateEdits(storage, repository, found, known))
+    }),
     revert: Effect.fn("Snapshot.revert")(function* (patches, remember) {
       if (!(yield* isEnabled)) return yield* new SnapshotError({ message: "Snapshots are switched off" })
       return yield* takeBack(patches, remember, false)

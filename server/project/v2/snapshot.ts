@@ -33,6 +33,7 @@ function* make() {
     prepare: () => here(snapshots.prepare()),
     track: () => here(snapshots.track()),
     patch: (since) => here(snapshots.patch(since)),
+    separate: (patch, known) => here(snapshots.separate(patch, known)),
     revert: (patches, remember) => here(snapshots.revert(patches, remember)),
     restore: (undo) => here(snapshots.restore(undo)),
     beyond: (files) => here(snapshots.beyond(files)),

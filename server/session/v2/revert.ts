@@ -120,7 +120,7 @@ function* make() {
     const changes = { patches: reverted.flatMap(patchesOf), written: [...writtenFiles(reverted), ...linked] }
     const outcome =
       changes.patches.length + changes.written.length === 0
-        ? { kept: [], copies: [], undo: undefined }
+        ? { kept: [], copies: [], merged: [], undo: undefined }
         : yield* revertFiles(snapshots, changes, (files) => Effect.asVoid(save(files)))
     const { undo } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)

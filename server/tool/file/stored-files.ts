@@ -1,6 +1,7 @@
 // Reads and writes several files at once, for a change of all of them or none.
 
 import { Effect } from "effect"
+import type { Edit } from "#server/project/snapshot/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { type FileChange, type FileContent, isText } from "#server/tool/file/change.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
@@ -54,7 +55,11 @@ export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undef
 /**
  * Writes all files or none. Returns undefined, or the path of a file that another program has changed since it was read.
  */
-export const writeAll = Effect.fnUntraced(function* (changes: readonly FileChange[], stored: StoredFiles) {
+export const writeAll = Effect.fnUntraced(function* (
+  changes: readonly FileChange[],
+  stored: StoredFiles,
+  onChanged: (path: string, edit: Edit) => void
+) {
   const wanted = new Map<string, StoredFile | undefined>()
   for (const { path, movedFrom, after } of changes) {
     if (after === undefined) continue
@@ -74,6 +79,7 @@ export const writeAll = Effect.fnUntraced(function* (changes: readonly FileChang
     }
     done.unshift(path)
   }
+  for (const [path, file] of wanted) onChanged(path, { before: stored.get(path)?.bytes, after: file?.bytes })
   return undefined
 }, Effect.uninterruptible)
 

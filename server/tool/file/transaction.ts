@@ -2,6 +2,7 @@
 
 import { Effect, type PlatformError, Result } from "effect"
 import { type FileCall, KnownFiles, type Lines, missingLines } from "#server/history/known-files.ts"
+import type { Edit } from "#server/project/snapshot/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
@@ -125,6 +126,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       })
     }
     watch.changes(places)
+    const onChanged = (path: string, edit: Edit) => watch.changed(placeOf(path), edit)
 
     let final = proposal
     const note = Effect.fnUntraced(
@@ -143,7 +145,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
     const store = Effect.gen(function* () {
       for (let attempt = 1; ; attempt++) {
         final = yield* makePlan(shown)
-        const busy = yield* writeAll(final.changes, final.stored)
+        const busy = yield* writeAll(final.changes, final.stored, onChanged)
         if (busy === undefined) break
         if (attempt === maxAttempts) {
           return yield* new TextFileError({
@@ -158,7 +160,12 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
 
     const result = yield* apply(store)
     // `apply` may have changed the files again, for example by formatting.
-    yield* note(result.filter((change) => !final.changes.includes(change)))
+    const formatted = result.filter((change) => !final.changes.includes(change))
+    yield* note(formatted)
+    for (const { path, after } of formatted) {
+      const written = final.changes.find((change) => change.path === path)?.after
+      if (written && after) onChanged(path, { before: yield* bytesOf(written), after: yield* bytesOf(after) })
+    }
     return result
   }).pipe(holding(places))
 })

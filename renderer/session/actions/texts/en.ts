@@ -41,6 +41,7 @@ const texts = {
   "session.revert.warning.unrecorded":
     "Some steps ran without a snapshot of the folder, so their changes to files remain.",
   "session.revert.warning.kept": "These files could not be restored and were left as they are: ",
+  "session.revert.warning.merged": "Edits that may be yours were kept in: ",
   "session.revert.warning.copies": "Edits that may be yours were saved as: ",
   "session.revert.warning.papers":
     "The assistant’s changes to these LaTeX files remain. Undo or restore them in the paper: ",

@@ -40,6 +40,7 @@ export default {
   "session.revert.warning.cutOff": "撤回没有做完，有些文件可能还没复原。请再撤回一次，或者恢复。",
   "session.revert.warning.unrecorded": "有些步骤执行时没有留下快照，它们对文件的修改还在。",
   "session.revert.warning.kept": "这些文件无法复原，保持现状：",
+  "session.revert.warning.merged": "可能是你写的内容，已保留在原文件里：",
   "session.revert.warning.copies": "可能是你写的内容，已另存为：",
   "session.revert.warning.papers": "助手对这些 LaTeX 文件的修改没有撤回，请到论文里撤销或恢复：",
   "session.revert.warning.lost": "快照已丢失",

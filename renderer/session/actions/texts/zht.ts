@@ -40,6 +40,7 @@ export default {
   "session.revert.warning.cutOff": "收回沒有完成，有些檔案可能還沒復原。請再收回一次，或是還原。",
   "session.revert.warning.unrecorded": "有些步驟執行時沒有留下快照，它們對檔案的修改還在。",
   "session.revert.warning.kept": "這些檔案無法復原，維持現狀：",
+  "session.revert.warning.merged": "可能是你寫的內容，已保留在原檔案裡：",
   "session.revert.warning.copies": "可能是你寫的內容，已另存為：",
   "session.revert.warning.papers": "助手對這些 LaTeX 檔案的修改沒有收回，請到論文裡復原或還原：",
   "session.revert.warning.lost": "快照已遺失",

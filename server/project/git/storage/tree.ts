@@ -11,7 +11,7 @@ import {
   readPatch
 } from "#server/project/git/diff.ts"
 import { joinNames } from "#server/project/git/name.ts"
-import { findBlobs, readBlobs as readObjects } from "#server/project/git/objects.ts"
+import { findBlobs as findObjects, readBlobs as readObjects } from "#server/project/git/objects.ts"
 import { failingAs, inside, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
@@ -121,11 +121,16 @@ export const preview = Effect.fnUntraced(function* (input: {
   return yield* treeDiff({ repository, from: current, to: target, context, paths: [...files.keys()] })
 }, failingAs("diff"))
 
-/** Returns the sizes of the blobs that exist. */
-export const blobSizes = Effect.fnUntraced(function* (repository: Repository, ids: readonly string[]) {
-  const found = yield* findBlobs(ids, inside(repository))
-  return new Map(Array.from(found, ([id, { size }]) => [id, size]))
-}, failingAs("restore"))
+/** Returns the ids and sizes of the blobs that exist. Each is named by its id, or as "tree:path". */
+export const findBlobs = (repository: Repository, names: readonly string[]) =>
+  findObjects(names, inside(repository)).pipe(failingAs("restore"))
+
+/** Stores a content, and returns its id. */
+export const writeBlob = (repository: Repository, content: Uint8Array) =>
+  gitOutput(["hash-object", "-w", "--stdin"], { ...inside(repository), stdin: content }).pipe(
+    Effect.map((output) => output.toString().trim()),
+    failingAs("write_tree")
+  )
 
 /** Returns the contents of the blobs that exist. */
 export const readBlobs = (repository: Repository, ids: readonly string[]) =>

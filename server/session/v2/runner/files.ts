@@ -34,20 +34,16 @@ export function watchFiles(snapshots: SnapshotV2["Service"]) {
       const found = yield* Fiber.joinAll(recorded)
       const last = found.at(-1)
       if (!isComplete || start === undefined || last === undefined || found.includes(undefined)) return {}
-      const changes = found.flatMap((one) => {
-        if (one?.patch === undefined) return []
-        const { hash, files, doubtful, large, beyond } = one.patch
-        return [
-          {
-            start: hash,
-            end: one.now.hash,
-            files: named(files),
-            ...(doubtful && { doubtful: named(doubtful) }),
-            ...(large && { large: named(large) }),
-            ...(beyond && { beyond: named(beyond) })
-          }
-        ]
-      })
+      const changes = found.flatMap((one) =>
+        (one?.patches ?? []).map(({ hash, after = hash, files, doubtful, large, beyond }) => ({
+          start: hash,
+          end: after,
+          files: named(files),
+          ...(doubtful && { doubtful: named(doubtful) }),
+          ...(large && { large: named(large) }),
+          ...(beyond && { beyond: named(beyond) })
+        }))
+      )
       const files = [
         ...new Set(changes.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
       ]

@@ -1,5 +1,7 @@
 // Truncates the result and the log of a script, so that the model can read them.
 
+import { firstBytes } from "#server/tool/output-limits.ts"
+
 export interface BoundedValue {
   readonly value: unknown
   /** The part of the limit that the value uses. */
@@ -14,10 +16,6 @@ export function boundValue(value: unknown, maxBytes: number): BoundedValue {
   const marker = ` [result truncated: ${bytes} bytes exceeds the ${maxBytes}-byte output limit; return a smaller value]`
   return { value: firstBytes(text, maxBytes) + marker, bytes: maxBytes, isCut: true }
 }
-
-/** The option `stream` drops a character that is cut in the middle. */
-const firstBytes = (text: string, maxBytes: number) =>
-  new TextDecoder().decode(Buffer.from(text.slice(0, maxBytes)).subarray(0, maxBytes), { stream: true })
 
 /** Returns the first lines that fit. `total` also counts lines that were not kept. */
 export function boundLogs(lines: readonly string[], total: number, maxBytes: number) {

@@ -13,3 +13,21 @@ export const limitsFrom = (
 
 export const fits = (text: string, { maxLines, maxBytes }: Limits) =>
   Buffer.byteLength(text) <= maxBytes && text.split("\n").length <= maxLines
+
+/** Returns the beginning of a text, without half a character at its end. */
+export function firstBytes(text: string, maxBytes: number) {
+  const bytes = Buffer.from(text.slice(0, maxBytes))
+  let end = Math.min(maxBytes, bytes.length)
+  while (end > 0 && isInsideCharacter(bytes, end)) end--
+  return bytes.toString("utf8", 0, end)
+}
+
+/** Returns the end of a text, without half a character at its beginning. */
+export function lastBytes(text: string, maxBytes: number) {
+  const bytes = Buffer.from(text.slice(-maxBytes))
+  let start = Math.max(bytes.length - maxBytes, 0)
+  while (isInsideCharacter(bytes, start)) start++
+  return bytes.toString("utf8", start)
+}
+
+const isInsideCharacter = (bytes: Buffer, at: number) => at < bytes.length && (bytes[at]! & 0xc0) === 0x80

@@ -19,14 +19,15 @@ import { saveOutput } from "#server/tool/saved-output.ts"
 import { cutText, Truncate } from "#server/tool/truncate.ts"
 import { configured } from "#test/configured.ts"
 
-describe("cutText keeps whole lines", () => {
+describe("cutText keeps whole lines, and a part of a long one", () => {
   const limits = { maxLines: 3, maxBytes: 10 }
   it.each<[string, string, string | undefined, string, string | undefined]>([
     // text, kept from the start, removed, kept from the end, removed
     ["123\n567\n90", "123\n567\n90", undefined, "123\n567\n90", undefined],
     ["1\n2\n3\n4", "1\n2\n3", "1 lines", "2\n3\n4", "1 lines"],
     ["123\n567\n901", "123\n567", "4 bytes", "567\n901", "4 bytes"],
-    ["论文论文\n1", "", "14 bytes", "1", "13 bytes"],
+    ["论文论文\n1", "论文论", "5 bytes", "论文\n1", "6 bytes"],
+    ["1\n23456789012", "1\n23456789", "3 bytes", "3456789012", "3 bytes"],
     ["1\n\n\n", "1\n\n", "1 lines", "\n\n", "1 lines"]
   ])("%j", (text, head, removedHead, tail, removedTail) => {
     assert.deepStrictEqual(cutText(text, limits, "head"), { kept: head, removed: removedHead })
@@ -47,6 +48,24 @@ it.effect("saves the full text and names its file if the output is truncated", (
     assert.include(head.content, `Full output saved to: ${head.outputPath}\n`)
     const tail = yield* truncate.output("论文\n123", { direction: "tail", maxLines: 1 })
     assert.match(tail.content, /^\.\.\.1 lines truncated\.\.\.\n\nThe tool[^]*sections\.\n\n123$/)
+  }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
+)
+
+it.effect("saves JSON of one line with line breaks", () =>
+  Effect.gen(function* () {
+    const { output } = yield* Truncate
+    const record = '{"doi":"10.1/论文","id":12345678901234567890,"tags":["a, \\"b]"]}'
+    const json = `{"total": 99, "items":[${Array(99).fill(record).join()}], "none":[]}`
+    const saved = yield* output(json)
+    if (!saved.truncated) return assert.fail("not truncated")
+    assert.isTrue(saved.content.startsWith('{"total"'))
+    assert.include(saved.content, "In the file, the JSON has line breaks.")
+    const lines = readFileSync(saved.outputPath, "utf8").split("\n")
+    assert.deepStrictEqual(lines.slice(0, 4), ["{", '  "total": 99,', '  "items":[', `    ${record},`])
+    assert.deepStrictEqual(lines.slice(-4), [`    ${record}`, "  ],", '  "none":[]', "}"])
+    const script = `f(${json})`
+    const unchanged = yield* output(script)
+    assert.strictEqual(unchanged.truncated && readFileSync(unchanged.outputPath, "utf8"), script)
   }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
 )
 

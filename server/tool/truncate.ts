@@ -5,7 +5,8 @@ import type { AgentInfo } from "#common/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { fits, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
+import { breakJsonLines } from "#server/tool/json-lines.ts"
+import { firstBytes, fits, lastBytes, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
 import { outputCleanup, type SavedOutput, saveOutput } from "#server/tool/saved-output.ts"
 
 type Truncated =
@@ -50,10 +51,12 @@ function* make() {
     const { direction = "head", ...own } = options
     const { kept, removed } = cutText(text, { ...(yield* limits()), ...own }, direction)
     if (removed === undefined) return { content: text, truncated: false }
-    const saved = yield* write(text)
+    const readable = breakJsonLines(text)
+    const saved = yield* write(readable)
+    const hint = hasTaskTool(agent) ? hints.delegate : hints.search
     const notice = [
       `...${removed} truncated...`,
-      `The tool call succeeded but the output was truncated. ${saved.notice()}\n${hasTaskTool(agent) ? hints.delegate : hints.search}`
+      `The tool call succeeded but the output was truncated. ${saved.notice()}\n${hint}${readable === text ? "" : hints.json}`
     ]
     const content = (direction === "head" ? [kept, ...notice] : [...notice, kept]).join("\n\n")
     return { content, truncated: true, outputPath: saved.path }
@@ -65,28 +68,36 @@ function* make() {
 const hints = {
   delegate:
     "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context.",
-  search: "Use Grep to search the full content or Read with offset/limit to view specific sections."
+  search: "Use Grep to search the full content or Read with offset/limit to view specific sections.",
+  json: " In the file, the JSON has line breaks."
 }
 
 const hasTaskTool = (agent: Pick<AgentInfo, "permission"> | undefined) =>
   agent !== undefined && evaluate("task", "explore", agent.permission).action !== "deny"
 
-/** Keeps as many whole lines from one end of a text as fit. `removed` says how much was cut, undefined if nothing. */
+/**
+ * Keeps as many whole lines from one end of a text as fit. If they fill less than half of the limit, a part of the next
+ * line follows. `removed` says how much was cut, undefined if nothing.
+ */
 export function cutText(text: string, { maxLines, maxBytes }: Limits, direction: "head" | "tail") {
   if (fits(text, { maxLines, maxBytes })) return { kept: text, removed: undefined }
-  const lines = text.split("\n")
-  const size = Buffer.byteLength(text)
-
   const fromEnd = direction === "tail"
+  const lines = fromEnd ? text.split("\n").reverse() : text.split("\n")
+  const join = (kept: readonly string[]) => (fromEnd ? kept.toReversed() : kept).join("\n")
+
   let count = 0
   let bytes = 0
   while (count < Math.min(maxLines, lines.length)) {
-    const line = lines.at(fromEnd ? -1 - count : count)!
-    const cost = Buffer.byteLength(line) + (count > 0 ? 1 : 0)
+    const cost = Buffer.byteLength(lines[count]!) + (count > 0 ? 1 : 0)
     if (bytes + cost > maxBytes) break
     bytes += cost
     count++
   }
-  const kept = (fromEnd ? lines.slice(lines.length - count) : lines.slice(0, count)).join("\n")
-  return { kept, removed: count < maxLines ? `${size - bytes} bytes` : `${lines.length - count} lines` }
+  const whole = lines.slice(0, count)
+  if (count === maxLines) return { kept: join(whole), removed: `${lines.length - count} lines` }
+
+  const room = maxBytes - bytes - (count > 0 ? 1 : 0)
+  const part = (fromEnd ? lastBytes : firstBytes)(lines[count]!, room)
+  const kept = join(bytes < maxBytes / 2 ? [...whole, part] : whole)
+  return { kept, removed: `${Buffer.byteLength(text) - Buffer.byteLength(kept)} bytes` }
 }

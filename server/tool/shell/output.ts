@@ -44,7 +44,7 @@ export function collectOutput(limits: Limits) {
   const finish: Effect.Effect<FinishedOutput> = lock.withPermit(
     Effect.gen(function* () {
       yield* failure
-      const text = tail(recent, limits)
+      const text = cutText(recent, limits, "tail").kept
       if (text.length < recent.length) saved ??= yield* saveOutput(recent)
       const notice = saved === undefined ? [] : ["...output truncated...", saved.notice()]
       return { text, outputPath: saved?.path, notice, preview: preview() }
@@ -52,14 +52,4 @@ export function collectOutput(limits: Limits) {
   )
 
   return { add, finish, preview }
-}
-
-/** Returns the last lines that fit, or the end of the last line if it is too long. */
-function tail(text: string, limits: Limits) {
-  const { kept, removed } = cutText(text, limits, "tail")
-  if (removed === undefined || kept.trim() !== "") return kept
-  const bytes = Buffer.from(text)
-  let start = bytes.length - limits.maxBytes
-  while ((bytes[start]! & 0xc0) === 0x80) start++
-  return bytes.toString("utf8", Math.max(start, 0))
 }

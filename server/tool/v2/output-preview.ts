@@ -2,6 +2,7 @@
 
 import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
+import { firstBytes, lastBytes } from "#server/tool/output-limits.ts"
 
 /** `tail` is empty if the whole text fits or `maxLines` is 1. */
 export function preview(text: string, maxLines: number, maxBytes: number) {
@@ -9,22 +10,18 @@ export function preview(text: string, maxLines: number, maxBytes: number) {
   const isShort = lines.length <= maxLines
   const head = isShort ? text : lines.slice(0, Math.ceil(maxLines / 2)).join("\n")
   const tail = isShort || maxLines < 2 ? "" : lines.slice(-Math.floor(maxLines / 2)).join("\n")
-  const sample = Buffer.from(isShort || maxLines < 2 ? head : `${head}\n${tail}`)
-  if (sample.length <= maxBytes) return { head, tail }
-  return {
-    head: sample.toString("utf8", 0, characterStart(sample, Math.ceil(maxBytes / 2), -1)),
-    tail: sample.toString("utf8", characterStart(sample, sample.length - Math.floor(maxBytes / 2), 1))
-  }
+  const sample = isShort || maxLines < 2 ? head : `${head}\n${tail}`
+  if (Buffer.byteLength(sample) <= maxBytes) return { head, tail }
+  return { head: firstBytes(sample, Math.ceil(maxBytes / 2)), tail: lastBytes(sample, Math.floor(maxBytes / 2)) }
 }
 
 /** Returns the beginning and end with a marker between them. The whole result stays within both limits. */
 export function boundedPreview(text: string, marker: string, maxLines: number, maxBytes: number) {
-  const bytes = Buffer.from(marker)
-  if (maxLines <= 4 || maxBytes <= bytes.length + 4) {
-    const end = characterStart(bytes, Math.min(maxBytes, bytes.length), -1)
-    return bytes.toString("utf8", 0, end).split("\n").slice(0, maxLines).join("\n")
+  const markerBytes = Buffer.byteLength(marker)
+  if (maxLines <= 4 || maxBytes <= markerBytes + 4) {
+    return firstBytes(marker, maxBytes).split("\n").slice(0, maxLines).join("\n")
   }
-  const { head, tail } = preview(text, maxLines - 4, maxBytes - bytes.length - 4)
+  const { head, tail } = preview(text, maxLines - 4, maxBytes - markerBytes - 4)
   return [head, marker, ...(tail === "" ? [] : [tail])].join("\n\n")
 }
 
@@ -40,11 +37,4 @@ export function excerpt(data: unknown, length: number) {
     return kept
   }
   return take(data)
-}
-
-/** Moves an offset in the given direction until it doesn't split a UTF-8 character. */
-function characterStart(bytes: Buffer, at: number, step: 1 | -1) {
-  let start = at
-  while (start > 0 && start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start += step
-  return start
 }

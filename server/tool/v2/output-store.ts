@@ -6,6 +6,7 @@ import { ConfigV2, documents } from "#server/config/location/config.ts"
 import type { ToolOutput } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { breakJsonLines } from "#server/tool/json-lines.ts"
 import { fits, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
 import { saveOutput } from "#server/tool/saved-output.ts"
 import { boundedPreview, excerpt } from "#server/tool/v2/output-preview.ts"
@@ -65,7 +66,7 @@ function* make() {
       const text = output.content.length === 0 ? json : textOf(output)
       if (fits(text, { maxLines, maxBytes })) return { output: { ...output, structured }, outputPaths: [] }
 
-      const { path, isWhole } = yield* write(text)
+      const { path, isWhole } = yield* write(breakJsonLines(text))
       const marker = `... output truncated; ${isWhole() ? "full content" : "as much as there was room for"} saved to ${path} ...`
       const shown = { type: "text" as const, text: boundedPreview(text, marker, maxLines, maxBytes) }
       const files = output.content.filter((item) => item.type === "file")

@@ -21,8 +21,9 @@ export function makeCodeMode({ tools = {}, limits = {}, discovery, ...observers 
   assertValidLimits(limits)
   const index = searchIndex(tools)
   return {
-    /** Returns the description of the tools for the model. */
-    catalog: () => catalogue(index, discovery?.catalogBudget ?? CATALOG_BUDGET),
+    /** Returns the description of the tools for the model. `writtenNames` has the user's names for namespaces. */
+    catalog: (writtenNames: Readonly<Record<string, string>> = {}) =>
+      catalogue(index, discovery?.catalogBudget ?? CATALOG_BUDGET, writtenNames),
     instructions: () => instructions,
     /** Runs are independent of each other. */
     execute: (code: string) =>

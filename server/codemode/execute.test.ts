@@ -6,6 +6,7 @@ import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
 import type { PermissionRequest } from "#common/permission.ts"
+import { sanitize } from "#server/mcp/key.ts"
 import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 import { offeredTools, useTools } from "#test/use-tools.ts"
@@ -32,12 +33,13 @@ async function execute(server: TestServer, model: ScriptedModel, code: string) {
 const asksOf = (server: TestServer) => () => server.request<readonly PermissionRequest[]>("GET", "/permission")
 
 it.live("calls many tools of MCP servers at once", () =>
-  withServer({ config: { mcp } }, async (server, model) => {
+  withServer({ config: { mcp: { ...mcp, 知网: mcp.t } } }, async (server, model) => {
     const code = "return (await Promise.all([1, 2, 3, 4].map((n) => tools.t.slow({ n })))).length"
     const slow = { name: "t.slow" }
     expect(await execute(server, model, code)).toEqual({ ok: true, value: 4, toolCalls: [slow, slow, slow, slow] })
     const { description } = model.requests[0]!.body.tools.find((tool: any) => tool.function.name === "execute").function
     expect(description).toContain("tools.t.echo(input: {}): Promise<unknown>")
+    expect(description).toContain(`## 知网 (${sanitize("知网")})`)
 
     const pictures = "for (let i = 0; i < 21; i++) await tools.t.picture({})"
     expect(await useTools(server, model, ["execute", { code: pictures }])).toMatchObject([
@@ -47,7 +49,7 @@ it.live("calls many tools of MCP servers at once", () =>
     const kinds =
       'return [typeof tools, typeof tools.t, "5" == 5, [1,2] == "1,2", new Date(0) + "", String(), [10,9,1].sort(), Object.keys(tools)]'
     const date = "1970-01-01T00:00:00.000Z"
-    const values = ["object", "function", true, true, date, "undefined", [1, 10, 9], ["t", "$codemode"]]
+    const values = ["object", "function", true, true, date, "undefined", [1, 10, 9], ["t", sanitize("知网"), "$codemode"]]
     expect(await execute(server, model, kinds)).toEqual({ ok: true, value: values, toolCalls: [] })
   })
 )

@@ -96,7 +96,8 @@ export const makeExecuteTool = Effect.gen(function* () {
     if (entries.length === 0) return undefined
     // Starts a process in advance, because the model may answer with a script.
     prepareProcess()
-    return makeCodeMode({ tools: toolTree(entries, () => Effect.never) }).catalog()
+    const writtenNames = Object.fromEntries(entries.map(({ server, tool }) => [server, tool.server]))
+    return makeCodeMode({ tools: toolTree(entries, () => Effect.never) }).catalog(writtenNames)
   })
 
   return { tool, describe }

@@ -5,8 +5,8 @@ import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.j
 import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { attempt, McpError } from "#server/mcp/error.ts"
-import { promptKey, resourceKey } from "#server/mcp/key.ts"
+import { attempt, isProtocolError, McpError, withoutErrorCode } from "#server/mcp/error.ts"
+import { hidesLetters, promptKey, resourceKey } from "#server/mcp/key.ts"
 
 const MAX_LIST_PAGES = 100
 
@@ -18,6 +18,8 @@ export type Send = <Answer>(
 ) => Effect.Effect<Answer, McpError>
 
 export interface McpTool {
+  /** The server's name in the configuration. */
+  readonly server: string
   /** Server and tool name, joined as in the tool's key but without replacing characters. */
   readonly writtenKey: string
   /** The definition from the server. */
@@ -102,8 +104,8 @@ export function listTools(client: Client, timeout: number): Effect.Effect<readon
 }
 
 /** The library throws untyped errors for these, so this checks the message of its schema parser or compiler. */
-const isOutputSchemaValidationError = ({ message }: McpError) =>
-  !message.startsWith("MCP error") && /schema|reference|regular expression|must be/i.test(message)
+const isOutputSchemaValidationError = ({ cause, message }: McpError) =>
+  !isProtocolError(cause) && /schema|reference|regular expression|must be/i.test(message)
 
 export const paginate = Effect.fnUntraced(function* <Answer extends Page, Item>(
   request: (cursor: Cursor) => Effect.Effect<Answer, McpError>,
@@ -125,9 +127,10 @@ export const paginate = Effect.fnUntraced(function* <Answer extends Page, Item>(
 })
 
 export const convertTool = (server: string, def: Protocol.Tool, send: Send): McpTool => ({
+  server,
   writtenKey: `${server}_${def.name}`,
   def,
-  description: def.description ?? "",
+  description: describe(`${server}_${def.name}`, def.description),
   inputSchema: {
     ...def.inputSchema,
     type: "object",
@@ -145,11 +148,17 @@ export const convertTool = (server: string, def: Protocol.Tool, send: Send): Mcp
     ).pipe(Effect.flatMap((result) => toMcpResult(result as Protocol.CallToolResult)))
 })
 
+/** Begins with the written name if the key hides it, because the user calls the tool or its server by that name. */
+function describe(writtenKey: string, description = "") {
+  if (!hidesLetters(writtenKey)) return description
+  return description === "" ? writtenKey : `${writtenKey}: ${description}`
+}
+
 function toMcpResult(result: Protocol.CallToolResult): Effect.Effect<McpResult, McpError> {
   const { content, isError, structuredContent, _meta } = result
   if (isError) {
     const texts = content.flatMap((item) => (item.type === "text" && item.text.trim() ? [item.text] : []))
-    return Effect.fail(new McpError({ message: texts.join("\n\n") || "MCP tool returned an error" }))
+    return Effect.fail(new McpError({ message: withoutErrorCode(texts.join("\n\n")) || "MCP tool returned an error" }))
   }
   const isOnlyStructured = content.length === 0 && isRecord(structuredContent)
   return Effect.succeed({

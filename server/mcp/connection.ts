@@ -16,7 +16,7 @@ import { Effect, type Scope } from "effect"
 import type { McpConfig, McpLocalConfig, McpRemoteConfig } from "#common/config/server.ts"
 import type { McpStatus } from "#common/mcp.ts"
 import { listTools } from "#server/mcp/catalog.ts"
-import { McpError, attempt } from "#server/mcp/error.ts"
+import { McpError, attempt, timedOut } from "#server/mcp/error.ts"
 import { ProcessTransport } from "#server/mcp/stdio.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { send } from "#server/runtime/send.ts"
@@ -165,8 +165,6 @@ const withTimeout =
   (ms: number) =>
   <A>(work: Effect.Effect<A, McpError>) =>
     Effect.timeoutOrElse(work, { duration: ms, orElse: () => new McpError({ message: timedOut(ms) }) })
-
-const timedOut = (ms: number) => `Timed out after ${ms} ms. "timeout" in the server's configuration allows it more.`
 
 const failed = (error: string): McpStatus => ({ status: "failed", error })
 

@@ -1,4 +1,5 @@
 import { Effect, Schema } from "effect"
+import { isRecord } from "#common/json.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
 /** A server could not be started, or a request or sign-in failed. */
@@ -13,4 +14,25 @@ export class McpNotFoundError extends Schema.TaggedError<McpNotFoundError>()("MC
 
 /** Calls the client library. The signal fires when the operation is interrupted. */
 export const attempt = <A>(call: (signal: AbortSignal) => Promise<A>) =>
-  Effect.tryPromise({ try: call, catch: (cause) => new McpError({ message: errorMessage(cause), cause }) })
+  Effect.tryPromise({ try: call, catch: (cause) => new McpError({ message: reasonOf(cause), cause }) })
+
+function reasonOf(cause: unknown) {
+  // The client library gives its timeout in the error's data.
+  const data = isProtocolError(cause) && cause.code === -32001 && isRecord(cause.data) ? cause.data : {}
+  return typeof data["timeout"] === "number" ? timedOut(data["timeout"]) : withoutErrorCode(errorMessage(cause))
+}
+
+interface ProtocolError extends Error {
+  readonly code: number
+  readonly data?: unknown
+}
+
+/** Checks the name, because importing the class would load the client library. */
+export const isProtocolError = (cause: unknown): cause is ProtocolError =>
+  cause instanceof Error && cause.name === "McpError"
+
+/** Servers that are built with the library repeat the code in their own messages. */
+export const withoutErrorCode = (message: string) => message.replace(/^(MCP error -?\d+: )+/, "")
+
+export const timedOut = (ms: number) =>
+  `Timed out after ${ms} ms. "timeout" in the server's configuration allows it more.`

@@ -109,13 +109,25 @@ it.live("reads a result with Unicode line separators, even with a timeout beyond
   })
 )
 
-it.live("applies permission rules with a server's Chinese name, and reports that name", () => {
+it.live("applies permission rules with a server's Chinese name, and tells it to the model and the user", () => {
   const permission = { "*": "allow", "知网_*": "deny", 知网_echo: "allow" } as const
   return withServer({ config: { mcp: { 知网: standIn().config }, permission } }, async (server, model) => {
     const ends = await useTools(server, model, [toolKey("知网", "grow")], [toolKey("知网", "echo")])
     expect(ends).toMatchObject([
       { error: expect.stringContaining("rule"), metadata: { toolName: "知网_grow" } },
       { output: "{}", metadata: { toolName: "知网_echo" } }
+    ])
+    const descriptions = model.requests[0]!.body.tools.map((tool: any) => tool.function.description)
+    expect(descriptions).toEqual(expect.arrayContaining(["知网_echo: Repeats its input", "知网_page"]))
+  })
+})
+
+it.live("names the setting that allows a slow call more time, and gives errors without their code", () => {
+  const lab = { type: "local", command: standIn().config.command } as const
+  return withServer({ config: { mcp: { lab }, experimental: { mcp_timeout: 700 } } }, async (server, model) => {
+    expect(await useTools(server, model, ["lab_hang"], ["lab_refuse"])).toMatchObject([
+      { error: 'Timed out after 700 ms. "timeout" in the server\'s configuration allows it more.' },
+      { error: "No such paper" }
     ])
   })
 })

@@ -21,6 +21,7 @@ const tools: Record<string, (args: object) => unknown> = {
   picture: () => ({ content: [{ type: "image", mimeType: "image/png", data: dot }] }),
   slow: () => new Promise((done) => setTimeout(done, 300, said("done"))),
   hang: () => new Promise(() => {}),
+  refuse: () => ({ ...said("MCP error -32602: No such paper"), isError: true }),
   crash: () => process.exit(1),
   grow: () => {
     tools["grown"] = () => said("new")
@@ -32,6 +33,7 @@ const tools: Record<string, (args: object) => unknown> = {
 const describe = (name: string) => ({
   name,
   inputSchema: { type: "object" },
+  ...(name === "echo" && { description: "Repeats its input" }),
   ...(name === "hang" && { annotations: { readOnlyHint: true } }),
   ...(name === "hang" && { outputSchema: { type: "object", properties: { a: { $ref: "#/$defs/missing" } } } })
 })

@@ -41,9 +41,9 @@ export function toolTree(
   run: (entry: CatalogueEntry, input: JsonRecord) => Effect.Effect<unknown, unknown>
 ): ToolTree {
   const definition = (entry: CatalogueEntry) => {
-    const { description = "", inputSchema, outputSchema } = entry.tool.def
+    const { inputSchema, outputSchema } = entry.tool.def
     return makeToolDefinition({
-      description,
+      description: entry.tool.description,
       input: inputSchema,
       output: outputSchema,
       run: (input: JsonRecord) => run(entry, input)

@@ -133,6 +133,24 @@ it.live(
     )
 )
 
+it.live("the agent waits for a running compile, and gets the log around the first error", () =>
+  Effect.flatMap(startWith({}), ({ cloud, client, call }) =>
+    Effect.promise(async () => {
+      const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
+      const states = ["queued", "compiling", "failed"]
+      cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [{ id: "j1", status: states.shift() }])
+      const status = await call("action", { name: "latex.status", parameters: { project_id } })
+      expect(status).toMatchObject([{ status: "failed" }])
+
+      const log_text = `${"(./章.tex)\n".repeat(9000)}./main.tex:7: Undefined control sequence.\n`
+      cloud.answer("GET", "/latex/projects/{id}/compile/{job}/log", () => ({ error_message: "编译失败", log_text }))
+      const log = await call("action", { name: "latex.log", parameters: { project_id, job_id: "j1" } })
+      expect(log).toMatchObject({ error_message: "编译失败", log_truncated: true })
+      expect(log.log_text).toContain("./main.tex:7: Undefined")
+    })
+  )
+)
+
 it.live("a proposal is applied only with smart approval's grant, and while that mode is on", () =>
   Effect.flatMap(start, ({ cloud, client, server, session, call, asks }) =>
     Effect.promise(async () => {

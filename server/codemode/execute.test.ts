@@ -49,7 +49,16 @@ it.live("calls many tools of MCP servers at once", () =>
     const kinds =
       'return [typeof tools, typeof tools.t, "5" == 5, [1,2] == "1,2", new Date(0) + "", String(), [10,9,1].sort(), Object.keys(tools)]'
     const date = "1970-01-01T00:00:00.000Z"
-    const values = ["object", "function", true, true, date, "undefined", [1, 10, 9], ["t", sanitize("知网"), "$codemode"]]
+    const values = [
+      "object",
+      "function",
+      true,
+      true,
+      date,
+      "undefined",
+      [1, 10, 9],
+      ["t", sanitize("知网"), "$codemode"]
+    ]
     expect(await execute(server, model, kinds)).toEqual({ ok: true, value: values, toolCalls: [] })
   })
 )

@@ -17,11 +17,16 @@ export function newestSuccess(status: unknown) {
   )
 }
 
+/** Whether a job in the project's list is still to end. */
+export const isCompiling = (status: unknown) =>
+  recordsOf(status).some((job) => job["status"] === "compiling" || job["status"] === "queued")
+
 export function latestLatexJob(status: unknown) {
   const job = newestSuccess(status)
   if (job) return job
-  const isRunning = recordsOf(status).some((job) => job["status"] === "compiling" || job["status"] === "queued")
-  throw new Error(isRunning ? "编译尚未完成，请稍后用编译状态确认后再导出" : "该项目还没有成功编译的 PDF，请先编译")
+  throw new Error(
+    isCompiling(status) ? "编译尚未完成，请稍后用编译状态确认后再导出" : "该项目还没有成功编译的 PDF，请先编译"
+  )
 }
 
 /** Starts the download and returns the response with its body unread. The request carries no token. */

@@ -2,22 +2,27 @@
 
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
+import { excerptLatexLog } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { importRejected } from "#desktop/cloud/import/failure.ts"
+import { isCompiling } from "#desktop/cloud/latex/pdf.ts"
 import type { ImageReuse } from "#desktop/cloud/writing/image.ts"
 import { saveTo } from "#desktop/plugin/tool/file.ts"
 import { noteCapability } from "#desktop/plugin/tool/latex/changed.ts"
 import { proposeText } from "#desktop/plugin/tool/latex/rewrite.ts"
 import { tool, toRead, type ToolScope, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** For each capability that costs money, the one that tells whether a call was carried out. */
 const RECEIPTS: Partial<Record<CapabilityName, CapabilityName>> = {
   "writing.image_generate": "writing.images",
   "orrinford.evaluate": "orrinford.history"
 }
+
+const MAX_LOG_LENGTH = 16_000
 
 const named = { name: z.string(), parameters: z.optional(z.looseObject({})) }
 
@@ -38,7 +43,7 @@ const ecosystem = tool({
 
 const action = tool({
   description: `Calls one Quorvel capability by its name, with its parameters; quorvel_ecosystem lists them.
-For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} tells how it ended, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
+For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} waits for it up to half a minute and tells how it ended, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
 A write whose outcome is unconfirmed may have happened: look before you repeat it.`,
   args: named,
   ask({ name, parameters = {} }) {
@@ -75,8 +80,15 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
   // These consist of several requests, which check the current state in between.
   if (name === "writing.image_insert" || name === "latex.image_import")
     return client.reuseGeneratedImage(name, parameters as unknown as ImageReuse, options)
+  if (name === "latex.status")
+    return waitForEnd(
+      () => client.ecosystem(name, parameters, options),
+      (jobs) => !isCompiling(jobs),
+      options.signal
+    )
   try {
     const answer = await client.ecosystem(name, parameters, options)
+    if (name === "latex.log") return withoutLongLog(answer)
     noteCapability(scope, name, parameters, answer)
     return answer
   } catch (cause) {
@@ -87,6 +99,13 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
     const reason = `${name} 的结果未获确认，可能已经执行并计费`
     throw new Error(`${reason}；请先用 quorvel_action 的 ${receipt} 核对，不要重复提交`, { cause })
   }
+}
+
+/** Long results lose their end, which would often be the error. */
+function withoutLongLog(answer: unknown) {
+  const { log_text: log, ...rest } = recordOf(answer)
+  if (typeof log !== "string" || log.length <= MAX_LOG_LENGTH) return answer
+  return { ...rest, log_truncated: true, log_text: excerptLatexLog(log, MAX_LOG_LENGTH) }
 }
 
 function offeredBy({ backend }: QuorvelClient) {

@@ -1,5 +1,6 @@
 // Converts a panel's request to prompt parts. Its material is sent as a text file in a data URL.
 
+import { excerptLatexLog } from "#common/latex/log.ts"
 import type {
   KnowledgeReference,
   LatexCompileFixRequest,
@@ -51,7 +52,7 @@ function latexCompileFixContext(request: LatexCompileFixRequest) {
     jobID,
     message: message && cut(message, 2000),
     errors: errors?.slice(0, 40).map((error) => ({ ...error, message: cut(error.message, 1000) })),
-    log: log && cut(log, MAX_LOG_LENGTH),
+    log: log && excerptLatexLog(log, MAX_LOG_LENGTH),
     logTruncated: (log?.length ?? 0) > MAX_LOG_LENGTH
   }
   return [

@@ -71,7 +71,7 @@ test("a request is sent only to its own session, and only while its failure is t
     sessionID: "ses_1",
     action: "修复",
     projectID: "p",
-    log: "x".repeat(20_000),
+    log: `${"x".repeat(20_000)}\n! Missing $ inserted.\n`,
     isCurrent: () => isCurrent
   }
   expect(await hand("quorvel:latex-compile-fix", fix)).toBe(false)
@@ -82,5 +82,9 @@ test("a request is sent only to its own session, and only while its failure is t
   const prompts = send.mock.calls.flat(1)
   expect(prompts.map(promptText)).toEqual(["修复 @LaTeX", "润色 @Lambrek选区"])
   const diagnosis = (await payloadOf(prompts[0]!)).split("\n\n")[2]!
-  expect(JSON.parse(diagnosis)).toEqual({ projectID: "p", log: "x".repeat(16_000), logTruncated: true })
+  expect(JSON.parse(diagnosis)).toEqual({
+    projectID: "p",
+    log: expect.stringContaining("! Missing $"),
+    logTruncated: true
+  })
 })

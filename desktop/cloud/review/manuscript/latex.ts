@@ -7,7 +7,7 @@ import { cutText, recordsOf, resourceRows, textOf } from "#desktop/cloud/answer.
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { latexPdf } from "#desktop/cloud/latex/pdf.ts"
+import { isCompiling, latexPdf } from "#desktop/cloud/latex/pdf.ts"
 import { mayWrite, projectOf } from "#desktop/cloud/latex/project.ts"
 import { request } from "#desktop/cloud/request/request.ts"
 import { bytesOf } from "#desktop/cloud/request/stream.ts"
@@ -26,8 +26,7 @@ async function snapshot(cloud: Cloud, record: ManuscriptReviewRecord, stop: Abor
   const before = await confirmVersion(cloud, record)
   const jobs = async () =>
     recordsOf(resourceRows(await ecosystem(cloud, "latex.status", { project_id }, { userID }), "jobs"))
-  if ((await jobs()).some(({ status }) => status === "queued" || status === "compiling"))
-    throw new Error("项目正在编译，请等待完成后重新确认审稿")
+  if (isCompiling(await jobs())) throw new Error("项目正在编译，请等待完成后重新确认审稿")
 
   const payload = { main_file: before.mainFile }
   const started = await request(cloud, "POST", `/latex/projects/${project_id}/compile`, { payload, userID })

@@ -1,7 +1,6 @@
 // Uploads the user's local files, and reports how their parsing has ended.
 
 import { basename } from "node:path"
-import { setTimeout as sleep } from "node:timers/promises"
 import * as z from "zod/mini"
 import { recordOf, withoutAbsent } from "#common/json.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
@@ -10,13 +9,12 @@ import { messageOf } from "#desktop/cloud/import/failure.ts"
 import { resourceProgress, uploadNames } from "#desktop/cloud/knowledge/upload.ts"
 import { filesToRead, openFile } from "#desktop/plugin/tool/file.ts"
 import { stepsOf, tool, type ToolScope, toRead, toWrite } from "#desktop/plugin/tool/tool.ts"
+import { waitForEnd } from "#desktop/plugin/tool/wait.ts"
 
 /** `upload_progress` accepts no more tasks than this. */
 const MOST_FILES = 100
 const pathsOf = (formats: string) =>
   `paths: ${formats} files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MOST_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
-const WAIT_MS = 30_000
-const PAUSE_MS = 500
 const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
 
 /** The statuses with which a service refuses a single file. */
@@ -47,12 +45,10 @@ export const uploadProgress = tool({
   args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(MOST_FILES)) },
   ask: () => toRead("knowledge:list"),
   async call({ task_ids }, { client, options }) {
-    for (const deadline = Date.now() + WAIT_MS; ;) {
-      const items = resourceProgress(await client.progress(task_ids, options), task_ids)
-      const ended = items.every(({ status }) => ENDED.has(status))
-      if (ended || Date.now() >= deadline) return { task_ids, ended, items, total: items.length }
-      await sleep(PAUSE_MS, undefined, { signal: options.signal })
-    }
+    const read = async () => resourceProgress(await client.progress(task_ids, options), task_ids)
+    const hasEnded = (items: Awaited<ReturnType<typeof read>>) => items.every(({ status }) => ENDED.has(status))
+    const items = await waitForEnd(read, hasEnded, options.signal)
+    return { task_ids, ended: hasEnded(items), items, total: items.length }
   }
 })
 

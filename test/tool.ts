@@ -9,6 +9,7 @@ import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
 import { LSP } from "#server/lsp/lsp.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
@@ -30,7 +31,14 @@ export function folderWith(files: Readonly<Record<string, string | Uint8Array>> 
   return folder
 }
 
-const real = LayerNode.group([AppProcess.node, FSUtil.node, RuntimeFlags.node, Ripgrep.node, Truncate.node])
+const real = LayerNode.group([
+  AppProcess.node,
+  Documents.node,
+  FSUtil.node,
+  RuntimeFlags.node,
+  Ripgrep.node,
+  Truncate.node
+])
 
 /** For calls without a conversation, which may replace any file. */
 export const noConversation = Layer.mock(KnownFiles, {

@@ -66,9 +66,10 @@ export default {
   "desktop.local.tooMuch": "The file holds too much to be read",
   "desktop.local.timeout": "Reading took too long. Split the file, and add its parts",
   "desktop.local.unpacked": "The unpacked file is too large to be read",
-  "desktop.local.damaged": "The file is damaged, and can’t be read",
-  "desktop.local.locked": "The PDF has a password. Remove it, and add the file again",
-  "desktop.local.noPdf": "The file is damaged or no PDF, and can’t be read",
+  "desktop.local.damaged": "The file is damaged, or not of the type that its name says, and can’t be read",
+  "desktop.local.legacy":
+    "This old file can’t be read. Open it in Office or WPS, save it as .docx, .xlsx or .pptx, and add that",
+  "desktop.local.locked": "The file has a password. Remove it, and add the file again",
   "desktop.local.noWords": "There are no words to search for. Try others",
   "desktop.local.noDocuments":
     "The knowledge base is empty. Put a PDF into the project folder, and ask the assistant to add it.",

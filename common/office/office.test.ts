@@ -34,7 +34,7 @@ test.for([
   ["Excel 95", excel95()],
   ["a literature database", "<table><tr><td>姓名</td><td>92.5</td></tr></table>"]
 ] as const)("the cells of a table by %s", ([, file]) => {
-  expect(sheetTexts(file)).toEqual(["Sheet1\n姓名\t92.5"])
+  expect(sheetTexts(file)).toEqual([{ title: "Sheet1", text: "姓名\t92.5" }])
 })
 
 test.for<[string, (file: Uint8Array) => unknown, Uint8Array, string]>([

@@ -13,11 +13,14 @@ export const modernWorkbook = (source: Uint8Array | string) =>
     return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
   })
 
-/** Returns the displayed texts of the cells, separated by tabs. */
+/** Returns the name of each sheet, and the displayed texts of its cells, separated by tabs. */
 export const sheetTexts = (source: Uint8Array | string) =>
   attempt(() => {
     const { SheetNames: names, Sheets: sheets } = open(source)
-    return names.map((name) => `${name}\n${utils.sheet_to_csv(sheets[name]!, { FS: "\t", blankrows: false })}`)
+    return names.map((name) => ({
+      title: name,
+      text: utils.sheet_to_csv(sheets[name]!, { FS: "\t", blankrows: false })
+    }))
   })
 
 function open(source: Uint8Array | string) {

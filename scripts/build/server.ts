@@ -1,6 +1,6 @@
 // Builds the server's release: a bundle that needs only the packages with native binaries beside it.
 
-import { copyFileSync, globSync, rmSync, writeFileSync } from "node:fs"
+import { copyFileSync, cpSync, globSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { build } from "rolldown"
@@ -87,6 +87,7 @@ await build({
   input: {
     "codemode-host": "server/codemode/worker/host.ts",
     "codemode-thread": "server/codemode/worker/entry.ts",
+    "document-worker": "server/project/document/worker.ts",
     "picture-codec": "server/project/picture-codec.ts"
   },
   platform: "node",
@@ -97,11 +98,13 @@ await build({
   output: {
     dir: join(folder, "bundle"),
     entryFileNames: "[name].mjs",
-    chunkFileNames: "codemode-[hash].mjs",
+    chunkFileNames: "helper-[hash].mjs",
     format: "esm",
     minify: true
   }
 })
+// Without the character maps, the text of most Chinese PDF files would be empty.
+cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(folder, "bundle/cmaps"), { recursive: true })
 for (const name of ["main", "server"])
   copyFileSync(join(import.meta.dirname, `release/${name}.cjs`), join(folder, `${name}.js`))
 const early = output.find(({ name }) => name === "early")!.fileName

@@ -17,6 +17,7 @@ import { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { type LocalTools, nativeTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import { withSettingAdvice, type Connection, isAnswer } from "#server/provider/advice.ts"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
@@ -27,9 +28,11 @@ import { schema } from "#server/provider/tool-schema.ts"
 import { toolkitAnswer } from "#server/provider/toolkit/call.ts"
 import { isWorkflowModel } from "#server/provider/workflow.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { maxOutputTokens } from "#server/session/context-window.ts"
+import { makePdfText, withPdfText } from "#server/session/pdf-text.ts"
 import { Permission } from "#server/session/permission.ts"
 import { mayRepeat, policy } from "#server/session/retry.ts"
 import { repeatedQuorvelToolFailure, withdrawalNote } from "#server/session/tool/repeated-failure.ts"
@@ -74,7 +77,15 @@ export class SessionLLM extends Context.Service<
   static readonly node = LayerNode.make({
     service: SessionLLM,
     layer: SessionLLM.layer,
-    dependencies: [Auth.node, LLMClient.node, Permission.node, Provider.node, RuntimeFlags.node]
+    dependencies: [
+      Auth.node,
+      Documents.node,
+      FSUtil.node,
+      LLMClient.node,
+      Permission.node,
+      Provider.node,
+      RuntimeFlags.node
+    ]
   })
 }
 
@@ -85,6 +96,7 @@ function* make() {
   const { outputTokenMax, experimentalNativeLlm } = yield* RuntimeFlags
 
   const hostWorkflow = yield* makeWorkflowHost
+  const pdfText = yield* makePdfText
   /** Providers, each with its address, that have answered since the server started. */
   const reached = new Set<string>()
 
@@ -129,7 +141,7 @@ function* make() {
     const { quorvelPlan: _, ...own } = model.options
     const settings = mergeRecords(defaults, own, agent.options, variant ?? {})
     const isCached = cachesPrompts(model, settings)
-    const messages = small ? titleMessages(input.messages) : input.messages
+    const messages = small ? titleMessages(input.messages) : yield* withPdfText(input.messages, model, pdfText)
     const withdrawn = repeatedQuorvelToolFailure(messages)
     const system = withdrawn.length > 0 ? [...input.system, withdrawalNote(withdrawn)] : input.system
     const tools = offeredTools(input, withdrawn)

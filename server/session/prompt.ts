@@ -14,6 +14,7 @@ import { type IdentifierTakenError, MessageV2 } from "#server/history/message/me
 import { redact } from "#server/history/redact.ts"
 import { Session } from "#server/history/session/session.ts"
 import { MCP } from "#server/mcp/mcp.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import { Image, type ImageDecodeError, type ImageSizeError } from "#server/project/image.ts"
 import type { ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -86,6 +87,7 @@ export class SessionPrompt extends Context.Service<
       Command.node,
       Config.node,
       Database.node,
+      Documents.node,
       EventV2Bridge.node,
       FSUtil.node,
       Image.node,

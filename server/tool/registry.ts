@@ -14,6 +14,7 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { LSP } from "#server/lsp/lsp.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
@@ -79,6 +80,7 @@ export class ToolRegistry extends Context.Service<
       BackgroundJob.node,
       CodeMode.node,
       Config.node,
+      Documents.node,
       FileMutation.node,
       FSUtil.node,
       Instruction.node,

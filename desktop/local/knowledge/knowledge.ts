@@ -1,11 +1,12 @@
 // The local knowledge base: it parses the documents that the user has collected, and searches them.
 
 import { setImmediate } from "node:timers/promises"
+import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
+import { createReader } from "#common/document/reader.ts"
 import { storageFailure } from "#desktop/local/http/error.ts"
 import { createDocuments, type Document, type Documents } from "#desktop/local/knowledge/documents.ts"
 import { createOriginals, type Originals } from "#desktop/local/knowledge/originals.ts"
-import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
-import { createParser } from "#desktop/local/knowledge/parse/parser.ts"
+import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
 import { createSearch } from "#desktop/local/knowledge/search/search.ts"
 import { say } from "#desktop/local/say.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
@@ -19,10 +20,12 @@ export function openKnowledge(directory: string, database: Database) {
 }
 
 const MAX_ATTEMPTS = 3
+/** In the build, the worker is a bundle beside this one. */
+const PARSER = import.meta.url.endsWith(".ts") ? "./parse/entry.ts" : "./parse-worker.mjs"
 
 /** Parses new documents one after another, and makes them searchable or stores why it failed. */
 function createIntake(documents: Documents, originals: Originals) {
-  const parser = createParser()
+  const parser = createReader<Parsed>(new URL(PARSER, import.meta.url))
   let current: Document | undefined
   let isWorking = false
   let isClosed = false
@@ -44,14 +47,12 @@ function createIntake(documents: Documents, originals: Originals) {
     if (document.attempts >= MAX_ATTEMPTS) return documents.fail(document, say("crashing"))
     documents.attempt(document, document.attempts + 1)
     try {
-      await documents.succeed(
-        document,
-        await parser.parse({ name: document.name, path: originals.pathOf(document.hash) })
-      )
+      const content = originals.pathOf(document.hash)
+      await documents.succeed(document, await parser.read({ name: document.name, content }))
     } catch (error) {
       // An attempt that was interrupted by a normal exit doesn't count.
       if (isClosed) return documents.attempt(document, document.attempts)
-      if (!(error instanceof ParseFailure)) console.error("Could not take a document in", error)
+      if (!(error instanceof DocumentFailure)) console.error("Could not take a document in", error)
       documents.fail(document, reasonOf(error))
     }
   }
@@ -71,7 +72,7 @@ function createIntake(documents: Documents, originals: Originals) {
 }
 
 function reasonOf(error: unknown) {
-  if (error instanceof ParseFailure) return error.message
+  if (error instanceof DocumentFailure) return say(error.flaw, { limit: MAX_CHARACTERS / 10_000 })
   return say(storageFailure(error) ? "full" : "unreadable")
 }
 

@@ -126,7 +126,7 @@ test("a file that can't be parsed fails with a reason, and doesn't block the oth
     ["扫描.pdf", pdfOf([[]]), "扫描件"],
     ["盖章的扫描.pdf", pdfOf([["CNKI 1"], ["CNKI 2"], ["CNKI 3"]]), "扫描件"],
     ["加密.pdf", pdfOf([["绝密"]], { encrypted: true }), "密码"],
-    ["网页.pdf", "<!doctype html>", "不是 PDF"],
+    ["网页.pdf", "<!doctype html>", "扩展名"],
     ["过时.doc", Buffer.from("d0cf11e0a1b11ae1", "hex"), "另存为"],
     ["加密.docx", containerOf({ EncryptedPackage: new Uint8Array(9) }), "密码"],
     ["损坏.docx", (await word("")).subarray(0, 50), "损坏"],

@@ -1,5 +1,7 @@
 // Which files can be attached, and with which type they are sent to the model.
 
+import { documentType } from "#common/document/format.ts"
+
 const imageMimes = new Set(["image/png", "image/jpeg", "image/gif", "image/webp"])
 
 const mimeByExtension = new Map([
@@ -20,14 +22,18 @@ const textMimes = new Set(
 const SAMPLE_BYTES = 4096
 const MAX_CONTROL_SHARE = 0.3
 
-/** Returns an image type, "application/pdf" or "text/plain", or undefined for an unsupported file. */
+/**
+ * Returns an image type, "application/pdf", the type of an office file or "text/plain", or undefined for an unsupported
+ * file.
+ */
 export async function attachmentMime(file: File) {
   const declared = file.type.replace(/;.*/s, "").trim().toLowerCase()
   if (imageMimes.has(declared) || declared === "application/pdf") return declared
   const named = mimeByExtension.get(/\.([^.]*)$/.exec(file.name)?.[1]?.toLowerCase() ?? "")
   if (named && (!declared || declared === "application/octet-stream")) return named
   const isText = textMimes.has(declared) || /^text\/|\+(json|xml)$/.test(declared) || (await looksLikeText(file))
-  return isText ? "text/plain" : undefined
+  // Last, because databases export tables of HTML as ".xls", and Graphviz uses ".dot".
+  return isText ? "text/plain" : documentType(file.name)?.mime
 }
 
 /** Converts text to UTF-8. Chinese Windows programs write GB18030 or Big5, and spreadsheets UTF-16. */

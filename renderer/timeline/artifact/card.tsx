@@ -17,6 +17,8 @@ interface ArtifactCardProps extends ArtifactSource {
   /** Identifies the card if it stands for several calls. The default is `revision`. */
   cardKey?: string | undefined
   status: ToolStatus
+  /** Set if the agent got only the text of a document, without its pictures and layout. */
+  isTextOnly?: boolean
   /**
    * Shows what the call has written or changed. For a read it shows only the call, and the card adds the file's text.
    */
@@ -50,6 +52,10 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   const previewing = () => isShown() && tab() === "preview"
   const artifact = createArtifact(props, stage.views, () => previewing() || (isShown() && props.source === "read"))
   const openBeside = () => props.onOpenFile?.(props.filePath)
+  function badge() {
+    if (pending()) return t(`ui.artifact.${props.source}.pending`)
+    return t(props.isTextOnly ? "ui.artifact.read.text" : `ui.artifact.${props.source}`)
+  }
   const toggle = () => collapsible() && change({ expanded: !expanded() })
 
   /** Copies the props, because the fullscreen view may outlive this card. */
@@ -73,7 +79,7 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
         <div data-slot="artifact-name" data-collapsible={flag(collapsible())} onClick={toggle}>
           <FileLabel path={props.filePath} onOpen={props.onOpenFile && openBeside} />
           <span data-slot="artifact-badge">
-            <TextShimmer text={t(`ui.artifact.${props.source}${pending() ? ".pending" : ""}`)} active={pending()} />
+            <TextShimmer text={badge()} active={pending()} />
           </span>
           {props.counts}
           <Show when={collapsible()}>

@@ -1,6 +1,7 @@
 // Detects the kind of a file from its first bytes, or else from its name.
 
 import { extname } from "node:path"
+import { type DocumentFormat, documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#server/runtime/file/encoding.ts"
 import { ATTACHMENT_MIMES, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
@@ -10,8 +11,10 @@ export const SAMPLE_BYTES = 4096
 type FileKind =
   /** An image or a PDF, which models can view. */
   | { readonly type: "media"; readonly mime: string }
-  /** A format that only other programs can show, such as Office or video. */
-  | { readonly type: "document" }
+  /** An office file, of which models can read the text. */
+  | { readonly type: "document"; readonly format: DocumentFormat; readonly mime: string }
+  /** A format that only other programs can show, such as video. */
+  | { readonly type: "artifact" }
   | { readonly type: "binary" }
   | { readonly type: "text" }
 
@@ -20,9 +23,11 @@ export function fileKind(path: string, sample: Uint8Array): FileKind {
   const mime = sniffAttachmentMime(sample, "")
   if (ATTACHMENT_MIMES.includes(mime)) return { type: "media", mime }
   const isBinary = isBinaryFile(path, sample)
-  // ".dot" is used by Graphviz as well as by old Word templates.
-  const isGraph = /\.dot$/i.test(path) && !isBinary
-  if (isDocument(path) && !isGraph) return { type: "document" }
+  const document = documentType(path)
+  // Graphviz uses ".dot" too, and websites save HTML as ".doc".
+  if (document?.format === "word" && !isBinary) return { type: "text" }
+  if (document && document.format !== "pdf") return { type: "document", ...document }
+  if (isArtifact(path)) return { type: "artifact" }
   return { type: isBinary ? "binary" : "text" }
 }
 
@@ -34,11 +39,11 @@ const PACKED_EXTENSIONS = new Set(
   ".docx .docm .dotx .xlsx .xlsm .xltx .pptx .ppsx .odt .ods .odp .epub .zip .jar".split(" ")
 )
 
-const isDocument = (path: string) => DOCUMENT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === PDF_MIME
+const isArtifact = (path: string) => ARTIFACT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === PDF_MIME
 
-const DOCUMENT_EXTENSIONS = new Set(
-  `.pptx .ppt .docx .doc .xlsx .xls .odt .ods .odp .pps .ppsx .dot .dotx .xlsm .xltx .epub .zip .jar .tif .tiff .avif
-  .bmp .ico .mp3 .wav .ogg .oga .flac .m4a .aac .opus .mp4 .webm .ogv .mov .m4v`.split(/\s+/)
+const ARTIFACT_EXTENSIONS = new Set(
+  `.odt .ods .odp .epub .zip .jar .tif .tiff .avif .bmp .ico .mp3 .wav .ogg .oga .flac .m4a .aac .opus .mp4 .webm .ogv
+  .mov .m4v`.split(/\s+/)
 )
 
 function isBinaryFile(path: string, sample: Uint8Array) {

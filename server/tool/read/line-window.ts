@@ -7,6 +7,7 @@ import { makeSniffer } from "#server/runtime/file/encoding.ts"
 
 export const MAX_LINE_LENGTH = 2000
 export const MAX_BYTES = 50 * 1024
+export const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
 
 export interface LineWindow {
   readonly raw: readonly string[]
@@ -100,4 +101,18 @@ export function completeLines({ raw, more, shortened }: LineWindow, offset: numb
   return ends
     .map((next, index) => ({ first: index === 0 ? offset : shortened[index - 1]! + 1, next }))
     .filter(({ first, next = Infinity }) => first < next)
+}
+
+/** The numbered lines, and a note about the rest of the file. */
+export function numbered({ raw, count, cut, more }: LineWindow, offset: number) {
+  if (count === 0) return ["The file is empty."]
+  const next = offset + raw.length
+  const shown = `lines ${offset} to ${next - 1}`
+  const rest = cut
+    ? `These are ${shown}, as many as fit into ${MAX_BYTES_LABEL}. Go on with offset ${next}.`
+    : `These are ${shown} of ${count}. Go on with offset ${next}.`
+  return [
+    raw.map((line, index) => `${offset + index}: ${line}`).join("\n"),
+    `(${more ? rest : `End of the file, which has ${count} lines.`})`
+  ]
 }

@@ -138,7 +138,7 @@ it.live("attaches images and PDFs by their content, and refuses other binary fil
     const directory = folderWith({
       "figure.jpg": png,
       "scan.pdf": "%PDF-1.7",
-      "draft.docx": "PK\u0003\u0004",
+      "talk.mp4": "PK\u0003\u0004",
       "data.tsv": "1 2\n3 4\n",
       "流程.dot": "digraph { a -> b }",
       "model.bin": "",
@@ -148,7 +148,7 @@ it.live("attaches images and PDFs by their content, and refuses other binary fil
     const url = `data:image/png;base64,${png.toString("base64")}`
     assert.deepStrictEqual(picture, { type: "file", mime: "image/png", url, filename: "figure.jpg" })
     assert.strictEqual((yield* read(directory, { filePath: "scan.pdf" })).attachments?.[0]?.mime, "application/pdf")
-    assert.include((yield* read(directory, { filePath: "draft.docx" })).output, "handed to the user's preview")
+    assert.include((yield* read(directory, { filePath: "talk.mp4" })).output, "handed to the user's preview")
     assert.include((yield* read(directory, { filePath: "data.tsv" })).output, "1: 1 2\n2: 3 4")
     assert.include((yield* read(directory, { filePath: "流程.dot" })).output, "1: digraph { a -> b }")
     for (const filePath of ["model.bin", "unknown"]) {

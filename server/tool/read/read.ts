@@ -2,10 +2,14 @@
 
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
+import type { DocumentFormat } from "#common/document/format.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
 import { LSP } from "#server/lsp/lsp.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import { fold } from "#server/project/file/rank.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
@@ -15,13 +19,19 @@ import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.t
 import { versionOf } from "#server/tool/file/version.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { fileLines, readSample } from "#server/tool/read/file-lines.ts"
-import { completeLines, type LineWindow, MAX_BYTES, MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
+import {
+  completeLines,
+  type LineWindow,
+  MAX_BYTES_LABEL,
+  MAX_LINE_LENGTH,
+  numbered
+} from "#server/tool/read/line-window.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 export const DEFAULT_READ_LIMIT = 2000
-const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
 /** No model accepts larger files. */
 export const maxMediaBytes = 20 * 1024 * 1024
+const maxDocumentBytes = 200 * 1024 * 1024
 
 const description = `Reads a file or lists a folder, and fails when there is none at the path. Use absolute paths.
 
@@ -29,8 +39,9 @@ const description = `Reads a file or lists a folder, and fails when there is non
 - Use grep to find a passage in a large file, and glob when you are not sure of a path.
 - Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
-- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you.
-- Office documents, presentations, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to the user. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, you get the text of a PDF file.
+- Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
+- Other documents, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to the user. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
 - A folder gives the names in it, one a line; those of folders end with "/".
 - Read several files at once when you may need them all.`
 
@@ -50,6 +61,7 @@ class ReadError extends Schema.TaggedError<ReadError>()("ReadError", { message: 
 export const ReadTool = define(
   "read",
   Effect.gen(function* () {
+    const documents = yield* Documents
     const fs = yield* FSUtil
     const instructions = yield* Instruction
     const known = yield* KnownFiles
@@ -112,6 +124,38 @@ export const ReadTool = define(
       }
     })
 
+    /** Reads the wanted lines from a file that contains the text of `path`. */
+    const readPage = Effect.fnUntraced(function* (
+      path: string,
+      file: string,
+      sample: Uint8Array,
+      { offset: wanted, limit }: typeof parameters.Type
+    ) {
+      const offset = wanted || 1
+      const window = yield* withFiles(fileLines(file, sample, offset, limit || DEFAULT_READ_LIMIT))
+      if (offset > Math.max(window.count, 1)) {
+        return yield* new ReadError({
+          message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
+        })
+      }
+      return { window, offset }
+    })
+
+    const answer = Effect.fnUntraced(function* (
+      path: string,
+      title: string,
+      { window, offset }: { readonly window: LineWindow; readonly offset: number },
+      { messageID, messages }: ToolContext,
+      metadata: JsonRecord
+    ) {
+      const files = yield* instructions.resolve({ file: path, messageID, messages })
+      return {
+        title,
+        output: [...numbered(window, offset), ...files.map(instructionText)].join("\n\n"),
+        metadata: { truncated: window.more, loaded: files.map((file) => file.path), ...metadata }
+      }
+    })
+
     const readText = Effect.fnUntraced(function* (
       path: string,
       title: string,
@@ -119,33 +163,34 @@ export const ReadTool = define(
       args: typeof parameters.Type,
       context: ToolContext
     ) {
-      const offset = args.offset || 1
       // The version is taken before reading, so that a concurrent write counts as a change that the model hasn't seen.
       const version = yield* withFiles(versionOf(path, sample))
-      const window = yield* fileLines(path, sample, offset, args.limit || DEFAULT_READ_LIMIT).pipe(withFiles)
-      if (offset > Math.max(window.count, 1)) {
-        return yield* new ReadError({
-          message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
-        })
-      }
+      const page = yield* readPage(path, path, sample, args)
+      const { window, offset } = page
       yield* known.read(context, yield* Effect.promise(() => landing(path)), version, completeLines(window, offset))
       yield* warm(path)
-      const { messageID, messages } = context
-      const files = yield* instructions.resolve({ file: path, messageID, messages })
-      return {
-        title,
-        output: [...numbered(window, offset), ...files.map(instructionText)].join("\n\n"),
-        metadata: {
-          truncated: window.more,
-          loaded: files.map((file) => file.path),
-          display: {
-            type: "file",
-            text: window.raw.join("\n"),
-            truncated: window.more || window.shortened.length > 0 || offset > 1,
-            lineStart: offset
-          }
-        }
+      const display = {
+        type: "file",
+        text: window.raw.join("\n"),
+        truncated: window.more || window.shortened.length > 0 || offset > 1,
+        lineStart: offset
       }
+      return yield* answer(path, title, page, context, { display })
+    })
+
+    /** Doesn't make the file known to the tools that edit text: its lines are not those of the file. */
+    const readDocument = Effect.fnUntraced(function* (
+      path: string,
+      title: string,
+      format: DocumentFormat,
+      args: typeof parameters.Type,
+      context: ToolContext
+    ) {
+      if ((yield* fs.stat(path)).size > maxDocumentBytes)
+        return yield* new ReadError({ message: `The text of ${path} can't be read. The file is larger than 200 MB.` })
+      const file = yield* documents.textFile({ name: path, format }, yield* fs.readFile(path))
+      const page = yield* readPage(path, file, yield* withFiles(readSample(file)), args)
+      return yield* answer(path, title, page, context, { display: noDisplay, isTextOnly: true })
     })
 
     return {
@@ -172,8 +217,13 @@ export const ReadTool = define(
         const kind = fileKind(path, sample)
         switch (kind.type) {
           case "media":
-            return yield* readMedia(path, title, kind.mime, size)
+            // The text of a large PDF can still be read in parts.
+            return kind.mime === PDF_MIME && (!mayShowPdf(context) || size > maxMediaBytes)
+              ? yield* readDocument(path, title, "pdf", args, context)
+              : yield* readMedia(path, title, kind.mime, size)
           case "document":
+            return yield* readDocument(path, title, kind.format, args, context)
+          case "artifact":
             return notText(title, handedToPreview)
           case "binary":
             return yield* new ReadError({ message: `Cannot read binary file: ${path}` })
@@ -185,25 +235,17 @@ export const ReadTool = define(
   })
 )
 
+/** Without a model, the file is attached to a prompt, and each request shows it as its model can take it. */
+const mayShowPdf = ({ extra }: ToolContext) => extra.model?.capabilities.input.pdf !== false
+
 const handedToPreview =
   "The file was handed to the user's preview; whether it could be displayed is not known here. Its content was not read. Convert it with a command to get at its text."
+
+/** The user's preview loads the file itself. */
+const noDisplay = { type: "file", text: "", truncated: true, lineStart: 1 }
 
 const notText = (title: string, output: string) => ({
   title,
   output,
-  metadata: { truncated: false, loaded: [], display: { type: "file", text: "", truncated: true, lineStart: 1 } }
+  metadata: { truncated: false, loaded: [], display: noDisplay }
 })
-
-/** The numbered lines, and a note about the rest of the file. */
-function numbered({ raw, count, cut, more }: LineWindow, offset: number) {
-  if (count === 0) return ["The file is empty."]
-  const next = offset + raw.length
-  const shown = `lines ${offset} to ${next - 1}`
-  const rest = cut
-    ? `These are ${shown}, as many as fit into ${MAX_BYTES_LABEL}. Go on with offset ${next}.`
-    : `These are ${shown} of ${count}. Go on with offset ${next}.`
-  return [
-    raw.map((line, index) => `${offset + index}: ${line}`).join("\n"),
-    `(${more ? rest : `End of the file, which has ${count} lines.`})`
-  ]
-}

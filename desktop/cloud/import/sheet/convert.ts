@@ -1,16 +1,21 @@
 // Converts a spreadsheet file into the request that creates its document. The size is checked before and after.
 
+import { readableText } from "#common/document/encoding.ts"
 import { isContainer, isText } from "#common/office/signature.ts"
 import { modernWorkbook } from "#common/office/workbook.ts"
-import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { MEGABYTE, sheetInputBytes, sheetJSONBytes } from "#desktop/cloud/import/limits.ts"
-import { officeFailure } from "#desktop/cloud/import/office-failure.ts"
 import { csvToWorkbook } from "#desktop/cloud/import/sheet/csv.ts"
 import type { Workbook } from "#desktop/cloud/import/sheet/snapshot.ts"
 import { sheetXMLBytes } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
 import { xlsxToWorkbook } from "#desktop/cloud/import/sheet/xlsx/workbook.ts"
 
 const TOO_LARGE = "超过Lambrek单份表格能稳定写入的 2 MB；请拆分工作表或删减行后再导入，未上传"
+
+/** The messages of the errors that `modernWorkbook` throws. */
+const REASONS = new Map([
+  ["password", "文件有密码保护，请去掉密码后重试"],
+  ["legacy", "无法读取这份旧格式文件，请用 Office 或 WPS 打开，另存为 .xlsx 后重试"]
+])
 
 interface SpreadsheetBody {
   title: string
@@ -45,7 +50,7 @@ function modern(bytes: Uint8Array) {
   try {
     return modernWorkbook(isText(bytes) ? readableText(bytes) : bytes)
   } catch (error) {
-    const message = officeFailure(error)
+    const message = error instanceof Error && REASONS.get(error.message)
     throw message ? new Error(message, { cause: error }) : error
   }
 }

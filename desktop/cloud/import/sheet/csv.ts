@@ -1,4 +1,4 @@
-import { readableText } from "#desktop/cloud/import/encoding.ts"
+import { readableText } from "#common/document/encoding.ts"
 import { type Sheet, sheetOf, workbookOf } from "#desktop/cloud/import/sheet/snapshot.ts"
 
 const DELIMITERS = [",", "\t", ";"]

@@ -1,9 +1,10 @@
 // Reads bibliographic data from a PDF's metadata. Nothing is guessed from the text: a wrong author in a list of
 // references is worse than a missing one.
 
+import { readableText } from "#common/document/encoding.ts"
+import type { Metadata } from "#common/document/pdf.ts"
+import { parseXml, type XmlElement } from "#common/document/xml.ts"
 import { withoutAbsent } from "#common/json.ts"
-import { readableText } from "#desktop/cloud/import/encoding.ts"
-import { parseXml, type XmlElement } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 
 export interface Work {
   title?: string
@@ -16,13 +17,6 @@ export interface Work {
   /** First and last page, joined by a hyphen, or the article's number. */
   pages?: string
   doi?: string
-}
-
-export interface Metadata {
-  /** The text entries of the PDF's information dictionary. */
-  info: ReadonlyMap<string, string>
-  /** The XMP packet. */
-  xmp: string | undefined
 }
 
 export function declaredWork({ info, xmp }: Metadata): Work {

@@ -6,7 +6,7 @@ const texts = {
   "prompt.attachment.lost": "Missing, attach it again",
   "prompt.toast.pasteUnsupported.title": "This kind of file can’t be attached",
   "prompt.toast.pasteUnsupported.description":
-    "Attach pictures (PNG, JPEG, GIF, WebP), PDFs or text files. Put other files in the project folder and mention them with @.",
+    "Attach pictures (PNG, JPEG, GIF, WebP), or PDF, Word, Excel, PowerPoint and text files. Put other files in the project folder and mention them with @.",
   "prompt.toast.attachmentDuplicate": "This file is already attached.",
   "prompt.toast.attachmentFailed": "Could not attach “{{name}}”"
 } as const

@@ -9,7 +9,7 @@ export default {
   "prompt.attachment.lost": "已丢失，请重新添加",
   "prompt.toast.pasteUnsupported.title": "无法添加这种文件",
   "prompt.toast.pasteUnsupported.description":
-    "可以添加 PDF、文本文件，以及 PNG、JPEG、GIF 和 WebP 图片。其他文件可以放进项目文件夹，再用 @ 引用。",
+    "可以添加 PDF、Word、Excel、PowerPoint 和文本文件，以及 PNG、JPEG、GIF 和 WebP 图片。其他文件可以放进项目文件夹，再用 @ 引用。",
   "prompt.toast.attachmentDuplicate": "这个文件已经添加过了。",
   "prompt.toast.attachmentFailed": "无法添加“{{name}}”"
 } satisfies Translation<typeof en>

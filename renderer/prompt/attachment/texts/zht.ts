@@ -9,7 +9,7 @@ export default {
   "prompt.attachment.lost": "已遺失，請重新加入",
   "prompt.toast.pasteUnsupported.title": "無法加入這種檔案",
   "prompt.toast.pasteUnsupported.description":
-    "可以加入 PDF、文字檔，以及 PNG、JPEG、GIF 和 WebP 圖片。其他檔案可以放進專案資料夾，再用 @ 引用。",
+    "可以加入 PDF、Word、Excel、PowerPoint 和文字檔，以及 PNG、JPEG、GIF 和 WebP 圖片。其他檔案可以放進專案資料夾，再用 @ 引用。",
   "prompt.toast.attachmentDuplicate": "這個檔案已經加入過了。",
   "prompt.toast.attachmentFailed": "無法加入「{{name}}」"
 } satisfies Translation<typeof en>

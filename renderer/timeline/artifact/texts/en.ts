@@ -3,6 +3,7 @@ const texts = {
   "ui.message.expand": "Expand",
   "ui.artifact.read": "Read",
   "ui.artifact.read.pending": "Reading…",
+  "ui.artifact.read.text": "Text read",
   "ui.artifact.write": "Written",
   "ui.artifact.write.pending": "Writing…",
   "ui.artifact.edit": "Edited",

@@ -25,6 +25,7 @@ export function ReadCard(props: ToolRendererProps) {
         source="read"
         filePath={path()}
         content={readArtifactContent(path(), props.metadata, props.attachments)}
+        isTextOnly={props.metadata["isTextOnly"] === true}
         codeView={
           <div data-slot="read-call">
             <PlainRead {...props} />

@@ -85,7 +85,7 @@ const userMessage = (
 ): Message => ({ id, role: "user", content, ...(Object.keys(metadata).length > 0 && { metadata }) })
 
 /** For a model that the user has added, often nothing is known but its name. */
-const readableBy = ({ api, capabilities: { input } }: Pick<ModelV2, "api" | "capabilities">) =>
+export const readableBy = ({ api, capabilities: { input } }: Pick<ModelV2, "api" | "capabilities">) =>
   input.length === 0 && seesPictures(api.id) ? ["image"] : input
 
 /** Other files are only named, because their text was added to the conversation when they were attached. */
@@ -94,7 +94,9 @@ function attached({ mime, uri, name }: FileAttachment, readable: readonly string
   if (media === undefined) return textPart(`[Attached ${mime}: ${name ?? uri.slice(0, 200)}]`)
   const { mediaType, data, filename } = media
   const modality = mimeToModality(mediaType)
-  if (modality !== undefined && !readable.includes(modality)) return textPart(cannotRead(modality, filename))
+  // `withPdfText` replaces PDF files by their text.
+  if (modality !== undefined && modality !== "pdf" && !readable.includes(modality))
+    return textPart(cannotRead(modality, filename))
   return { type: "media", mediaType, data: data.data, ...(filename !== undefined && { filename }) }
 }
 

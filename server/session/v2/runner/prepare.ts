@@ -15,15 +15,18 @@ import { SessionHistory } from "#server/history/v2/history.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { makePdfText } from "#server/session/pdf-text.ts"
 import { prepareEpoch } from "#server/session/v2/runner/epoch.ts"
-import { toLLMMessages } from "#server/session/v2/runner/message.ts"
+import { readableBy, toLLMMessages } from "#server/session/v2/runner/message.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
+import { withPdfText } from "#server/session/v2/runner/pdf-text.ts"
 import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
 
 export const makePreparation = Effect.gen(function* () {
   const agents = yield* AgentV2
   const { db } = yield* Database
   const models = yield* SessionRunnerModel
+  const pdfText = yield* makePdfText
   const references = yield* ReferenceGuidance
   const skills = yield* SkillGuidance
   const store = yield* SessionStore
@@ -53,12 +56,13 @@ export const makePreparation = Effect.gen(function* () {
       ...(session.model?.variant && { variant: session.model.variant })
     }
     const offered = yield* tools.materialize(agent.info?.permissions)
+    const conversation = toLLMMessages(sentMessages, info)
     const request = LLM.request({
       model,
       // Other protocols have no cache markers, or cache automatically.
       cache: /claude|anthropic/.test(`${info.providerID} ${info.api.id} ${model.route.protocol}`) ? "auto" : "none",
       system: [agent.info?.system ?? basePrompt(info.api.id), epoch.baseline].map((text) => ({ type: "text", text })),
-      messages: toLLMMessages(sentMessages, info),
+      messages: readableBy(info).includes("pdf") ? conversation : yield* withPdfText(conversation, pdfText),
       tools: mayCall(info) ? offered.definitions : [],
       http: agent.info?.request
     })

@@ -18,6 +18,7 @@ import { SessionInput } from "#server/history/v2/input.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLMClient } from "#server/llm/client.ts"
 import { MCP } from "#server/mcp/mcp.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import { Image } from "#server/project/image.ts"
 import { SnapshotV2 } from "#server/project/v2/snapshot.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
@@ -63,6 +64,7 @@ export class SessionRunner extends Context.Service<
       CatalogV2.node,
       ConfigV2.node,
       Database.node,
+      Documents.node,
       EventV2.node,
       FSUtil.node,
       Image.node,

@@ -5,6 +5,7 @@ import { Effect } from "effect"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { ReadToolFileSystem } from "#server/tool/v2/read/file-system.ts"
+import { pptOf } from "#test/office.ts"
 import { folderWith } from "#test/tool.ts"
 
 const png = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0])
@@ -19,7 +20,7 @@ const folder = folderWith({
   "paper.bin": "%PDF-1.7",
   "图.dat": png,
   "big.png": png,
-  "talk.pptx": "PK"
+  "组会.ppt": pptOf([["组会", "进展"]])
 })
 symlinkSync(folder, join(folder, "list/out"))
 symlinkSync("gone", join(folder, "list/broken"))
@@ -54,9 +55,9 @@ describe("reads", () => {
     ["paper.bin", {}, { type: "media", mime: "application/pdf", name: "paper.bin" }],
     ["图.dat", {}, { type: "media", mime: "image/png", name: "图.dat" }],
     [
-      "talk.pptx",
-      {},
-      { type: "document", mime: "application/vnd.openxmlformats-officedocument.presentationml.presentation" }
+      "组会.ppt",
+      { offset: 3, limit: 2 },
+      { type: "text-page", mime: "application/vnd.ms-powerpoint", content: "[Slide 1]\n组会", truncated: true, next: 5 }
     ],
     ["report.odt", {}, { message: "Cannot read binary file: report.odt" }],
     ["data.txt", {}, { message: "Cannot read binary file: data.txt" }],

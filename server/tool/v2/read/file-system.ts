@@ -1,10 +1,13 @@
 // Reads files and folders in pages, for the read tool of the second runtime.
 
-import { basename, extname, join, sep } from "node:path"
+import { basename, join, sep } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
+import type { DocumentFormat } from "#common/document/format.ts"
 import { FileEntry } from "#common/file.ts"
 import type { Lines } from "#server/history/known-files.ts"
+import { Documents, type UnreadableDocumentError } from "#server/project/document/documents.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
@@ -23,6 +26,7 @@ const pageFields = { truncated: Schema.Boolean, next: Schema.optionalKey(Positiv
 export const TextPage = Schema.Struct({
   type: Schema.Literal("text-page"),
   content: Schema.String,
+  /** That of an office document if the lines are its text, and not those of the file. */
   mime: Schema.String,
   offset: Positive,
   ...pageFields
@@ -51,12 +55,6 @@ interface Media {
   readonly mime: string
   readonly name: string
   readonly bytes: Uint8Array
-}
-
-/** An office document. It has no data, because no provider accepts such files. */
-interface OfficeDocument {
-  readonly type: "document"
-  readonly mime: string
 }
 
 // The messages of these errors are for the model.
@@ -94,7 +92,12 @@ class PathKindError extends Schema.TaggedError<PathKindError>()("ReadTool.PathKi
   }
 }
 
-type ReadRefusal = BinaryFileError | MediaIngestLimitError | OffsetOutOfRangeError | PathKindError
+type ReadRefusal =
+  | BinaryFileError
+  | MediaIngestLimitError
+  | OffsetOutOfRangeError
+  | PathKindError
+  | UnreadableDocumentError
 type Reading<A> = Effect.Effect<A, ReadRefusal | PlatformError.PlatformError>
 
 export class ReadToolFileSystem extends Context.Service<
@@ -106,7 +109,7 @@ export class ReadToolFileSystem extends Context.Service<
       path: string,
       resource: string,
       page?: PageInput & { readonly maxBytes?: number }
-    ) => Reading<TextWindow | Media | OfficeDocument>
+    ) => Reading<TextWindow | Media>
     /** Lists directories first, and leaves out links that lead out of the directory. */
     readonly list: (
       path: string,
@@ -118,11 +121,12 @@ export class ReadToolFileSystem extends Context.Service<
   static readonly node = LayerNode.makeLocationNode({
     service: ReadToolFileSystem,
     layer: ReadToolFileSystem.layer,
-    dependencies: [FSUtil.node]
+    dependencies: [Documents.node, FSUtil.node]
   })
 }
 
 function* make() {
+  const documents = yield* Documents
   const fs = yield* FSUtil
   const withFiles = Effect.provideService(FSUtil, fs)
 
@@ -156,6 +160,15 @@ function* make() {
     }
   })
 
+  const readDocument = Effect.fnUntraced(function* (
+    path: string,
+    { format, mime }: { readonly format: DocumentFormat; readonly mime: string },
+    page: Parameters<typeof readText>[2]
+  ) {
+    const file = yield* documents.textFile({ name: basename(path), format }, yield* fs.readFile(path))
+    return { ...(yield* readText(file, yield* withFiles(readSample(file)), page)), mime }
+  })
+
   return ReadToolFileSystem.of({
     inspect: Effect.fn("ReadTool.inspect")(function* (path) {
       const { type } = yield* fs.stat(path)
@@ -171,11 +184,14 @@ function* make() {
       const kind = fileKind(path, sample)
       if (kind.type === "text") return yield* readText(path, sample, page)
       if (kind.type === "media") {
+        // The text of a large PDF can still be read in parts.
+        if (kind.mime === PDF_MIME && size > maxMediaBytes)
+          return yield* readDocument(path, { ...kind, format: "pdf" }, page)
         if (size > maxMediaBytes) return yield* new MediaIngestLimitError({ resource, maximumBytes: maxMediaBytes })
         return { type: "media", mime: kind.mime, name: basename(path), bytes: yield* fs.readFile(path) }
       }
-      const mime = officeTypes[extname(path).toLowerCase()]
-      return mime === undefined ? yield* new BinaryFileError({ resource }) : { type: "document", mime }
+      if (kind.type !== "document") return yield* new BinaryFileError({ resource })
+      return yield* readDocument(path, kind, page)
     }),
 
     list: Effect.fn("ReadTool.list")(function* (
@@ -194,21 +210,4 @@ function* make() {
       return { entries: entries.slice(offset - 1, end), truncated, ...(truncated && { next: end + 1 }) }
     })
   })
-}
-
-const openXml = "application/vnd.openxmlformats-officedocument"
-
-const officeTypes: Readonly<Record<string, string>> = {
-  ".pptx": `${openXml}.presentationml.presentation`,
-  ".ppsx": `${openXml}.presentationml.presentation`,
-  ".ppt": "application/vnd.ms-powerpoint",
-  ".pps": "application/vnd.ms-powerpoint",
-  ".docx": `${openXml}.wordprocessingml.document`,
-  ".dotx": `${openXml}.wordprocessingml.document`,
-  ".doc": "application/msword",
-  ".dot": "application/msword",
-  ".xlsx": `${openXml}.spreadsheetml.sheet`,
-  ".xlsm": `${openXml}.spreadsheetml.sheet`,
-  ".xltx": `${openXml}.spreadsheetml.sheet`,
-  ".xls": "application/vnd.ms-excel"
 }

@@ -32,7 +32,8 @@ const description = `Reads a file or lists a folder.
 - Relative paths resolve within the active Location. An absolute path outside of it needs an external_directory approval, except for the file that holds a tool's long output.
 - You get up to ${MAX_READ_LINES} lines or entries from the beginning. For others use offset and limit; read large parts rather than many small ones, and use grep to find a passage in a large file.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
-- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you. Convert office documents with a command to get at their text.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, you get the text of a PDF file.
+- Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
 - The entries of a folder come one a line; those of folders end with a separator.
 - Read several files at once when you may need them all.`
 
@@ -57,7 +58,6 @@ interface Page {
 const picture = { type: Schema.Literal("media"), mime: Schema.String, name: Schema.String }
 const Media = Schema.Struct(picture)
 const MediaWithData = Schema.Struct({ ...picture, data: Schema.String })
-const OfficeDocument = Schema.Struct({ type: Schema.Literal("document"), mime: Schema.String })
 
 export const readTool = LayerNode.makeLocationNode({
   name: "tool/read",
@@ -117,10 +117,10 @@ function* make() {
     const found = yield* files.read(canonical, resource, page)
     if (found.type === "text-page") {
       const { complete, ...page } = found
-      yield* known.read(callOf(context), canonical, version, complete)
+      // The lines of an office document are not those of the file, so the tools that edit text must not expect them.
+      if (page.mime === "text/plain") yield* known.read(callOf(context), canonical, version, complete)
       return page
     }
-    if (found.type === "document") return found
     const { bytes, mime, name } = found
     const file = { mime, url: `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`, filename: name }
     // An image that is too large or damaged would make the provider reject this and every later request.
@@ -133,8 +133,8 @@ function* make() {
   return ToolV2.make({
     description,
     input,
-    output: Schema.Union([TextPage, ListPage, MediaWithData, OfficeDocument]),
-    structured: Schema.Union([TextPage, ListPage, Media, OfficeDocument]),
+    output: Schema.Union([TextPage, ListPage, MediaWithData]),
+    structured: Schema.Union([TextPage, ListPage, Media]),
     toStructuredOutput: ({ output }) => ("data" in output ? Struct.omit(output, ["data"]) : output),
     toModelOutput: ({ output }) => {
       if ("data" in output) return [{ type: "text", text: "The file is attached." }, output]
@@ -172,12 +172,9 @@ function* make() {
   })
 }
 
-const isRefusal = ({ _tag }: { readonly _tag: string }) => /^(ReadTool|Image)\./.test(_tag)
+const isRefusal = ({ _tag }: { readonly _tag: string }) => /^(ReadTool|Image)\.|^UnreadableDocument/.test(_tag)
 
-function shown(output: TextPage | ListPage | typeof OfficeDocument.Type) {
-  if ("mime" in output && output.type === "document") {
-    return "This is an office document, whose text can't be shown as it is. Convert it with a command to get at it."
-  }
+function shown(output: TextPage | ListPage) {
   const text =
     "entries" in output
       ? output.entries.map((entry) => entry.path).join("\n") || "The folder is empty."

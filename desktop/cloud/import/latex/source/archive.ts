@@ -4,12 +4,12 @@ import { createWriteStream, openAsBlob } from "node:fs"
 import { stat } from "node:fs/promises"
 import { Writable } from "node:stream"
 import { BlobReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
+import { readableText } from "#common/document/encoding.ts"
+import { listZip, readZipEntries } from "#common/document/zip.ts"
 import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
-import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { isTex, latexDependencies, mainCandidates, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
-import { listZip, readZipEntries } from "#desktop/cloud/import/zip.ts"
 
 const BUDGET = {
   limit: textBytes,

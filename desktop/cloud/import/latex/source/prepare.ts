@@ -2,8 +2,8 @@
 
 import { readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
+import { readableText } from "#common/document/encoding.ts"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
-import { readableText } from "#desktop/cloud/import/encoding.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import {
   collectLatexSource,

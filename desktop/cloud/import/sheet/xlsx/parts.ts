@@ -1,9 +1,9 @@
 // Opens an .xlsx file: a ZIP archive of XML parts that refer to each other through relationships.
 
 import { posix } from "node:path"
+import { children, parseXml } from "#common/document/xml.ts"
+import { listZip, readZipEntries, zipEntrySizes } from "#common/document/zip.ts"
 import { sheetUnzipBytes } from "#desktop/cloud/import/limits.ts"
-import { children, parseXml } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
-import { listZip, readZipEntries, zipEntrySizes } from "#desktop/cloud/import/zip.ts"
 
 export const DAMAGED = "XLSX 文件已损坏，无法读取"
 

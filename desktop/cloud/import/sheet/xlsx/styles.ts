@@ -1,8 +1,8 @@
 // Converts the cell formats of a workbook into styles of the snapshot.
 
+import { child, children, isTrue, type XmlElement } from "#common/document/xml.ts"
 import { withoutAbsent } from "#common/json.ts"
 import type { Style } from "#desktop/cloud/import/sheet/snapshot.ts"
-import { child, children, isTrue, type XmlElement } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 
 const HORIZONTAL: Record<string, number> = { left: 1, center: 2, right: 3, justify: 4, fill: 1, distributed: 2 }
 const VERTICAL: Record<string, number> = { top: 1, center: 2, bottom: 3, distributed: 2, justify: 1 }

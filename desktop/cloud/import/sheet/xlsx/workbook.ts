@@ -1,6 +1,7 @@
 // Converts an .xlsx file into a snapshot.
 
 import { format, isDateFormat } from "numfmt"
+import { child, children, isTrue, type XmlElement } from "#common/document/xml.ts"
 import { withoutAbsent } from "#common/json.ts"
 import {
   type Cell,
@@ -13,7 +14,6 @@ import {
 import { cellAt, movedFormula, rangeToDims } from "#desktop/cloud/import/sheet/xlsx/address.ts"
 import { DAMAGED, openParts } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
 import { readStyles } from "#desktop/cloud/import/sheet/xlsx/styles.ts"
-import { child, children, isTrue, type XmlElement } from "#desktop/cloud/import/sheet/xlsx/xml.ts"
 
 interface SheetScope extends CellScope {
   styles: ReturnType<typeof createStyles>

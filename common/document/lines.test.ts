@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { joinLines, type Line } from "#desktop/local/knowledge/parse/lines.ts"
+import { joinLines, type Line } from "#common/document/lines.ts"
 
 /** The lines of a page with columns that begin at the same height. */
 const columns = (...texts: string[][]) =>

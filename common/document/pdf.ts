@@ -5,11 +5,16 @@ import "pdfjs-dist/legacy/build/pdf.worker.mjs"
 import { fileURLToPath } from "node:url"
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFDocumentProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { joinAccents } from "#desktop/local/knowledge/parse/accents.ts"
-import { ParseFailure } from "#desktop/local/knowledge/parse/failure.ts"
-import { joinLines, type Line } from "#desktop/local/knowledge/parse/lines.ts"
-import { declaredWork, type Metadata } from "#desktop/local/knowledge/parse/work.ts"
-import { say } from "#desktop/local/say.ts"
+import { joinAccents } from "#common/document/accents.ts"
+import { DocumentFailure } from "#common/document/failure.ts"
+import { joinLines, type Line } from "#common/document/lines.ts"
+
+export interface Metadata {
+  /** The text entries of the PDF's information dictionary. */
+  info: ReadonlyMap<string, string>
+  /** The XMP packet. */
+  xmp: string | undefined
+}
 
 /** In the build, the character maps are beside the worker. Without them, pdf.js silently drops most Chinese text. */
 const CHARACTER_MAPS = import.meta.url.endsWith(".ts")
@@ -33,10 +38,10 @@ export async function readPdf(bytes: Uint8Array) {
       pages.push(joinAccents(text).replace(LEADERS, " … "))
       page.cleanup()
     }
-    return { pages, work: declaredWork(await metadataOf(document)) }
+    return { pages, metadata: await metadataOf(document) }
   } catch (error) {
     const isEncrypted = error instanceof Error && error.name === "PasswordException"
-    throw new ParseFailure(say(isEncrypted ? "locked" : "noPdf"), { cause: error })
+    throw new DocumentFailure(isEncrypted ? "locked" : "damaged", error)
   } finally {
     await task.destroy()
   }

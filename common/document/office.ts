@@ -1,0 +1,73 @@
+// Extracts the text of office files in new and old formats: documents with their tables, text boxes and notes,
+// presentations, and spreadsheets.
+
+import { readableText } from "#common/document/encoding.ts"
+import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
+import { textIn } from "#common/document/office-text.ts"
+import { remarkedText } from "#common/document/remarks.ts"
+import { parseXml } from "#common/document/xml.ts"
+import { type Budget, listZip, readZipEntries } from "#common/document/zip.ts"
+import { readOldDocument } from "#common/office/old-document.ts"
+import { readOldSlides } from "#common/office/old-slides.ts"
+import { isContainer, isText } from "#common/office/signature.ts"
+import { sheetTexts } from "#common/office/workbook.ts"
+
+const DOCUMENT_PARTS = ["word/document.xml", "word/footnotes.xml", "word/endnotes.xml"]
+const SLIDE = /^ppt\/slides\/slide(\d+)\.xml$/
+/** The messages of the errors that the readers throw. */
+const FLAWS = new Map<string, DocumentFlaw>([
+  ["password", "locked"],
+  ["legacy", "legacy"],
+  ["unpacked", "unpacked"]
+])
+const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged: "damaged" }
+
+/** With remarks, the text contains comments and deleted passages, which would disturb a search. */
+export const documentText = (bytes: Uint8Array, hasRemarks = false) =>
+  explained(async () => {
+    if (isContainer(bytes)) return oldText(bytes, hasRemarks)
+    const parts = await partsOf(bytes, (name) => [...DOCUMENT_PARTS, "word/comments.xml"].includes(name))
+    if (!parts.has("word/document.xml")) throw new Error(BUDGET.damaged)
+    return hasRemarks ? remarkedText(parts) : DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
+  })
+
+/** Returns the text of each slide. */
+export const slideTexts = (bytes: Uint8Array) =>
+  explained(async () => {
+    if (isContainer(bytes)) return readOldSlides(bytes).map(({ title, texts }) => [title, ...texts].join("\n"))
+    const parts = await partsOf(bytes, (name) => SLIDE.test(name))
+    if (parts.size === 0) throw new Error(BUDGET.damaged)
+    const numberOf = (name: string) => Number(SLIDE.exec(name)?.[1])
+    return [...parts].sort(([one], [other]) => numberOf(one) - numberOf(other)).map(([, slide]) => textIn(slide))
+  })
+
+/** Returns the name and the rows of each sheet. */
+export const tables = (bytes: Uint8Array) =>
+  explained(async () => {
+    if (isText(bytes)) return sheetTexts(readableText(bytes))
+    // Throws if the unpacked file would exceed the budget.
+    if (!isContainer(bytes)) await listZip(bytes, BUDGET)
+    return sheetTexts(bytes)
+  })
+
+async function explained<Text>(read: () => Promise<Text>) {
+  try {
+    return await read()
+  } catch (error) {
+    throw new DocumentFailure((error instanceof Error && FLAWS.get(error.message)) || "damaged", error)
+  }
+}
+
+/** The old format doesn't tell where the notes and comments belong. */
+async function oldText(bytes: Uint8Array, hasRemarks: boolean) {
+  const { body, textBoxes, footnotes, endnotes, comments } = await readOldDocument(bytes)
+  if (!hasRemarks) return [body, textBoxes, footnotes, endnotes, comments].join("\n")
+  const more = Object.entries({ "Text boxes": textBoxes, Footnotes: footnotes, Endnotes: endnotes, Comments: comments })
+  return [body, ...more.flatMap(([title, text]) => (text.trim() === "" ? [] : [`[${title}]`, text.trim()]))].join("\n")
+}
+
+async function partsOf(bytes: Uint8Array, isWanted: (name: string) => boolean) {
+  const files = (await listZip(bytes, BUDGET)).filter(({ name }) => isWanted(name))
+  const contents = await readZipEntries(files, BUDGET)
+  return new Map([...contents].map(([name, xml]) => [name, parseXml(xml.toString())]))
+}

@@ -1,0 +1,24 @@
+// The worker's side of `createReader`.
+
+import { readFile } from "node:fs/promises"
+import { parentPort } from "node:worker_threads"
+import { DocumentFailure } from "#common/document/failure.ts"
+import type { Order, Outcome } from "#common/document/reader.ts"
+
+type Read<Result> = (name: string, bytes: Uint8Array) => Promise<Result>
+
+export function answerOrders<Result>(read: Read<Result>) {
+  parentPort?.on("message", (order: Order) => {
+    void outcomeOf(read, order).then((outcome) => parentPort?.postMessage(outcome))
+  })
+}
+
+async function outcomeOf<Result>(read: Read<Result>, { name, content }: Order): Promise<Outcome<Result>> {
+  try {
+    return { result: await read(name, typeof content === "string" ? await readFile(content) : content) }
+  } catch (error) {
+    if (error instanceof DocumentFailure) return { flaw: error.flaw }
+    console.error("Could not read a document", error)
+    return { flaw: "unreadable" }
+  }
+}

@@ -1,0 +1,83 @@
+// Reads the text of a document: PDF, office files and plain text. Runs in a worker thread, because a large file takes
+// seconds.
+
+import { readableText } from "#common/document/encoding.ts"
+import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
+import { documentType } from "#common/document/format.ts"
+import type { Metadata } from "#common/document/pdf.ts"
+
+export interface DocumentPage {
+  /** The name of a sheet. */
+  title?: string
+  text: string
+}
+
+export interface DocumentText {
+  /** Pages, slides or sheets. Files in other formats have only one. */
+  pages: DocumentPage[]
+  /** The numbers of the pages of a PDF that have no text of their own. */
+  scanned: number[]
+  /** The metadata of a PDF. */
+  metadata?: Metadata
+}
+
+/** Control characters except tabs and line feeds. */
+// oxlint-disable-next-line no-control-regex -- They are what it looks for.
+const CONTROLS = /[\x00-\x08\x0b-\x1f\x7f]/g
+/** The maximum length of the text that an archive prints onto each page of a scan. */
+const LONGEST_STAMP = 200
+/**
+ * Compatibility characters of some Chinese fonts. They look like the ordinary characters, which users type in a search.
+ */
+const DOUBLES = /[\u2e80-\u2fdf\uf900-\ufaff]/g
+
+/** Throws a `DocumentFailure` if there is no text. The remarks of a Word document are its comments and deletions. */
+export async function readDocument(name: string, bytes: Uint8Array, hasRemarks = false): Promise<DocumentText> {
+  const { pages: given, metadata } = await read(name, bytes, hasRemarks)
+  const pages = given.map(({ title, text }) => ({ ...(title && { title: cleaned(title) }), text: cleaned(text) }))
+  const scanned = metadata ? scannedPages(pages) : []
+  if (scanned.length === pages.length || !pages.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
+    throw new DocumentFailure(metadata ? "scan" : "noText")
+  if (pages.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
+  return { pages, scanned, ...(metadata && { metadata }) }
+}
+
+async function read(
+  name: string,
+  bytes: Uint8Array,
+  hasRemarks: boolean
+): Promise<Pick<DocumentText, "pages" | "metadata">> {
+  const format = documentType(name)?.format
+  // Each library takes up to a second to load, so it is loaded only for its formats.
+  if (format === "pdf") {
+    const { pages, metadata } = await (await import("#common/document/pdf.ts")).readPdf(bytes)
+    return { pages: pages.map((text) => ({ text })), metadata }
+  }
+  if (!format) return { pages: [{ text: readableText(bytes) }] }
+  const { documentText, slideTexts, tables } = await import("#common/document/office.ts")
+  if (format === "sheets") return { pages: await tables(bytes) }
+  const texts = format === "slides" ? await slideTexts(bytes) : [await documentText(bytes, hasRemarks)]
+  return { pages: texts.map((text) => ({ text })) }
+}
+
+const cleaned = (text: string) =>
+  text
+    .replace(/\r\n?/g, "\n")
+    .replace(CONTROLS, "")
+    .replace(DOUBLES, (character) => character.normalize("NFKC"))
+    .toWellFormed()
+    .trim()
+
+/**
+ * Finds the pages without text of their own. Archives print their name and a page number onto each page of a scan, and
+ * add a cover. So a short text that repeats on more than two pages counts as none.
+ */
+function scannedPages(pages: readonly DocumentPage[]) {
+  const stampOf = ({ text }: DocumentPage) => text.replace(/[\d\s]/g, "")
+  const counts = Map.groupBy(pages, stampOf)
+  const isScanned = (page: DocumentPage) => {
+    const stamp = stampOf(page)
+    return stamp === "" || (stamp.length <= LONGEST_STAMP && (counts.get(stamp)?.length ?? 0) > 2)
+  }
+  return pages.flatMap((page, index) => (isScanned(page) ? [index + 1] : []))
+}

@@ -1,0 +1,58 @@
+// Writes the comments, tracked changes and notes of a Word document into its text. The signs are those of CriticMarkup
+// and Markdown, which language models know.
+
+import { textIn } from "#common/document/office-text.ts"
+import { children, type XmlElement } from "#common/document/xml.ts"
+
+const NOTES = [
+  { part: "word/footnotes.xml", name: "footnote", prefix: "" },
+  { part: "word/endnotes.xml", name: "endnote", prefix: "e" }
+]
+
+export function remarkedText(parts: ReadonlyMap<string, XmlElement | undefined>) {
+  const lineOf = (element: XmlElement) => textIn(element, mark).trim().replace(/\s+/g, " ")
+  const comments = new Map(
+    children(parts.get("word/comments.xml"), "comment").map((comment) => [comment.attributes["id"], comment])
+  )
+  const notes = NOTES.flatMap(({ part, name, prefix }) =>
+    children(parts.get(part), name)
+      // The others are the lines between text and notes.
+      .filter(({ attributes }) => attributes["type"] === undefined)
+      .map((note, index) => ({ note, key: `${name} ${note.attributes["id"]}`, label: `[^${prefix}${index + 1}]` }))
+  )
+  const labels = new Map(notes.map(({ key, label }) => [key, label]))
+
+  function mark({ name, attributes: { id }, text }: XmlElement, inner: () => string) {
+    switch (name) {
+      case "ins":
+      case "moveTo":
+        return wrapped("++", inner())
+      case "del":
+      case "moveFrom":
+        return wrapped("--", inner())
+      case "delText":
+        return text
+      case "commentRangeStart":
+        return comments.has(id) ? "{==" : ""
+      case "commentRangeEnd":
+        return comments.has(id) ? "==}" : ""
+      case "commentReference": {
+        const comment = comments.get(id)
+        return comment && `{>>${comment.attributes["author"] ?? "?"}: ${lineOf(comment)}<<}`
+      }
+      case "footnoteReference":
+      case "endnoteReference":
+        return labels.get(`${name.replace("Reference", "")} ${id}`)
+      default:
+        return undefined
+    }
+  }
+
+  const body = textIn(parts.get("word/document.xml"), mark)
+    // Word splits a change wherever the format changes.
+    .replaceAll("++}{++", "")
+    .replaceAll("--}{--", "")
+  return [body, ...notes.map(({ note, label }) => `${label}: ${lineOf(note)}`)].join("\n")
+}
+
+const wrapped = (sign: string, text: string) => (text === "" ? "" : `{${sign}${text}${sign}}`)

@@ -1,0 +1,101 @@
+// Reads the text of PDF and office files for the agent.
+
+import { join } from "node:path"
+import { Context, Effect, Layer, type PlatformError, Schema, Semaphore } from "effect"
+import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
+import type { DocumentFormat } from "#common/document/format.ts"
+import { createReader } from "#common/document/reader.ts"
+import { prefixes } from "#common/identifier.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+/** The message is for the model. */
+export class UnreadableDocumentError extends Schema.TaggedError<UnreadableDocumentError>()("UnreadableDocumentError", {
+  message: Schema.String
+}) {}
+
+export class Documents extends Context.Service<
+  Documents,
+  {
+    /**
+     * Saves the text in a file, from which lines can be read, and returns its path. The same content always has the same
+     * path and text, so that requests with it stay identical, also after a restart. `name` is for error messages.
+     */
+    readonly textFile: (
+      document: { readonly name: string; readonly format: DocumentFormat },
+      bytes: Uint8Array
+    ) => Effect.Effect<string, UnreadableDocumentError | PlatformError.PlatformError>
+  }
+>()("@kestrune/Documents") {
+  static readonly layer = Layer.effect(Documents, Effect.gen(make))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: Documents,
+    layer: Documents.layer,
+    dependencies: [FSUtil.node]
+  })
+}
+
+/** In the build, the worker is a bundle beside the server's. */
+const WORKER = import.meta.url.endsWith(".ts") ? "./worker.ts" : "./document-worker.mjs"
+/** The names under which the reader recognises the formats. It detects by itself whether a file is an old one. */
+const NAMES: Record<DocumentFormat, string> = { pdf: "a.pdf", word: "a.docx", slides: "a.pptx", sheets: "a.xlsx" }
+
+function* make() {
+  const fs = yield* FSUtil
+  const reader = yield* Effect.acquireRelease(
+    Effect.sync(() => createReader<string>(new URL(WORKER, import.meta.url))),
+    ({ stop }) => Effect.sync(stop)
+  )
+  const turn = Semaphore.makeUnsafe(1)
+  /** Remembered, because a request contains its files again at every step. */
+  const flaws = new Map<string, DocumentFlaw>()
+
+  const read = (format: DocumentFormat, content: Uint8Array) =>
+    Effect.tryPromise({
+      try: () => reader.read({ name: NAMES[format], content }),
+      catch: (error) => (error instanceof DocumentFailure ? error.flaw : ("unreadable" as const))
+    }).pipe(Effect.onInterrupt(() => Effect.sync(reader.stop)))
+
+  const isSaved = Effect.fnUntraced(function* (path: string) {
+    const flaw = flaws.get(path)
+    return flaw ? yield* Effect.fail(flaw) : yield* fs.existsSafe(path)
+  })
+
+  const save = Effect.fnUntraced(function* (path: string, format: DocumentFormat, bytes: Uint8Array) {
+    // Another call may have read the same document in the meantime.
+    if (yield* isSaved(path)) return
+    const text = yield* Effect.tapError(read(format, bytes), (flaw) => Effect.sync(() => void flaws.set(path, flaw)))
+    yield* fs.writeWithDirs(path, text, { mode: 0o600 })
+  })
+
+  return Documents.of({
+    textFile: Effect.fn("Documents.textFile")(function* ({ name, format }, bytes) {
+      // Named like the long output of tools, which the agent may read without asking, and which is deleted after a week.
+      const path = join(Path.toolOutput, `${prefixes.tool}_${format}_${Hash.fast(bytes)}`)
+      const saved = Effect.flatMap(isSaved(path), (yes) =>
+        yes ? Effect.void : turn.withPermit(save(path, format, bytes))
+      )
+      yield* Effect.mapError(saved, (error) =>
+        typeof error === "string"
+          ? new UnreadableDocumentError({ message: `The text of ${name} can't be read. ${REASONS[error]}` })
+          : error
+      )
+      return path
+    })
+  })
+}
+
+const REASONS: Record<DocumentFlaw, string> = {
+  locked: "It has a password, which the user would have to remove.",
+  scan: "It is a scan: its pages are pictures without text. It needs text recognition (OCR) first.",
+  noText: "There is no text in it.",
+  damaged: "It is damaged, or not of the type that its name says.",
+  legacy: "Its old format can't be read. Saved as .docx, .xlsx or .pptx, it could be.",
+  unpacked: "It is too large when unpacked.",
+  tooLong: "Its text is too long. The user could split it.",
+  tooMuch: "Reading it needs too much memory.",
+  timeout: "Reading it took too long.",
+  unreadable: "Its content could not be understood."
+}

@@ -1,0 +1,47 @@
+// Writes the text of a document as lines for the model.
+
+import { type DocumentFormat, documentType } from "#common/document/format.ts"
+import type { DocumentPage, DocumentText } from "#common/document/read.ts"
+
+const NAMES: Record<DocumentFormat, string> = {
+  pdf: "a PDF file",
+  word: "a Word document",
+  slides: "a PowerPoint presentation",
+  sheets: "an Excel workbook"
+}
+/** A paragraph can be longer than the lines that the model gets whole. It is split after a sentence if possible. */
+const PIECES = /.{1,1000}$|.{1,1000}[。！？；.!?;]|.{1,1000}\s|.{1,1000}/gu
+
+/** The first line says what the others are. */
+export function linesOf(name: string, { pages, scanned }: DocumentText) {
+  const format = documentType(name)?.format ?? "pdf"
+  const texts = pages.map((page, index) => withHeading(format, page, index + 1))
+  const text = texts.join("\n\n")
+  const notes = [
+    `Text of ${NAMES[format]}, which edit and write can't change.`,
+    ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${counted(scanned)}.`] : []),
+    ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
+      ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
+      : [])
+  ]
+  return `${notes.join(" ")}\n\n${text.replace(/.+/g, (line) => line.match(PIECES)?.join("\n") ?? line)}\n`
+}
+
+function withHeading(format: DocumentFormat, { title, text }: DocumentPage, number: number) {
+  if (format === "word") return text
+  const heading = { pdf: `Page ${number}`, slides: `Slide ${number}`, sheets: `Sheet ${number}: ${title}` }[format]
+  return `[${heading}]\n${text}`
+}
+
+const counted = (numbers: readonly number[]) => `page${numbers.length > 1 ? "s" : ""} ${rangesOf(numbers).join(", ")}`
+
+/** Shortens 1, 2, 3, 7 to 1-3, 7. */
+function rangesOf(numbers: readonly number[]) {
+  const ranges: { first: number; last: number }[] = []
+  for (const number of numbers) {
+    const range = ranges.at(-1)
+    if (range?.last === number - 1) range.last = number
+    else ranges.push({ first: number, last: number })
+  }
+  return ranges.map(({ first, last }) => (first === last ? `${first}` : `${first}-${last}`))
+}

@@ -1,0 +1,114 @@
+// What a model reads of PDF and office files that can't be shown to it.
+
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
+import { utils, write } from "@e965/xlsx"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import type { RequestPart } from "#common/message.ts"
+import type { SessionInfoV2 } from "#common/v2/session.ts"
+import { docOf } from "#test/office.ts"
+import { pdfOf } from "#test/pdf.ts"
+import { scriptedConfig, startServer, toldOf, toolStates } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+import { folderWith } from "#test/tool.ts"
+import { zipOf } from "#test/zip.ts"
+
+const paper = pdfOf([["绿地能减轻热岛效应"], ["效果随面积增加"]])
+const paperText = "[Page 1]\n4: 绿地能减轻热岛效应\n5: \n6: [Page 2]\n7: 效果随面积增加"
+const table = utils.book_new(utils.aoa_to_sheet([["样地", 27.5]]), "气温")
+const word = () =>
+  zipOf({ "word/document.xml": "<w:document><w:body><w:p><w:r><w:t>绿地</w:t></w:r></w:p></w:body></w:document>" })
+const dataUrl = (mime: string, bytes: Uint8Array) => `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`
+
+it.live("the read tool returns the text of documents, which can't be edited as text", () =>
+  Effect.gen(function* () {
+    const draft = yield* Effect.promise(word)
+    const project = folderWith({
+      "论文.pdf": paper,
+      "扫描.pdf": pdfOf([[]]),
+      "稿.docx": draft,
+      "气温.xlsx": write(table, { type: "buffer", bookType: "xlsx" }),
+      "旧稿.doc": docOf({ body: "旧稿\r", comments: "删去\r" })
+    })
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, project })
+    model.say(
+      [
+        { call: "read", with: { filePath: "论文.pdf" } },
+        { call: "read", with: { filePath: "扫描.pdf" } },
+        { call: "read", with: { filePath: "稿.docx" } },
+        { call: "read", with: { filePath: "气温.xlsx", offset: 3 } },
+        { call: "read", with: { filePath: "旧稿.doc" } }
+      ],
+      [
+        { call: "edit", with: { filePath: "稿.docx", oldString: "绿地", newString: "湿地" } },
+        { call: "write", with: { filePath: "稿.docx", content: "湿地" } }
+      ],
+      "Done."
+    )
+    const states = yield* toolStates(server)
+    const expected = [
+      ["completed", paperText],
+      ["error", "It is a scan"],
+      ["completed", "1: Text of a Word document, which edit and write can't change.\n2: \n3: 绿地"],
+      ["completed", "3: [Sheet 1: 气温]\n4: 样地\t27.5"],
+      ["completed", "3: 旧稿\n4: \n5: [Comments]\n6: 删去"],
+      ["error", "would damage it"],
+      ["error", "would damage it"]
+    ] as const
+    assert.lengthOf(states, expected.length)
+    for (const [index, [status, text]] of expected.entries()) {
+      assert.strictEqual(states[index]?.status, status)
+      assert.include(toldOf(states[index]), text)
+    }
+    assert.deepStrictEqual(readFileSync(join(project, "稿.docx")), draft)
+  })
+)
+
+it.live("attached documents are the same text in every request, also after a restart", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    const office = "application/vnd.openxmlformats-officedocument.wordprocessingml.document"
+    const draft = yield* Effect.promise(word)
+    const parts: readonly RequestPart[] = [
+      { type: "text", text: "讲什么？" },
+      { type: "file", mime: "application/pdf", url: dataUrl("application/pdf", paper), filename: "论文.pdf" },
+      { type: "file", mime: office, url: dataUrl(office, draft), filename: "稿.docx" }
+    ]
+    model.say("绿地。", "是。")
+    const session = yield* Effect.promise(() => server.session())
+    yield* Effect.promise(() => server.request("POST", `/session/${session.id}/message`, { parts }))
+    yield* Effect.promise(server.crash)
+    yield* Effect.promise(() => server.prompt(session, "确定？"))
+    const [first, second] = model.requests.map(({ body }) => body.messages)
+    assert.deepStrictEqual(second.slice(0, first.length), first)
+    const text = first
+      .at(-1)
+      .content.map((part: { text?: string }) => part.text)
+      .join("\n")
+    assert.include(text, paperText)
+    assert.include(text, "3: 绿地")
+  })
+)
+
+it.live("the second runtime sends the text of attached PDF files, and of those in the results of tools", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const settings = JSON.stringify(scriptedConfig(model.url))
+    const project = folderWith({ "kestrune.json": settings, "论文.pdf": paper })
+    const server = yield* startServer({ model: model.url, project })
+    const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+    model.say({ call: "read", with: { path: "论文.pdf" } }, "Done.")
+    yield* Effect.promise(async () => {
+      const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
+      const files = [{ uri: dataUrl("application/pdf", pdfOf([["附件"]])), mime: "application/pdf", name: "附件.pdf" }]
+      await server.request("POST", `/api/session/${data.id}/prompt`, { text: "读", files })
+    })
+    const { body } = yield* model.request(1)
+    const sent = JSON.stringify(body.messages)
+    assert.include(sent, "4: 附件")
+    assert.include(sent, JSON.stringify(paperText).slice(1, -1))
+  })
+)

@@ -1,5 +1,10 @@
 // The server's prompts for models.
 
+/** Marks a text that stands among the user's messages but wasn't written by the user. The prompts explain the mark. */
+export const fromProgram = (text: string) => `${programMark}${text}</system-reminder>`
+export const isFromProgram = (text: string) => text.startsWith(programMark)
+const programMark = "<system-reminder>"
+
 /** The default system prompt, for agents without a prompt of their own. */
 export const basePrompt = (apiModelID: string) =>
   apiModelID.includes("gpt-6") && !/muse|gpt-4|o1|o3/.test(apiModelID) ? PROMPT_PERSONA : PROMPT_BASE

@@ -2,6 +2,7 @@ import { assert, describe, it } from "@effect/vitest"
 import { type ModelMessage, modelMessageSchema } from "ai"
 import type { StoredMessage, ToolState } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
+import { fromProgram } from "#server/config/prompt-text.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { mediaIn } from "#server/history/tool-result.ts"
 import { answer, question, stored } from "#test/sample.ts"
@@ -100,7 +101,13 @@ const cases: readonly {
       stored(answer("a2", "q2"), "Hel"),
       stored(answer("a3", "q2"), "Hello")
     ],
-    expected: ["user: one + two", "assistant: Hel", "user: Continue.", "assistant: Hello", "user: Continue."]
+    expected: [
+      "user: one + two",
+      "assistant: Hel",
+      `user: ${fromProgram("Continue.")}`,
+      "assistant: Hello",
+      `user: ${fromProgram("Continue.")}`
+    ]
   },
   {
     name: "have an answer before the prompt that it hadn't seen",
@@ -112,9 +119,9 @@ const cases: readonly {
     expected: ["user: one", "assistant: first", "user: two"]
   },
   {
-    name: "contain a summary as an answer, but not one that failed",
+    name: "contain a summary as an answer with its note behind it, but not one that failed",
     history: [
-      stored(question("c", "s", 3), { type: "compaction", auto: true, tail_start_id: "q" }),
+      stored(question("c", "s", 3), { type: "compaction", auto: true, tail_start_id: "q" }, "note"),
       stored(answer("s", "c", { created: 4, summary: true, finish: "stop" }), "You read."),
       stored(question("q", "s", 1), "go on"),
       stored(answer("a", "c", { created: 5 }), call("1", done("text"))),
@@ -122,9 +129,9 @@ const cases: readonly {
       stored(answer("s2", "c2", { created: 7, summary: true }), "You")
     ],
     expected: [
-      "user: What did we do so far?",
+      `user: ${fromProgram("Summarise the conversation so far.")}`,
       "assistant: You read.",
-      "user: go on",
+      "user: note + go on",
       "assistant: read#1",
       "tool: 1=text"
     ]
@@ -135,7 +142,12 @@ const cases: readonly {
       stored(question("q"), "go"),
       stored(answer("a", "q"), call("1", done("seen", { attachments: attached })))
     ],
-    expected: ["user: go", "assistant: read#1", "tool: 1=seen", "user: Attached by the tool read: + file"]
+    expected: [
+      "user: go",
+      "assistant: read#1",
+      "tool: 1=seen",
+      `user: ${fromProgram("Attached by the tool read:")} + file`
+    ]
   },
   {
     name: "contain a tool's pictures in its result if the model accepts them there",

@@ -5,15 +5,14 @@ import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { AssistantMessage, Part, StoredMessage, TextPart, ToolState } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
+import { fromProgram } from "#server/config/prompt-text.ts"
 import { isSummary } from "#server/history/compacted.ts"
 import { isNewer } from "#server/history/latest.ts"
 import { mediaIn, resultOf } from "#server/history/tool-result.ts"
+import { goOn } from "#server/provider/message.ts"
 
 type UserParts = Exclude<UserContent, string>
 type AssistantParts = Exclude<AssistantContent, string>
-
-/** Introduces a tool's pictures when the model accepts pictures only from the user. */
-export const attachedBy = "Attached by the tool "
 
 const textPart = (text: string) => ({ type: "text" as const, text })
 
@@ -21,6 +20,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
   const converted: ModelMessage[] = []
   const knownCalls = new Set<string>()
   const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
+  const partsOf = (id: string) => history.find(({ info }) => info.id === id)?.parts ?? []
 
   /** Merges consecutive user messages, because many models require user and assistant to alternate. */
   const ask = (content: UserParts) => {
@@ -33,9 +33,11 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
 
   for (const { info, parts } of answersInPlace(history)) {
     if (info.role === "user") {
-      // A request for a summary has no text of its own.
-      if (summarised.has(info.id)) ask([textPart("What did we do so far?")])
-      ask(parts.flatMap(userContent))
+      ask(
+        summarised.has(info.id)
+          ? [textPart(fromProgram("Summarise the conversation so far."))]
+          : parts.flatMap(userContent)
+      )
       continue
     }
     // Skip summaries that failed or are still being written.
@@ -43,15 +45,18 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
 
     const { content, results, media } = assistantContent(info, parts, model, knownCalls)
     if (!content.some(({ type }) => type !== "reasoning")) continue
-    if (!isModelsTurn()) ask([textPart("Continue.")])
+    if (!isModelsTurn()) ask([textPart(goOn)])
     converted.push({ role: "assistant", content })
     if (results.length > 0) converted.push({ role: "tool", content: results })
     ask(media)
+    // The request for a summary also holds the note that belongs behind it.
+    if (isSummary(info)) ask(partsOf(info.parentID).flatMap(userContent))
     // Models with signed reasoning refuse to continue directly after a tool call that they didn't make.
-    if (parts.some(isSubtaskResult)) ask([textPart("Tell me what came of that task, and go on from it.")])
+    if (parts.some(isSubtaskResult))
+      ask([textPart(fromProgram("Tell the user what came of that task, and go on from it."))])
   }
 
-  if (converted.length > 0 && !isModelsTurn()) ask([textPart("Continue.")])
+  if (converted.length > 0 && !isModelsTurn()) ask([textPart(goOn)])
   return converted
 }
 
@@ -71,7 +76,7 @@ function answersInPlace(history: readonly StoredMessage[]) {
 
 function userContent(part: Part): UserParts {
   if (part.type === "text") return isSent(part) ? [textPart(part.text)] : []
-  if (part.type === "subtask") return [textPart(`I am handing a task to the agent "${part.agent}" myself.`)]
+  if (part.type === "subtask") return [textPart(fromProgram(`The user hands a task to the agent "${part.agent}".`))]
   const media = part.type === "file" ? mediaIn(part) : undefined
   return media === undefined ? [] : [media]
 }
@@ -106,7 +111,10 @@ function assistantContent(
     const result = resultOf(part, model)
     content.push({ type: "tool-call", ...call, input: part.state.input, ...(isOwn && marksOf(part)) })
     results.push({ type: "tool-result", ...call, output: result.output })
-    if (result.media.length > 0) media.push(textPart(`${attachedBy}${part.tool}:`), ...result.media)
+    // Some models accept pictures only from the user.
+    if (result.media.length > 0) {
+      media.push(textPart(fromProgram(`Attached by the tool ${part.tool}:`)), ...result.media)
+    }
   }
   return { content, results, media }
 }

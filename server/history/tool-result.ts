@@ -17,13 +17,26 @@ interface ModelResult {
   readonly media: readonly Media[]
 }
 
-export const clearedOutput = "[Old tool result content cleared]"
+type Completed = Extract<ToolPart["state"], { readonly status: "completed" }>
+
+/** The field of a call's metadata that says how long the results of a step were, if they were too long for the model. */
+export const withheldTokens = "withheldTokens"
+
+/** Returns what the model gets in place of a result that was cleared, or undefined if it gets the result. */
+export function clearedOutput({ time, metadata }: Completed): string | undefined {
+  if (time.compacted === undefined) return undefined
+  const tokens = metadata[withheldTokens]
+  return typeof tokens === "number"
+    ? `These results did not fit (${tokens.toLocaleString("en")} tokens). Read less at once.`
+    : "[Old tool result content cleared]"
+}
 
 export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult {
   // After a crash, a stored call may still be marked as running.
   if (state.status === "pending" || state.status === "running") return failed("Tool execution aborted")
   if (state.status === "error") return failed(state.error)
-  if (state.time.compacted !== undefined) return { output: toModelOutput(clearedOutput), media: [] }
+  const cleared = clearedOutput(state)
+  if (cleared !== undefined) return { output: toModelOutput(cleared), media: [] }
 
   const media: Media[] = []
   let text = state.output + exitNote(state.metadata["exit"])

@@ -39,6 +39,7 @@ import { makeUserMessage } from "#server/session/request/user-message.ts"
 import { SessionRevert } from "#server/session/revert.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
+import { StepChanges } from "#server/session/step-changes.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { SystemPrompt } from "#server/session/system-prompt.ts"
 import { makeUserShell, type ShellInput } from "#server/session/user-shell.ts"
@@ -106,6 +107,7 @@ export class SessionPrompt extends Context.Service<
       SessionRunState.node,
       SessionStatus.node,
       SessionSummary.node,
+      StepChanges.node,
       SystemPrompt.node,
       ToolRegistry.node,
       Truncate.node

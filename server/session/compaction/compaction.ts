@@ -2,25 +2,36 @@
 
 import { Clock, Context, Effect, Layer, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { ContextOverflowError, type StoredMessage, type ToolPart, type UserMessage } from "#common/message.ts"
+import {
+  type CompactionPart,
+  ContextOverflowError,
+  type StoredMessage,
+  type ToolPart,
+  type UserMessage
+} from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import type { TokenUsage } from "#common/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
-import { isNewer } from "#server/history/latest.ts"
+import { isNewer, latest } from "#server/history/latest.ts"
 import { Session } from "#server/history/session/session.ts"
+import { SessionTodo } from "#server/history/todo.ts"
+import { withheldTokens } from "#server/history/tool-result.ts"
 import type { ModelNotFoundError } from "#server/provider/error.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
-import { estimateTokens, select } from "#server/session/compaction/select.ts"
+import { noteAfterSummary } from "#server/session/compaction/note.ts"
+import { estimate, estimateTokens, partTokens, select } from "#server/session/compaction/select.ts"
 import { summaryRequest } from "#server/session/compaction/text.ts"
 import { isOverflow, usable } from "#server/session/context-window.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
 
 /** How many tokens of recent messages stay as they are. */
 const tailTokens = 8000
+/** How many characters of the user's earlier messages are repeated behind the summary. */
+const wordsLength = 4000
 /** Assumed for models whose context window is unknown. */
 const unknownWindow = 100_000
 /**
@@ -56,6 +67,11 @@ export class SessionCompaction extends Context.Service<
       readonly parentID: string
       readonly sessionID: string
     }) => Effect.Effect<"continue" | "stop", ModelNotFoundError>
+    /**
+     * Withholds the newest tool results if they are why the model has refused the conversation. After a summary, it would
+     * only read as much again. Returns false if the conversation was too long without them.
+     */
+    readonly withholdResults: (history: readonly StoredMessage[]) => Effect.Effect<boolean>
     readonly prune: (input: { readonly sessionID: string }) => Effect.Effect<void>
   }
 >()("@kestrune/SessionCompaction") {
@@ -63,7 +79,15 @@ export class SessionCompaction extends Context.Service<
   static readonly node = LayerNode.make({
     service: SessionCompaction,
     layer: SessionCompaction.layer,
-    dependencies: [Agent.node, Config.node, RuntimeFlags.node, SessionProcessor.node, Provider.node, Session.node]
+    dependencies: [
+      Agent.node,
+      Config.node,
+      RuntimeFlags.node,
+      SessionProcessor.node,
+      Provider.node,
+      Session.node,
+      SessionTodo.node
+    ]
   })
 }
 
@@ -74,6 +98,19 @@ function* make() {
   const processors = yield* SessionProcessor
   const providers = yield* Provider
   const sessions = yield* Session
+  const todoLists = yield* SessionTodo
+
+  /** Stores what the model needs beside a summary. The messages from `firstKept` on stay in the conversation. */
+  const storeNote = Effect.fnUntraced(function* (request: CompactionPart, firstKept: string, length: number) {
+    const { sessionID, messageID, auto: isAutomatic } = request
+    const all = yield* Effect.orElseSucceed(sessions.messages({ sessionID }), () => [])
+    const end = all.findIndex(({ info }) => info.id === firstKept)
+    const todos = yield* todoLists.get(sessionID)
+    for (const text of noteAfterSummary({ messages: all.slice(0, end), todos, length, isAutomatic })) {
+      const id = generateID("part")
+      yield* sessions.updatePart({ id, sessionID, messageID, type: "text", text, synthetic: true })
+    }
+  })
 
   return SessionCompaction.of({
     isOverflow: Effect.fn("SessionCompaction.isOverflow")(function* ({ tokens, model }) {
@@ -118,8 +155,13 @@ function* make() {
       const room = (model: ProviderModel) => usable({ cfg, model, outputTokenMax }) || unknownWindow
       // A prompt may have arrived after the request.
       const before = messages.filter(({ info }) => isNewer(request, info))
+      // The window may be smaller than the settings say, so what a model has refused is measured by its own length. Each
+      // further refusal leaves a quarter of the rest.
+      const isRefused = task.overflow === true || ContextOverflowError.isInstance(latest(before).assistant?.error)
+      const refused = isRefused ? before.reduce((sum, message) => sum + estimate(message), 0) : Infinity
+      const readable = Math.min(room(sessionModel), refused)
       const { head, tail_start_id } = select(before, {
-        budget: cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, room(sessionModel) / 4),
+        budget: Math.min(cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, readable / 4), refused / 4),
         ...(cfg.compaction?.tail_turns !== undefined && { tailTurns: cfg.compaction.tail_turns })
       })
       if (tail_start_id !== undefined) yield* sessions.updatePart({ ...task, tail_start_id })
@@ -129,7 +171,7 @@ function* make() {
       const refusals = messages.filter(
         ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
       )
-      const content = summaryRequest(head, (room(model) * 3) / 2 ** refusals.length)
+      const content = summaryRequest(head, Math.min(room(model) * 3, refused * 2) / 2 ** refusals.length)
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
       const processor = yield* processors.create({ assistantMessage, sessionID, model })
       const outcome = yield* processor.process({
@@ -141,8 +183,21 @@ function* make() {
         sessionID,
         messages: [{ role: "user", content }]
       })
-      return outcome === "continue" ? "continue" : "stop"
+      if (outcome !== "continue") return "stop"
+      yield* storeNote(task, tail_start_id ?? parentID, Math.min(wordsLength, readable / 8))
+      return "continue"
     }, Effect.scoped),
+
+    withholdResults: Effect.fn("SessionCompaction.withholdResults")(function* (history) {
+      const results = tooLongResults(history)
+      const tokens = results.reduce((sum, { part }) => sum + partTokens(part), 0)
+      const compacted = yield* Clock.currentTimeMillis
+      for (const { part, state } of results) {
+        const metadata = { ...state.metadata, [withheldTokens]: Number(tokens.toPrecision(2)) }
+        yield* sessions.updatePart({ ...part, state: { ...state, metadata, time: { ...state.time, compacted } } })
+      }
+      return results.length > 0
+    }),
 
     prune: Effect.fn("SessionCompaction.prune")(function* ({ sessionID }) {
       if ((yield* config.get()).compaction?.prune !== true) return
@@ -161,6 +216,23 @@ function* make() {
   })
 }
 
+/** Returns the newest results if they are at least a third of the conversation. */
+function tooLongResults(messages: readonly StoredMessage[]): readonly Output[] {
+  const newest = messages.findLast(
+    ({ info, parts }) => info.role === "user" || parts.some(({ type }) => type === "tool")
+  )
+  const results = (newest?.parts ?? []).flatMap((part): readonly Output[] =>
+    part.type === "tool" && part.state.status === "completed" && part.state.time.compacted === undefined
+      ? [{ part, state: part.state }]
+      : []
+  )
+  const sizes = results.map(({ part }) => partTokens(part))
+  const all = sizes.reduce((sum, size) => sum + size, 0)
+  if (all < messages.reduce((sum, message) => sum + estimate(message), 0) / 3) return []
+  // Short results stay. They may say that a file was changed.
+  return results.filter((_, index) => sizes[index]! > all / results.length / 4)
+}
+
 type Output = { readonly part: ToolPart; readonly state: Extract<ToolPart["state"], { status: "completed" }> }
 
 /**
@@ -177,6 +249,7 @@ export function clearable(messages: readonly StoredMessage[]): readonly Output[]
     if (info.role === "assistant" && info.summary === true) return found
     for (const part of parts.toReversed()) {
       if (part.type !== "tool" || part.state.status !== "completed" || protectedTools.includes(part.tool)) continue
+      if (part.state.metadata[withheldTokens] !== undefined) continue
       if (part.state.time.compacted !== undefined) return found
       tokens += estimateTokens(part.state.output)
       if (tokens > protectedTokens) found.push({ part, state: part.state })

@@ -1,6 +1,7 @@
 // Chooses which part of a long conversation is summarised, and which recent part stays as it is.
 
 import type { Part, StoredMessage } from "#common/message.ts"
+import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 
 /** A prompt and everything up to the next one. Requests for a summary don't count as prompts. */
 interface Turn {
@@ -18,26 +19,49 @@ interface Selection {
 export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
 
 /** Roughly what providers count for a picture or a page. */
-export const attachmentTokens = 1500
+const pageTokens = 1500
+/** A page of a paper takes some 30 KB of its PDF file, which is encoded as text here. */
+const pageLength = 40_000
+
+/** `length` is that of the encoded file. */
+export const attachmentTokens = (mime: string, length: number) =>
+  mime === PDF_MIME ? pageTokens * Math.ceil(length / pageLength) : pageTokens
 
 /** Estimates part by part: as encoded text, a picture would count a hundred times too much. */
-const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
+export const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
 
-function partTokens(part: Part) {
+export function partTokens(part: Part): number {
   if (part.type === "text") return part.ignored ? 0 : estimateTokens(part.text)
   if (part.type === "reasoning") return estimateTokens(part.text)
-  if (part.type === "file") return attachmentTokens
+  if (part.type === "file") return attachmentTokens(part.mime, part.url.length)
   if (part.type !== "tool") return 0
   const { state } = part
   const call = estimateTokens(JSON.stringify(state.input))
   if (state.status === "error") return call + estimateTokens(state.error)
   if (state.status !== "completed" || state.time.compacted !== undefined) return call
-  return call + estimateTokens(state.output) + attachmentTokens * (state.attachments?.length ?? 0)
+  return (state.attachments ?? []).reduce((sum, file) => sum + partTokens(file), call + estimateTokens(state.output))
 }
 
+/**
+ * Whether a summary could make the conversation shorter. It can't if there is nothing but earlier summaries and the
+ * newest prompt.
+ */
+export function canShorten(messages: readonly StoredMessage[]) {
+  const prompt = messages.findLast((message) => message.info.role === "user" && !isSummaryRequest(message))
+  return messages.some(
+    (message) =>
+      message !== prompt &&
+      !isSummaryRequest(message) &&
+      !(message.info.role === "assistant" && message.info.summary) &&
+      estimate(message) > 0
+  )
+}
+
+export const isSummaryRequest = ({ parts }: StoredMessage) => parts.some(({ type }) => type === "compaction")
+
 function turns(messages: readonly StoredMessage[]): readonly Turn[] {
-  const starts = messages.flatMap(({ info, parts }, index) =>
-    info.role === "user" && !parts.some(({ type }) => type === "compaction") ? [index] : []
+  const starts = messages.flatMap((message, index) =>
+    message.info.role === "user" && !isSummaryRequest(message) ? [index] : []
   )
   return starts.map((start, turn) => ({ start, end: starts[turn + 1] ?? messages.length }))
 }

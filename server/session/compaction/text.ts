@@ -3,6 +3,7 @@
 import type { FilePart, Part, StoredMessage } from "#common/message.ts"
 import { isSummary } from "#server/history/compacted.ts"
 import { clearedOutput } from "#server/history/tool-result.ts"
+import { isSummaryRequest } from "#server/session/compaction/select.ts"
 
 /** The maximum length of each kind of text, in characters. */
 interface Lengths {
@@ -20,7 +21,9 @@ const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
 export function summaryRequest(messages: readonly StoredMessage[], maxBytes: number) {
   const earlier = completedCompactions(messages).at(-1)
   const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`
-  const conversation = messages.filter(({ info }) => info.role === "user" || info.summary !== true)
+  const conversation = messages.filter(
+    (message) => !isSummaryRequest(message) && !(message.info.role === "assistant" && message.info.summary === true)
+  )
   return request(start + fitted(conversation, Math.max(maxBytes - Buffer.byteLength(start), maxBytes / 4)))
 }
 
@@ -98,9 +101,8 @@ function answerLines(part: Part, lengths: Lengths): readonly string[] {
   if (state.status === "error") return [call, `[Tool error]: ${shorten(state.error, lengths.result)}`]
   if (state.status !== "completed") return [call]
   const output =
-    state.time.compacted !== undefined
-      ? clearedOutput
-      : shorten([state.output, ...(state.attachments ?? []).map(attached)].join("\n"), lengths.result)
+    clearedOutput(state) ??
+    shorten([state.output, ...(state.attachments ?? []).map(attached)].join("\n"), lengths.result)
   return [call, `[Tool result]: ${output}`]
 }
 
@@ -111,5 +113,5 @@ export function shorten(text: string, length: number) {
   if (text.length <= length) return text
   const half = Math.floor(length / 2)
   const note = `[... ${text.length - 2 * half} characters left out ...]`
-  return [text.slice(0, half).toWellFormed(), note, text.slice(-half).toWellFormed()].join("\n")
+  return [text.slice(0, half).toWellFormed(), note, text.slice(text.length - half).toWellFormed()].join("\n")
 }

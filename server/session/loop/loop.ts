@@ -18,18 +18,20 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { SessionCompaction } from "#server/session/compaction/compaction.ts"
 import { finalAnswer, isOrphanedInterruptedTool } from "#server/session/loop/final-answer.ts"
-import { afterStep, afterSummary, noProgressYet } from "#server/session/loop/progress.ts"
+import { afterOverflow, afterStep, noProgressYet } from "#server/session/loop/progress.ts"
 import { makeStep } from "#server/session/loop/step.ts"
 import { makeSubtask, pendingSubtask } from "#server/session/loop/subtask.ts"
 import { SessionReminders } from "#server/session/reminders.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import type { Run } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
+import { StepChanges } from "#server/session/step-changes.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { makeTitle } from "#server/session/title.ts"
 import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 
 export const makeLoop = Effect.gen(function* () {
+  const changes = yield* StepChanges
   const compaction = yield* SessionCompaction
   const events = yield* EventV2Bridge
   const handleSubtask = yield* makeSubtask
@@ -89,7 +91,7 @@ export const makeLoop = Effect.gen(function* () {
       const isTooLong =
         finished && !finished.summary && (yield* compaction.isOverflow({ tokens: finished.tokens, model }))
       if (isTooLong || ContextOverflowError.isInstance(failed?.error)) {
-        progress = afterSummary(progress)
+        progress = afterOverflow(progress, history)
         yield* compaction.create({ ...user, auto: true })
         continue
       }
@@ -105,16 +107,20 @@ export const makeLoop = Effect.gen(function* () {
         isLast: step >= (agent.steps ?? Infinity),
         ops
       })
-      progress = afterStep(progress, { ...end, hasPast: history.length > 1 })
+      // The turn continues only if the model has got something done, which can include changes of the last step.
+      if (end.outcome === "compact") yield* changes.settled(sessionID)
+      const newest = end.outcome === "compact" ? yield* messages.filterCompacted(sessionID) : history
+      progress = afterStep(progress, { ...end, history: newest })
       if (progress.deadEnd !== undefined) {
         yield* giveUp(end.message, progress.deadEnd)
         break
       }
       if (end.outcome === "stop") break
       if (end.outcome === "compact") {
+        const isRefused = end.message.finish === undefined
+        if (isRefused && (yield* compaction.withholdResults(newest))) continue
         // The turn continues with the settings of this request. A prompt may have changed them during the step.
-        const newest = latest(yield* messages.filterCompacted(sessionID)).user ?? user
-        yield* compaction.create({ ...newest, auto: true, overflow: end.message.finish === undefined })
+        yield* compaction.create({ ...(latest(newest).user ?? user), auto: true, overflow: isRefused })
       }
     }
 

@@ -1,13 +1,25 @@
 // Decides when to give up a turn that makes no progress.
 
-import { type AssistantMessage, ContentFilterError, ContextOverflowError, type StoredError } from "#common/message.ts"
+import {
+  type AssistantMessage,
+  ContentFilterError,
+  ContextOverflowError,
+  type StoredError,
+  type StoredMessage
+} from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
+import { canShorten, estimateTokens } from "#server/session/compaction/select.ts"
 import { isFinal } from "#server/session/loop/final-answer.ts"
 import type { Outcome, StepProcessor } from "#server/session/processor.ts"
+import { lacksRecord } from "#server/session/step-record.ts"
+import { hasSucceeded } from "#server/session/tool/repeated-failure.ts"
 
 /** Counts what has happened in a row. */
 interface Progress {
-  readonly summaries: number
+  /** How often the conversation has become too long since the model last wrote something or changed a file. */
+  readonly overflows: number
+  /** When it last became too long. */
+  readonly overflowAt: number
   readonly stepsWithoutReason: number
   readonly failedSteps: number
   /** Why the turn must not go on. */
@@ -18,31 +30,33 @@ interface StepEnd {
   readonly outcome: Outcome
   readonly message: Pick<AssistantMessage, "finish" | "error">
   readonly calls: ReturnType<StepProcessor["calls"]>
-  /** Whether there are messages before the prompt. */
-  readonly hasPast: boolean
+  /** The conversation after the step. */
+  readonly history: readonly StoredMessage[]
 }
 
 export const mostFailedSteps = 20
 
-export const noProgressYet: Progress = { summaries: 0, stepsWithoutReason: 0, failedSteps: 0 }
+export const noProgressYet: Progress = { overflows: 0, overflowAt: 0, stepsWithoutReason: 0, failedSteps: 0 }
 
-export const afterSummary = (progress: Progress): Progress => ({ ...progress, summaries: progress.summaries + 1 })
+export function afterOverflow(progress: Progress, history: readonly StoredMessage[]): Progress {
+  const overflowAt = Math.max(...history.map(({ info }) => info.time.created))
+  const hasWorked = history.some((message) => message.info.time.created > progress.overflowAt && hasWork(message))
+  return { ...progress, overflowAt, overflows: hasWorked ? 1 : progress.overflows + 1 }
+}
 
-export function afterStep(progress: Progress, { outcome, message, calls, hasPast }: StepEnd): Progress {
+export function afterStep(progress: Progress, { outcome, message, calls, history }: StepEnd): Progress {
   const { finish, error } = message
   if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filtered }
   if (outcome === "stop") return progress
   if (outcome === "compact") {
     // Only the prompt itself could be summarised, and the answer to its summary would be taken for the answer to the
     // prompt.
-    if (finish === undefined && !hasPast) return { ...progress, deadEnd: questionTooLong }
-    // More summaries would only cost money if the model refuses the conversation even after one, or if each of two in a
-    // row has made room for only a single step.
-    const worthTrying = finish === undefined ? 1 : 2
-    return progress.summaries < worthTrying ? afterSummary(progress) : { ...progress, deadEnd: tooLong }
+    if (finish === undefined && !canShorten(history)) return { ...progress, deadEnd: questionTooLong }
+    const next = afterOverflow(progress, history)
+    return next.overflows < 3 ? next : { ...next, deadEnd: tooLong }
   }
   const next = {
-    summaries: 0,
+    ...progress,
     // Some servers never report why an answer ended. The loop would never end with them.
     stepsWithoutReason: isFinal(finish) || calls !== "none" ? 0 : progress.stepsWithoutReason + 1,
     // Nor would it end with a model that learns nothing from the errors of its calls.
@@ -50,6 +64,20 @@ export function afterStep(progress: Progress, { outcome, message, calls, hasPast
   }
   if (next.stepsWithoutReason === 3) return { ...next, deadEnd: withoutReason }
   return next.failedSteps === mostFailedSteps ? { ...next, deadEnd: onlyFailures.toObject() } : next
+}
+
+/** A remark such as "I read on" is no work, because a model can repeat it with each of its calls. */
+const remarkTokens = 40
+
+/** Whether the model has written something of use here, or changed a file or a paper. */
+function hasWork({ info, parts }: StoredMessage) {
+  if (info.role === "user" || info.summary === true) return false
+  if (lacksRecord(parts)) return true
+  return parts.some((part) => {
+    if (part.type === "patch") return part.files.length > 0
+    if (part.type === "text") return part.ignored !== true && estimateTokens(part.text) > remarkTokens
+    return part.type === "tool" && part.state.status === "completed" && hasSucceeded(part.tool, part.state.output)
+  })
 }
 
 export const filtered = new ContentFilterError({
@@ -60,7 +88,7 @@ const questionTooLong = new ContextOverflowError({
 }).toObject()
 const tooLong = new ContextOverflowError({
   message:
-    "The conversation does not fit the model, even after it was summarised. Start a new one, or send less at once."
+    "The conversation became too long for the model three times, and it wrote nothing in between. Ask for less at once, or choose a model that can read more."
 }).toObject()
 const withoutReason = new NamedError.Unknown({
   message: "The model ended three answers in a row without saying why."

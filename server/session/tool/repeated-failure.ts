@@ -3,7 +3,7 @@
 
 import type { ModelMessage, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { attachedBy } from "#server/history/model-messages.ts"
+import { isFromProgram } from "#server/config/prompt-text.ts"
 
 const limit = 3
 
@@ -21,6 +21,9 @@ const guarded = new Map<string, (result: JsonRecord) => boolean>([
   ["quorvel_writing_agent", startedTask],
   ["quorvel_writing_image", startedTask]
 ])
+
+/** Whether the result is a success of a tool that is watched. */
+export const hasSucceeded = (tool: string, output: string) => guarded.get(tool)?.(parsedRecord(output)) === true
 
 /** The tools that have failed three times since the user's last message, with no success in between. */
 export function repeatedQuorvelToolFailure(messages: readonly ModelMessage[]): readonly string[] {
@@ -50,12 +53,12 @@ export function repeatedQuorvelToolFailure(messages: readonly ModelMessage[]): r
 export const withdrawalNote = (tools: readonly string[]) =>
   `${tools.join(", ")} failed ${limit} times and cannot be called again until the user writes. Do not work around it. Tell the user what you tried, what the error was, and what is left undone.`
 
-/** Whether the user wrote the message. Some models get the pictures of a tool in a user message. */
+/** Whether the user wrote any of the message. */
 function isQuestion({ role, content }: ModelMessage) {
   if (role !== "user") return false
   const texts =
     typeof content === "string" ? [content] : content.flatMap((part) => (part.type === "text" ? part.text : []))
-  return texts.length === 0 || texts.some((text) => !text.startsWith(attachedBy))
+  return texts.length === 0 || texts.some((text) => !isFromProgram(text))
 }
 
 /**
@@ -67,8 +70,9 @@ const failsSchema = (output: ToolResultPart["output"]) =>
 
 const isRefusal = ({ ok, code }: JsonRecord) => ok !== true && typeof code === "string"
 
-function recordIn(output: ToolResultPart["output"]): JsonRecord {
-  const value = "value" in output ? output.value : undefined
+const recordIn = (output: ToolResultPart["output"]) => parsedRecord("value" in output ? output.value : undefined)
+
+function parsedRecord(value: unknown): JsonRecord {
   const parsed = typeof value === "string" ? parseJson(value) : value
   return isRecord(parsed) ? parsed : {}
 }

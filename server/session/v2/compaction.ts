@@ -146,13 +146,17 @@ function partTokens(part: ContentPart): number {
     case "reasoning":
       return estimateTokens(part.text)
     case "media":
-      return attachmentTokens
+      return attachmentTokens(part.mediaType, part.data.length)
     case "tool-call":
       return estimateTokens(JSON.stringify(part.input))
     case "tool-result": {
       const { type, value } = part.result
       if (type !== "content") return estimateTokens(JSON.stringify(value) ?? "")
-      return value.reduce((sum, item) => sum + (item.type === "text" ? estimateTokens(item.text) : attachmentTokens), 0)
+      return value.reduce(
+        (sum, item) =>
+          sum + (item.type === "text" ? estimateTokens(item.text) : attachmentTokens(item.mime, item.uri.length)),
+        0
+      )
     }
   }
 }

@@ -54,8 +54,8 @@ it.live(
         expect((await call("knowledge", {}, list)).items).toMatchObject([
           { id: BASE, name: "我的知识库", selected: true }
         ])
-        const upload = asks("quorvel_write", "knowledge:upload")
-        const added = await call("knowledge_upload", { paths: ["文献", "没有.pdf"], kb_id: BASE }, upload)
+        const add = asks("quorvel_write", "knowledge:add")
+        const added = await call("knowledge_upload", { paths: ["文献", "没有.pdf"], kb_id: BASE }, add)
         expect(added).toMatchObject({
           total: 3,
           items: [
@@ -94,8 +94,10 @@ it.live("the model is offered what this computer can do, told how it searches, a
       await call("files", {}, asks("quorvel", "knowledge:list"))
       const tools: { function: { name: string; description: string } }[] = model.requests[0]?.body.tools
       const names = tools.map(({ function: { name } }) => name)
-      expect(names).toEqual(expect.arrayContaining(["quorvel_search", "quorvel_papers", "quorvel_upload"]))
-      expect(names.filter((name) => /scholar|lambrek|writing|review|usage|public/.test(name))).toEqual([])
+      expect(names).toEqual(expect.arrayContaining(["quorvel_search", "quorvel_papers", "quorvel_content"]))
+      expect(names.filter((name) => /scholar|lambrek|writing|review|usage|public|quorvel_upload$/.test(name))).toEqual(
+        []
+      )
       expect(tools.find(({ function: { name } }) => name === "quorvel_search")?.function.description).toContain(
         "words, not meaning"
       )

@@ -24,17 +24,19 @@ const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.
 
 export function uploadTools({ hasCloud }: { hasCloud: boolean }) {
   const paths = pathsOf(hasCloud ? "PDF, DOCX, TXT and MD" : "PDF, Word, PowerPoint, Excel, TXT and MD")
+  const upload = tool({
+    description: `Uploads the user's local files for reading, without adding them to a knowledge base. Then quorvel_content gives you their text. The read tool does that without an upload.\n${paths}`,
+    args: { paths: Paths },
+    ask: ({ paths }) => toWrite("knowledge:upload", { paths }),
+    call: ({ paths }, scope) => send(scope, paths)
+  })
   return {
-    upload: tool({
-      description: `Uploads the user's local files for reading, without adding them to a knowledge base. Then quorvel_content gives you their text, also that of a PDF or DOCX file which the read tool can't show you.\n${paths}`,
-      args: { paths: Paths },
-      ask: ({ paths }) => toWrite("knowledge:upload", { paths }),
-      call: ({ paths }, scope) => send(scope, paths)
-    }),
+    // Without a cloud, there is nothing to which a file could be uploaded, and the read tool reads it.
+    ...(hasCloud && { upload }),
     knowledge_upload: tool({
       description: `Adds the user's local files to a knowledge base, where they can be searched. kb_id comes from quorvel_knowledge.\n${paths}`,
       args: { paths: Paths, kb_id: z.string().check(z.minLength(1)) },
-      ask: ({ paths, kb_id }) => toWrite("knowledge:upload", { paths, kb_id }),
+      ask: ({ paths, kb_id }) => toWrite(hasCloud ? "knowledge:upload" : "knowledge:add", { paths, kb_id }),
       call: ({ paths, kb_id }, scope) => send(scope, paths, kb_id)
     })
   }
@@ -62,7 +64,7 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
   const items: { name: string; task_id?: string; error?: string }[] = []
   for (const [index, path] of paths.slice(0, MOST_FILES).entries()) {
     const name = basename(path)
-    showStep(`正在上传第 ${index + 1}/${paths.length} 份：${name}`)
+    showStep(`正在加入第 ${index + 1}/${paths.length} 份：${name}`)
     try {
       const file = await openFile(path)
       const reason = refusalOf(file, names)

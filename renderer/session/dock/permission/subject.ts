@@ -60,6 +60,7 @@ const PURPOSES = [
   [/^quorvel_write write:latex\.create$/, "latexCreate"],
   [/^quorvel_write write:latex\.compile$/, "latexCompile"],
   [/^quorvel_write write:latex\.accept$/, "latexAccept"],
+  [/^quorvel_write knowledge:add$/, "libraryAdd"],
   [/^quorvel_write export:/, "productExport"],
   [/^quorvel_write metered:/, "productMetered"],
   [/^quorvel_write /, "productWrite"],
@@ -92,8 +93,8 @@ function productAsk({ permission, patterns, metadata }: PermissionRequest, title
     .filter((value) => typeof value === "string")
     // The pattern of the browser is the site, so the address of its home page would repeat it.
     .filter((value) => value !== `${patterns[0]}/`)
-  if (purpose.startsWith("latex")) return { purpose, subjects: details }
-  // These sentences don't name the operation.
+  if (/^(latex|library)/.test(purpose)) return { purpose, subjects: details }
+  // The other sentences don't name the operation.
   const operation = purpose !== "productBrowser" && title ? [title] : patterns
   return { purpose, subjects: [...operation, ...details] }
 }

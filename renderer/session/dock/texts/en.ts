@@ -30,6 +30,8 @@ const texts = {
   "session.permission.wants.latexCreate": "The assistant wants to create a LaTeX project",
   "session.permission.wants.latexCompile": "The assistant wants to compile your LaTeX project",
   "session.permission.wants.latexAccept": "The assistant wants to accept suggested edits for you",
+  "session.permission.wants.libraryAdd":
+    "The assistant wants to read these files and add them to your library. They stay on this computer",
   "session.permission.wants.productExport": "The assistant wants to save an exported file on this computer",
   "session.permission.wants.productMetered": "The assistant wants to use a feature that costs coins",
   "session.permission.wants.productBrowser": "The assistant wants to open or use this site in the research browser",

@@ -32,6 +32,7 @@ export default {
   "session.permission.wants.latexCreate": "助手想新建 LaTeX 项目",
   "session.permission.wants.latexCompile": "助手想编译你的 LaTeX 项目",
   "session.permission.wants.latexAccept": "助手想替你接受修改建议",
+  "session.permission.wants.libraryAdd": "助手想读取这些文件，把它们加入知识库。文件留在这台电脑上",
   "session.permission.wants.productExport": "助手想把文件导出到这台电脑",
   "session.permission.wants.productMetered": "助手想使用一项消耗金币的功能",
   "session.permission.wants.productBrowser": "助手想在研究浏览器中访问或操作这个网站",

@@ -32,6 +32,7 @@ export default {
   "session.permission.wants.latexCreate": "助手想建立 LaTeX 專案",
   "session.permission.wants.latexCompile": "助手想編譯你的 LaTeX 專案",
   "session.permission.wants.latexAccept": "助手想替你接受修改建議",
+  "session.permission.wants.libraryAdd": "助手想讀取這些檔案，把它們加入知識庫。檔案留在這台電腦上",
   "session.permission.wants.productExport": "助手想把檔案匯出到這台電腦",
   "session.permission.wants.productMetered": "助手想使用一項消耗金幣的功能",
   "session.permission.wants.productBrowser": "助手想在研究瀏覽器中存取或操作這個網站",

@@ -2,7 +2,7 @@
 
 import { type Component, createMemo, For, type JSX, Show } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
-import type { Part, ToolPart, ToolState } from "#common/message.ts"
+import type { FilePart, Part, ToolPart, ToolState } from "#common/message.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { type FileComponentProps, FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { DataProvider, useData } from "#renderer/state/directory/data.ts"
@@ -25,12 +25,14 @@ export function toolPart(
   id: string,
   tool: string,
   input: JsonRecord = {},
-  outcome: { status?: "running"; error?: string; output?: string; metadata?: JsonRecord } = {}
+  outcome: { status?: "running"; error?: string; output?: string; metadata?: JsonRecord; attachments?: FilePart[] } = {}
 ): ToolPart {
-  const { status, error, output = "", metadata = {} } = outcome
+  const { status, error, output = "", metadata = {}, attachments = [] } = outcome
   const shared = { input, metadata, title: "", time: { start: 1, end: 2 } }
   const ended: ToolState =
-    error === undefined ? { ...shared, status: "completed", output } : { ...shared, status: "error", error }
+    error === undefined
+      ? { ...shared, status: "completed", output, attachments }
+      : { ...shared, status: "error", error }
   return {
     id,
     sessionID: "s",

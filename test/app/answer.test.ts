@@ -50,6 +50,16 @@ test("the shown text of a fast answer never gets shorter, and can be copied once
   await expect.poll(() => part.getByRole("button").count()).toBe(1)
 })
 
+test("a picture of the project appears in an answer, and a click on it shows the file", async () => {
+  const desk = await sharedDesk({ "图/满意度.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"/>' })
+  desk.model.say("见图：\n\n![各组的满意度](图/满意度.svg)")
+  await desk.send("请画图")
+  const link = desk.page.getByRole("link", { name: "各组的满意度" })
+  await expect.poll(async () => (await link.locator("img").boundingBox())?.height).toBe(40)
+  await link.locator("img").click()
+  await desk.page.getByRole("tab", { name: "满意度.svg" }).waitFor()
+})
+
 test("opening details at the end of a conversation scrolls them into view below the clicked line", async () => {
   const desk = await sharedDesk({ "长文.md": "一行\n".repeat(200) })
   const command = { call: "bash", with: { command: "cat 长文.md", description: "看一看" } }

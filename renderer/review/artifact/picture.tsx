@@ -15,6 +15,7 @@ export function Picture(props: {
   alt: string
   /** Reads a picture of another site, which the page may show but not fetch. */
   read?: () => Promise<Uint8Array<ArrayBuffer> | undefined>
+  onLoad?: (image: HTMLImageElement) => void
   onError?: () => void
 }) {
   const { t } = useI18n()
@@ -49,7 +50,10 @@ export function Picture(props: {
         style={{ "background-image": copy() ? `url(${copy()})` : undefined }}
         src={props.src}
         alt={props.alt}
-        onLoad={(event) => void loaded(event.currentTarget)}
+        onLoad={(event) => {
+          props.onLoad?.(event.currentTarget)
+          void loaded(event.currentTarget)
+        }}
         onError={() => {
           setWaiting(false)
           props.onError?.()

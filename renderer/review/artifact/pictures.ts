@@ -24,7 +24,7 @@ export async function embedPictures(root: Element, { path, readFile, signal }: P
   for (const image of [...root.querySelectorAll("img")].slice(0, MAX_PICTURES)) {
     const picture = linkedPicture(path, image.getAttribute("src") ?? "")
     if (!picture || signal.aborted) continue
-    const address = await readAddress(picture, readFile).catch(failed(`read the picture ${picture}`))
+    const address = await readPicture(picture, readFile).catch(failed(`read the picture ${picture}`))
     if (!address) continue
     room -= address.length
     if (room < 0) return
@@ -44,7 +44,8 @@ function linkedPicture(documentPath: string, reference: string) {
   return segments.join("/")
 }
 
-async function readAddress(path: string, readFile: ReadFile) {
+/** Returns a data URL, or undefined for an empty file. */
+export async function readPicture(path: string, readFile: ReadFile) {
   const bytes = artifactBytes(await readFile(path))
   return bytes.length > 0 ? dataAddress(new Blob([bytes]), artifactMime(path)) : undefined
 }

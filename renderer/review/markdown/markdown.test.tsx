@@ -1,19 +1,26 @@
 import { batch, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import type { ReadFile } from "#renderer/review/artifact/pictures.ts"
 import { Citations } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { markdownClient } from "#renderer/review/markdown/client/client.ts"
 import { MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
+import { PictureReader } from "#renderer/review/markdown/widget/project-picture.tsx"
 import { sampleAnswer, sampleSources } from "#renderer/test/answer.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { frames } from "#renderer/test/pointer.ts"
 
 async function show(
   first: string,
-  { streaming = true, brokenOff = false, cacheKey = crypto.randomUUID() as string } = {}
+  {
+    streaming = true,
+    brokenOff = false,
+    cacheKey = crypto.randomUUID() as string,
+    readFile = undefined as ReadFile | undefined
+  } = {}
 ) {
   const [text, setText] = createSignal(first)
   const [live, setLive] = createSignal(streaming)
@@ -24,7 +31,9 @@ async function show(
     () => (
       <Citations.Provider value={sources}>
         <FileOpener.Provider value={openFile}>
-          <Markdown text={text()} streaming={live()} brokenOff={isBroken()} cacheKey={cacheKey} />
+          <PictureReader.Provider value={readFile}>
+            <Markdown text={text()} streaming={live()} brokenOff={isBroken()} cacheKey={cacheKey} />
+          </PictureReader.Provider>
         </FileOpener.Provider>
       </Citations.Provider>
     ),
@@ -194,6 +203,22 @@ test("an answer runs no scripts, covers nothing, and loads an image only on a cl
   expect([document.title, view.all("a"), requested()]).toEqual([title, [], 0])
   await page.getByRole("button", { name: /加载图片/ }).click()
   await expect.poll(requested).toBe(1)
+})
+
+test("a picture of the project is a link to its file, and only its caption stays if it can't be read", async () => {
+  const readFile = vi.fn(async (path: string) => {
+    if (path !== "图/满 意度.svg") throw new Error("not found")
+    return { type: "text", content: '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"/>' } as const
+  })
+  const view = await show("![满意度](<图/满 意度.svg>) ![旧图](图/旧.png) ![热力图](图/热力图.pdf)", {
+    streaming: false,
+    readFile
+  })
+  await expect.poll(() => view.all("img").map((image) => image.offsetHeight)).toEqual([40])
+  expect(view.texts("a")).toEqual(["满意度", "旧图", "热力图"])
+  view.all("img")[0]?.click()
+  expect(view.openFile.mock.calls).toEqual([["图/满 意度.svg"]])
+  expect(readFile.mock.calls.flat()).toEqual(["图/满 意度.svg", "图/旧.png"])
 })
 
 test("links, also in inline code, open through the platform, and files in the panel", async () => {

@@ -7,7 +7,9 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import type { ReadFile } from "#renderer/review/artifact/pictures.ts"
 import { FileOpener } from "#renderer/review/markdown/widget/links.ts"
+import { PictureReader } from "#renderer/review/markdown/widget/project-picture.tsx"
 import { useSessionCommands } from "#renderer/session/actions/commands.ts"
 import { createSessionPageActions } from "#renderer/session/actions/session-actions.ts"
 import { createFocusInputCommand } from "#renderer/session/composer/focus-command.ts"
@@ -81,12 +83,14 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
   onCleanup(() => document.removeEventListener("keydown", composer.handleKeyDown))
 
   const attach = (element: HTMLElement) => void (panel = element)
-  return { model, scroll, actions, composer, attach, files: useFileAccess(sidePanel?.showFile) }
+  const [file, sdk] = [useFile(), useSDK()]
+  const readFile: ReadFile = async (path) => (await sdk().client.file.read({ path: file.normalize(path) })).data
+  return { model, scroll, actions, composer, attach, files: useFileAccess(sidePanel?.showFile), readFile }
 }
 
 export function ConversationPanel(props: { sessionID: string; conversation: ReturnType<typeof createConversation> }) {
   // oxlint-disable-next-line solid/reactivity -- it outlives this panel
-  const { model, scroll, actions, composer, attach, files } = props.conversation
+  const { model, scroll, actions, composer, attach, files, readFile } = props.conversation
   const { t } = useLanguage()
   const region = composer.children()
   focusEditorOnArrival()
@@ -96,15 +100,17 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
       <Switch fallback={<SessionLoading />}>
         <Match when={model.ready()}>
           <FileOpener.Provider value={files.onOpenFile}>
-            <MessageTimeline
-              sessionID={props.sessionID}
-              model={model}
-              scroll={scroll}
-              actions={actions}
-              centered
-              tools={<ConversationToolsSlot />}
-              {...files}
-            />
+            <PictureReader.Provider value={readFile}>
+              <MessageTimeline
+                sessionID={props.sessionID}
+                model={model}
+                scroll={scroll}
+                actions={actions}
+                centered
+                tools={<ConversationToolsSlot />}
+                {...files}
+              />
+            </PictureReader.Provider>
           </FileOpener.Provider>
         </Match>
         <Match when={model.failure()}>

@@ -9,6 +9,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { isPending, type ToolStatus } from "#renderer/timeline/tool/call.ts"
 import { args, inputLabel, writtenName } from "#renderer/timeline/tool/info.ts"
 import { createDeferredOpen, createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
+import { ReturnedPictures } from "#renderer/timeline/tool/pictures.tsx"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 import "./basic.css"
 
@@ -148,18 +149,23 @@ export function Subtitle(props: {
 }
 
 /** The card of tools that have none of their own. */
-export function GenericTool(props: Pick<ToolRendererProps, "tool" | "input" | "metadata" | "status" | "hideDetails">) {
+export function GenericTool(
+  props: Pick<ToolRendererProps, "tool" | "input" | "metadata" | "status" | "hideDetails" | "attachments">
+) {
   const { t } = useI18n()
   return (
-    <BasicTool
-      status={props.status}
-      hideDetails={props.hideDetails}
-      trigger={{
-        title: t("ui.basicTool.called", { tool: writtenName(props.tool, props.metadata) }),
-        subtitle: inputLabel(props.input),
-        args: args(props.input)
-      }}
-    />
+    <>
+      <BasicTool
+        status={props.status}
+        hideDetails={props.hideDetails}
+        trigger={{
+          title: t("ui.basicTool.called", { tool: writtenName(props.tool, props.metadata) }),
+          subtitle: inputLabel(props.input),
+          args: args(props.input)
+        }}
+      />
+      <ReturnedPictures files={props.attachments} />
+    </>
   )
 }
 

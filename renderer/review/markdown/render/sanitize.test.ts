@@ -14,7 +14,8 @@ test.for([
     /^<a href="[^"]+" data-file="章节\/二 稿.tex" title="章节\/二 稿.tex">a<\/a>bcd$/
   ],
   ['<a href="https://a.org/" rel="me">a</a>', /rel="me noopener noreferrer" target="_blank"/],
-  ['<img src="x.png" onerror="alert(1)" alt="图">', "<span>图</span>"],
+  ['<img src="blob:x" onerror="alert(1)" alt="图">', "<span>图</span>"],
+  ['<img src="图/a%20b.png" onerror="alert(1)" alt="图">', /^<span [^>]*data-picture="图\/a b.png"[^>]*><\/span>$/],
   [
     '<img src="https://a.org/?q=1" srcset="https://b.org 2x">',
     /^<span [^>]*data-address="https:\/\/a.org\/\?q=1"[^>]*><\/span>$/

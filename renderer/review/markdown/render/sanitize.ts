@@ -81,14 +81,18 @@ function restrictLink(link: HTMLAnchorElement) {
   link.title = link.href
 }
 
-/** A remote image becomes a placeholder that loads it on a click, as its address can carry the user's data away. */
+/**
+ * Images become placeholders, which the view fills. A remote one is loaded on a click only, as its address can carry the
+ * user's data away.
+ */
 function restrictImage(image: HTMLImageElement) {
   const address = image.getAttribute("src") ?? ""
   if (/^data:image\//i.test(address)) return
   const placeholder = image.ownerDocument.createElement("span")
-  const url = URL.parse(address)
-  if (url && /^https?:$/.test(url.protocol)) {
-    Object.assign(placeholder.dataset, { slot: "markdown-image", address: url.href, alt: image.alt })
-  } else placeholder.textContent = image.alt || address
+  const [url, picture] = [URL.parse(address), linkedFile(address)]
+  const marks = { slot: "markdown-image", alt: image.alt }
+  if (url && /^https?:$/.test(url.protocol)) Object.assign(placeholder.dataset, { ...marks, address: url.href })
+  else if (picture) Object.assign(placeholder.dataset, { ...marks, picture })
+  else placeholder.textContent = image.alt || address
   image.replaceWith(placeholder)
 }

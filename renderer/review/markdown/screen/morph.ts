@@ -19,7 +19,7 @@ export function morphChildren(shown: Node, next: Node) {
 export const HOSTS =
   '[data-formula], [data-slot="markdown-copy-button"], [data-slot="markdown-citation"], [data-slot="markdown-image"]'
 
-const hostMarks = ["data-slot", "data-formula", "data-cite", "data-source", "data-address"]
+const hostMarks = ["data-slot", "data-formula", "data-cite", "data-source", "data-address", "data-picture"]
 
 /** Returns the node that is in the page afterwards. */
 function morph(shown: ChildNode, next: ChildNode) {

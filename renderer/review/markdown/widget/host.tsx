@@ -6,6 +6,7 @@ import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import { sourceOfHost } from "#renderer/review/markdown/screen/citations.ts"
 import { CitationChip } from "#renderer/review/markdown/widget/citation-chip.tsx"
+import { ProjectPicture } from "#renderer/review/markdown/widget/project-picture.tsx"
 
 interface Props {
   host: HTMLElement
@@ -21,6 +22,9 @@ export const HostContent = (props: Props) => (
     </Match>
     <Match when={props.host.dataset["address"]}>
       {(address) => <RemoteImage address={address()} alt={props.host.dataset["alt"] ?? ""} />}
+    </Match>
+    <Match when={props.host.dataset["picture"]}>
+      {(path) => <ProjectPicture path={path()} alt={props.host.dataset["alt"] ?? ""} />}
     </Match>
   </Switch>
 )

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { mountParts, PlainFile, SessionParts, toolPart } from "#renderer/test/parts.tsx"
@@ -60,6 +61,28 @@ test("every card can render an input of the wrong shape", async () => {
   const { container } = await mountParts(parts, { display: { toolOpen: true } })
   expect(container.textContent).toContain("调用 constructor")
   expect(container.textContent).not.toMatch(/undefined|null|object|NaN/)
+})
+
+test("the pictures of an outside tool are shown below its card, also those that a script has collected", async () => {
+  const url = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='60' height='40'/>"
+  const file = { sessionID: "s", messageID: "m", type: "file" } as const
+  const parts = ["lab_chart", "execute"].map((tool) =>
+    toolPart(
+      tool,
+      tool,
+      {},
+      {
+        attachments: [
+          { ...file, id: `${tool}1`, mime: "image/svg+xml", filename: `${tool}.svg`, url },
+          { ...file, id: `${tool}2`, mime: "application/pdf", url: "data:application/pdf,x" }
+        ]
+      }
+    )
+  )
+  const { container } = await mountParts(parts, { around: (cards) => <DialogProvider>{cards()}</DialogProvider> })
+  expect(container.querySelectorAll("img")).toHaveLength(2)
+  await page.getByRole("button", { name: "execute.svg" }).click()
+  await expect.element(page.getByRole("dialog", { name: "execute.svg" })).toBeVisible()
 })
 
 test("only web addresses become links, and they open outside without toggling their card", async () => {

@@ -9,6 +9,7 @@ import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
 import { countOf, isPending, textOf } from "#renderer/timeline/tool/call.ts"
 import { scriptResult, shellText } from "#renderer/timeline/tool/card/output.ts"
 import { describeCall } from "#renderer/timeline/tool/info.ts"
+import { ReturnedPictures } from "#renderer/timeline/tool/pictures.tsx"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 /** Can be opened while the command runs, to follow its output. */
@@ -52,9 +53,12 @@ export function ScriptCard(props: ToolRendererProps) {
   )
   const text = () => [textOf(props.input["code"]), result().text].filter(Boolean).join("\n\n")
   return (
-    <BasicTool {...props} trigger={line} allowOpenWhilePending defer>
-      <PrintedText text={text()} isLive={false} />
-    </BasicTool>
+    <>
+      <BasicTool {...props} trigger={line} allowOpenWhilePending defer>
+        <PrintedText text={text()} isLive={false} />
+      </BasicTool>
+      <ReturnedPictures files={props.attachments} />
+    </>
   )
 }
 

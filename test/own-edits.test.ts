@@ -147,7 +147,8 @@ it.live(
 it.live(
   "edits during a long command can't be told from its own, so a revert keeps a copy and names it in a warning",
   talk({ files }, async ({ model, server, session }) => {
-    model.say(bash("echo 1 > 参考.bib; touch begun; sleep 1.5"), "done")
+    // The command names the paper, as a run of TeX does.
+    model.say(bash("cat 论文.tex; touch begun; sleep 1.5"), "done")
     const turn = server.prompt(session, "go")
     await until(() => existsSync(join(server.project, "begun")))
     writeByHand(server)

@@ -30,6 +30,8 @@ interface Call {
   readonly input: string
   /** 0 until it can change files. */
   began: number
+  /** When it last stopped working. */
+  ended: number
   isWorking: boolean
   /** The call has waited for the user, who may have changed files meanwhile. */
   hasWaited: boolean
@@ -73,6 +75,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       current?.calls.add(call)
       call.isWorking = true
       call.began = Date.now()
+      call.ended = Infinity
       working++
       allDone.closeUnsafe()
     }).pipe(door.withPermit, Effect.uninterruptible)
@@ -84,10 +87,11 @@ export function watchWriting({ snapshots, capture, open }: Options) {
     Effect.suspend(() => {
       if (!call.isWorking) return Effect.void
       call.isWorking = false
+      call.ended = Date.now()
       if (--working > 0) return Effect.void
       allDone.openUnsafe()
       if (current !== undefined) {
-        current.ended = Date.now()
+        current.ended = call.ended
         current.isPaused = isPaused
       }
       return close(Effect.void)
@@ -119,7 +123,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       (args: unknown, isAnnounced = false, onBegin: Effect.Effect<void> = Effect.void) =>
       <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> => {
         const input = JSON.stringify(args) ?? ""
-        const call: Call = { input, began: 0, isWorking: false, hasWaited: false, isExact: false }
+        const call: Call = { input, began: 0, ended: Infinity, isWorking: false, hasWaited: false, isExact: false }
         const begin = Effect.andThen(onBegin, enter(call))
         const watch: ToolWatch = {
           // Continues to watch the call only if the user allows it, because a refused call changes nothing more.
@@ -170,11 +174,13 @@ export function watchWriting({ snapshots, capture, open }: Options) {
   }
 }
 
-/**
- * A command mostly changes the files that it names at once. A later change of such a file, or a change of any other,
- * may as well be the user's.
- */
+/** A command mostly changes the files that it names at once. A later change of such a file may as well be the user's. */
 const atOnceMs = 2000
+/**
+ * In this time, the user hardly saves the very file that a command names. During a longer command, such as a run of TeX,
+ * any change may be the user's.
+ */
+const briefMs = 1000
 /** The times of files come from a coarser clock than `Date.now()`. */
 const clockStepMs = 20
 
@@ -200,10 +206,11 @@ const ownPart = Effect.fnUntraced(function* (
     const isInTime = ({ began }: Call) => changed > began - clockStepMs && changed <= ended
     const mayHaveWritten = (call: Call) =>
       !call.isExact && isInTime(call) && changed <= call.began + atOnceMs && call.input.includes(name)
-    const isNamed = all.some(mayHaveWritten)
-    if (edits.length > 0) known.set(file, { edits, isDoubtful: isNamed })
+    const writers = all.filter(mayHaveWritten)
+    const isBrief = (call: Call) => changed <= call.ended && call.ended - call.began <= briefMs
+    if (edits.length > 0) known.set(file, { edits, isDoubtful: writers.length > 0 })
     else if (isPaused && !all.some(isInTime)) return false
-    else if (!isNamed) doubtful.push(file)
+    else if (!writers.some(isBrief)) doubtful.push(file)
     return true
   })
   const files = yield* Effect.filter(patch.files, isOwn)

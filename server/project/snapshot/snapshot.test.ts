@@ -11,6 +11,7 @@ import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { configured } from "#test/configured.ts"
 import { instanceIn } from "#test/instance.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
+import { until } from "#test/talk.ts"
 
 const inFolder = <A, E>(directory: string, work: Effect.Effect<A, E, Snapshot>, root = directory) =>
   Effect.provideService(usually(directory, work, root), MaxSnapshotFileBytes, 2 * 1024 ** 2)
@@ -250,6 +251,30 @@ it.live("copies what is saved while a revert runs, and also after one that a cra
       sh(folder, "echo later > 一.tex")
       yield* snapshots.restore(undo!)
       assert.strictEqual(sh(folder, "cat 一.tex 二.tex *.edited*"), "2\n2\nmine\nlater\nmine\n")
+    })
+  )
+})
+
+it.live("waits for the rest of a text that a program is saving when a revert begins", () => {
+  const folder = newFolder("seq 9 > 论文.md")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const patches = yield* step(folder, "sed -i s/1/one/ 论文.md")
+      sh(folder, "echo mine >> 论文.md; mv 论文.md whole")
+      const write = (lines: number) => sh(folder, `head -n ${lines} whole > 论文.md; git hash-object 论文.md`).trim()
+      const isRead = (id: string) => existsSync(join(storeOf(folder), "objects", id.slice(0, 2), id.slice(2)))
+      const save = async () => {
+        for (let lines = 4; lines < 10; lines += 3) {
+          const id = write(lines)
+          await until(() => isRead(id))
+        }
+        write(10)
+      }
+      const saving = save()
+      yield* revert(patches)
+      yield* Effect.promise(() => saving)
+      assert.strictEqual(sh(folder, "cat 论文.md"), "1\n2\n3\n4\n5\n6\n7\n8\n9\nmine\n")
     })
   )
 })

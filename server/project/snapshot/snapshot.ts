@@ -15,6 +15,7 @@ import { mergeEdits } from "#server/project/snapshot/merge.ts"
 import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
+import { hasContent } from "#server/project/snapshot/spare.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
@@ -78,6 +79,8 @@ export class Snapshot extends Context.Service<
 }
 
 const maxPatchBytes = 10_000_000
+/** How often a revert is planned while somebody keeps changing its files. What is saved after that is copied. */
+const maxPlans = 10
 
 function* make() {
   const config = yield* Config
@@ -140,12 +143,24 @@ function* make() {
     const { worktree } = repository
     const absolute = (name: string) => join(worktree, name)
     const targets = [...targetsOf(store, patches).keys()]
-    const work = Effect.gen(function* () {
+    const makePlan = Effect.gen(function* () {
       const usual = yield* store.scan([])
       const present = yield* store.scan(targets)
       const exact = yield* planRevert(storage, store, present, patches)
       const edited = yield* editedByOthers(storage, store, present, { patches, plan: exact, usual, isWhole })
-      const { plan, conflicts, merged } = yield* mergeEdits(storage, store, patches, exact, edited)
+      return { present, edited, ...(yield* mergeEdits(storage, store, patches, exact, edited)) }
+    })
+    /** While a program saves a file, only the beginning of its text is there. Nothing must be made of that. */
+    const makeSettledPlan = Effect.gen(function* () {
+      for (let attempt = 1; ; attempt++) {
+        const made = yield* makePlan
+        const own = made.plan.changes.filter(({ path, status }) => made.edited.has(path) && status !== "added")
+        const settled = own.map(({ path, before }) => hasContent(worktree, path, before.id))
+        if (attempt === maxPlans || (yield* Effect.promise(() => Promise.all(settled))).every(Boolean)) return made
+      }
+    })
+    const work = Effect.gen(function* () {
+      const { present, plan, conflicts, merged } = yield* makeSettledPlan
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const undo: Patch = {
         hash: present.hash,

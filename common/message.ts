@@ -114,6 +114,7 @@ export const ReasoningPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("reasoning"),
   text,
+  ignored: Schema.optionalKey(Schema.Boolean),
   time: openTime,
   metadata: Schema.optionalKey(JsonRecord)
 }).annotate({ identifier: "ReasoningPart" })

@@ -99,7 +99,7 @@ function assistantContent(
   for (const part of parts) {
     if (part.type === "text" && isSent(part)) content.push({ ...textPart(part.text), ...(isOwn && marksOf(part)) })
     // Reasoning is sent back only to the model that wrote it, even without text, because its metadata may be required.
-    if (part.type === "reasoning" && isOwn && (part.text !== "" || part.metadata !== undefined)) {
+    if (part.type === "reasoning" && isOwn && !part.ignored && (part.text !== "" || part.metadata !== undefined)) {
       content.push({ type: "reasoning", text: part.text, ...marksOf(part) })
     }
     if (part.type !== "tool") continue

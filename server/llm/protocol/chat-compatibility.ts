@@ -3,6 +3,7 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
+import { leadingThought } from "#server/llm/protocol/leading-thought.ts"
 import { countIn, countsIn, failureIn, nameIn, sumIn, textIn } from "#server/llm/protocol/wire.ts"
 
 /** Returns a function that takes the events of one answer in order, and returns undefined for those without content. */
@@ -10,12 +11,23 @@ export function standardChunks() {
   let isEnded = false
   /** The finish reason to assume when the server ends the stream without one. */
   let reason: string | undefined
+  const split = leadingThought()
+
+  const withThought = (choice: ReturnType<typeof standardChoice>) => {
+    const { content = "", ...delta } = choice.delta
+    const isLast = choice.finish_reason !== null
+    if (typeof (content ?? "") !== "string" || (!content && !isLast)) return choice
+    const { reasoning, text } = split((content as string | null) ?? "", isLast)
+    return { ...choice, delta: { ...delta, ...(reasoning && { reasoning_content: reasoning }), content: text } }
+  }
 
   return (event: unknown): JsonRecord | undefined => {
     if (event === "[DONE]") {
-      return isEnded || reason === undefined ? undefined : { choices: [standardChoice({ finish_reason: reason })] }
+      if (isEnded || reason === undefined) return undefined
+      return { choices: [withThought(standardChoice({ finish_reason: reason }))] }
     }
-    const chunk = standardChunk(event)
+    const received = standardChunk(event)
+    const chunk = received.choices ? { ...received, choices: received.choices.map(withThought) } : received
     for (const { delta, finish_reason: finishReason } of chunk.choices ?? []) {
       isEnded ||= finishReason !== null
       if (delta.tool_calls?.length) reason = "tool_calls"

@@ -98,6 +98,6 @@ export function growingPart(
       }),
     // Send the remaining text as a delta first, for clients that follow only deltas.
     finish: (metadata) => Effect.andThen(send, finish(metadata === undefined ? {} : { metadata })),
-    abandon: finish(empty.type === "text" ? { ignored: true } : {})
+    abandon: finish({ ignored: true })
   }
 }

@@ -31,8 +31,7 @@ export const attachmentTokens = (mime: string, length: number) =>
 export const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
 
 export function partTokens(part: Part): number {
-  if (part.type === "text") return part.ignored ? 0 : estimateTokens(part.text)
-  if (part.type === "reasoning") return estimateTokens(part.text)
+  if (part.type === "text" || part.type === "reasoning") return part.ignored ? 0 : estimateTokens(part.text)
   if (part.type === "file") return attachmentTokens(part.mime, part.url.length)
   if (part.type !== "tool") return 0
   const { state } = part

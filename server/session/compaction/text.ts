@@ -92,7 +92,7 @@ const textOf = (parts: readonly Part[]) =>
 
 function answerLines(part: Part, lengths: Lengths): readonly string[] {
   if (part.type === "text" && textOf([part]) !== "") return [`[Assistant]: ${shorten(part.text, lengths.text)}`]
-  if (part.type === "reasoning" && part.text !== "") {
+  if (part.type === "reasoning" && !part.ignored && part.text !== "") {
     return [`[Assistant reasoning]: ${shorten(part.text, lengths.aside)}`]
   }
   if (part.type !== "tool") return []

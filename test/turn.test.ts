@@ -99,6 +99,7 @@ it.live("a conversation that exceeds the context window is summarised, and its o
     const told = JSON.stringify((yield* model.request(2)).body.messages)
     assert.include(told, "Summary: herons.")
     assert.include(told, "And in winter?")
-    assert.notInclude(told, "鹭鹭鹭")
+    // Of a long message, only the beginning and the end are left.
+    assert.notInclude(told, "鹭".repeat(1000))
   })
 )

@@ -93,7 +93,11 @@ test.each<[string, Case, string]>([
     { messages: [u1, { ...a1, finish: "stop" }], parts: [thought("嗯")] },
     "UserMessage AssistantPart Error"
   ],
-  ["an empty last step", { messages: [u1, a1, { ...a2, finish: "stop" }], parts: [p1] }, "UserMessage AssistantPart"],
+  [
+    "an empty last step",
+    { messages: [u1, a1, { ...a2, finish: "stop" }], parts: [p1] },
+    "UserMessage AssistantPart Error"
+  ],
   ["waiting for the first part", { messages: [u1, u2], status: "busy" }, "UserMessage TurnGap UserMessage Thinking"],
   ["the first part is there", { messages: [u1, a1], parts: [p1], status: "busy" }, "UserMessage AssistantPart"],
   [

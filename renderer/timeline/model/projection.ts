@@ -181,12 +181,14 @@ function answerRows({ user, answers, shown }: TurnInput, isCompaction: boolean):
 
 /** Why the turn failed. A truncated or empty answer is a failure, an interruption by the user isn't. */
 function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCause; text: string } | undefined {
-  const { error, finish } = answers.at(-1) ?? {}
+  const { id, error, finish } = answers.at(-1) ?? {}
   if (error?.name === "MessageAbortedError") return undefined
   if (error) return { cause: failureCause(error), text: errorText(error) }
   if (status !== "idle") return undefined
   if (finish === "length") return { cause: "length", text: "" }
-  return finish === "stop" && saysNothing(shown) ? { cause: "empty", text: "" } : undefined
+  return finish === "stop" && saysNothing(shown.filter(({ messageID }) => messageID === id))
+    ? { cause: "empty", text: "" }
+    : undefined
 }
 
 const saysNothing = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")

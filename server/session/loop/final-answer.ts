@@ -1,6 +1,6 @@
 // Decides when a turn is over.
 
-import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
+import type { AssistantMessage, Message, Part, StoredMessage, UserMessage } from "#common/message.ts"
 
 /**
  * Returns the answer that completes the turn, or undefined if the newest prompt still needs work. A summary completes
@@ -19,8 +19,18 @@ export function finalAnswer(
     return undefined
   }
   const parts = partsOf(assistant.id)
-  return parts.some(isOpenCall) ? undefined : { info: assistant, parts }
+  if (parts.some(isOpenCall)) return undefined
+  // Some models stop after their reasoning. They are asked once more.
+  const silent = history.filter(({ info, parts }) => isSilent(info, parts) && info.parentID === user.id)
+  return silent.length === 1 && silent[0]?.info === assistant ? undefined : { info: assistant, parts }
 }
+
+/** Whether the model has ended its answer without any text. */
+const isSilent = (info: Message, parts: readonly Part[]): info is AssistantMessage =>
+  info.role === "assistant" &&
+  info.finish === "stop" &&
+  info.error === undefined &&
+  !parts.some((part) => part.type === "tool" || (part.type === "text" && part.text.trim() !== ""))
 
 export const isFinal = (finish: string | undefined) =>
   finish !== undefined && finish !== "tool-calls" && finish !== "unknown"

@@ -146,6 +146,17 @@ it.live(
 )
 
 it.live(
+  "a prompt with an unknown model is refused, and the next one is answered by the model before",
+  talk({}, async ({ model, server, session, post }) => {
+    model.say("ok", "still here")
+    await server.prompt(session, "go")
+    const unknown = { providerID: "scripted", modelID: "none" }
+    assert.match(await refusal(post("message", { model: unknown, parts: [{ type: "text", text: "go" }] })), /400/)
+    assert.strictEqual(textOf(await server.prompt(session, "go on")), "still here")
+  })
+)
+
+it.live(
   "a subtask that was stopped while it waited for the user's shell line never runs",
   talk({}, async ({ model, server, session, post }) => {
     const line = post("shell", { agent: "build", command: "touch begun; sleep 60" })

@@ -9,6 +9,7 @@ import { Plugin } from "#server/config/plugin/plugin.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Image } from "#server/project/image.ts"
+import { Provider } from "#server/provider/provider.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import { makePartResolver, withFittingPictures } from "#server/session/request/part.ts"
@@ -23,6 +24,7 @@ export const makeUserMessage = Effect.gen(function* () {
   const instructions = yield* Instruction
   const messages = yield* MessageV2
   const plugins = yield* Plugin
+  const providers = yield* Provider
   const resolvePart = yield* makePartResolver
   const reverts = yield* SessionRevert
   const sessions = yield* Session
@@ -45,6 +47,8 @@ export const makeUserMessage = Effect.gen(function* () {
     }
 
     if (changesSession(session, message)) {
+      // Every later prompt would use an unknown model too.
+      yield* providers.getModel(model.providerID, model.modelID)
       yield* sessions.setAgentModel({
         sessionID,
         agent: agent.name,

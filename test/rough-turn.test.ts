@@ -6,7 +6,8 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { AssistantMessage, StoredMessage } from "#common/message.ts"
-import { startServer, textOf } from "#test/server.ts"
+import type { PermissionRequest } from "#common/permission.ts"
+import { startServer, type TestServer, textOf } from "#test/server.ts"
 import { type Reply, startModel } from "#test/stand-in/model.ts"
 
 const endOf = ({ info }: StoredMessage) => [(info as AssistantMessage).finish, (info as AssistantMessage).error?.name]
@@ -43,7 +44,8 @@ it.live("a turn with any kind of broken answer ends, and says how", () =>
     const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
     const thrice = (reply: Reply) => [reply, reply, reply]
     const cases: readonly (readonly [replies: readonly Reply[], finish: string, error?: string])[] = [
-      [[[]], "stop"],
+      [[[], "好了"], "stop"],
+      [[{ call: "glob", with: { pattern: "*" } }, { thinking: "接着改" }, { thinking: "接着改" }], "stop"],
       [[["不", { finish: "content_filter" }]], "content-filter", "ContentFilterError"],
       [thrice({ finish: "who knows" }), "unknown", "UnknownError"],
       [thrice({ finish: "tool_calls" }), "tool-calls", "UnknownError"],
@@ -63,6 +65,48 @@ it.live("a turn with any kind of broken answer ends, and says how", () =>
       }
     })
     assert.lengthOf(model.requests, cases.flatMap(([replies]) => replies).length)
+  })
+)
+
+it.live("the user is asked whether a model may go on that repeats the same call, even if it may use all tools", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    model.otherwise = () => ({ call: "glob", with: { pattern: "*.tex" } })
+    yield* Effect.promise(async () => {
+      const turn = server.prompt(await server.session(), "改")
+      for (const reply of ["once", "reject"]) {
+        const [asked] = await waiting(server)
+        assert.strictEqual(asked!.permission, "doom_loop")
+        await server.request("POST", `/permission/${asked!.id}/reply`, { reply })
+      }
+      await turn
+    })
+    assert.lengthOf(model.requests, 11)
+  })
+)
+
+async function waiting({ request }: TestServer) {
+  for (;;) {
+    const asked = await request<readonly PermissionRequest[]>("GET", "/permission")
+    if (asked.length > 0) return asked
+    await sleep(20, undefined, { ref: false })
+  }
+}
+
+it.live("reasoning that the server has left in the text is stored as reasoning", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    model.say(["<thi", "nk>\n先数", "。</think>", "\n\n四只。"], "在春天。")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const { parts } = await server.prompt(session, "几只？")
+      const words = parts.flatMap((part) => (part.type === "text" || part.type === "reasoning" ? part.text : []))
+      assert.deepStrictEqual(words, ["\n先数。", "四只。"])
+      await server.prompt(session, "何时回来？")
+    })
+    assert.notInclude(JSON.stringify(model.requests[1]!.body.messages), "think>")
   })
 )
 

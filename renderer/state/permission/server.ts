@@ -64,7 +64,9 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     return directory ? { request, directory } : undefined
   }
 
-  function rule({ request: { sessionID }, directory }: Ask): Rule {
+  function rule({ request: { sessionID, permission }, directory }: Ask): Rule {
+    // Accepted automatically, an endless loop would use up the account.
+    if (permission === "doom_loop") return "user"
     if (approval.enabled(sessionID, directory)) return "review"
     if (!ready()) return "user"
     const own = overrideOf(sessionID, directory)

@@ -16,7 +16,12 @@ test.each([
     "已拒绝",
     "The user rejected permission to use this specific tool call with the following feedback: 先备份"
   ],
-  ["Error: File not found: 第一章.tex", "找不到文件", "第一章.tex"]
+  ["Error: File not found: 第一章.tex", "找不到文件", "第一章.tex"],
+  [
+    "The text of /县志.pdf can't be read. It is a scan: its pages are pictures.",
+    "是扫描件，没有文字",
+    "The text of /县志.pdf can't be read. It is a scan: its pages are pictures."
+  ]
 ])("the error %j shows a translated reason, and below it only what the reason doesn't say", (error, reason, body) => {
   expect(describeToolError(translator, "edit", error)).toMatchObject({ reason, body })
 })

@@ -134,7 +134,12 @@ const fileFields = {
   filename: optionalText,
   source: Schema.optionalKey(FilePartSource)
 }
-export const FilePart = Schema.Struct({ ...partFields, ...fileFields }).annotate({ identifier: "FilePart" })
+/** `refused` says why a provider didn't accept the file, by model. That model gets this text in place of the file. */
+export const FilePart = Schema.Struct({
+  ...partFields,
+  ...fileFields,
+  refused: Schema.optionalKey(Schema.Record(text, text))
+}).annotate({ identifier: "FilePart" })
 export type FilePart = typeof FilePart.Type
 
 const toolInput = { input: JsonRecord }

@@ -3,8 +3,8 @@ import { type ModelMessage, modelMessageSchema } from "ai"
 import type { StoredMessage, ToolState } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import { fromProgram } from "#server/config/prompt-text.ts"
+import { mediaIn } from "#server/history/media.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
-import { mediaIn } from "#server/history/tool-result.ts"
 import { answer, question, stored } from "#test/sample.ts"
 
 const model = (fields: Partial<ProviderModel["api"]> = {}) =>

@@ -8,7 +8,9 @@ import type { ProviderModel } from "#common/provider.ts"
 import { fromProgram } from "#server/config/prompt-text.ts"
 import { isSummary } from "#server/history/compacted.ts"
 import { isNewer } from "#server/history/latest.ts"
-import { mediaIn, resultOf } from "#server/history/tool-result.ts"
+import { mediaIn } from "#server/history/media.ts"
+import { refusalOf } from "#server/history/refused-file.ts"
+import { resultOf } from "#server/history/tool-result.ts"
 import { goOn } from "#server/provider/message.ts"
 
 type UserParts = Exclude<UserContent, string>
@@ -36,7 +38,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
       ask(
         summarised.has(info.id)
           ? [textPart(fromProgram("Summarise the conversation so far."))]
-          : parts.flatMap(userContent)
+          : parts.flatMap((part) => userContent(part, model))
       )
       continue
     }
@@ -50,7 +52,7 @@ export function toModelMessages(history: readonly StoredMessage[], model: Provid
     if (results.length > 0) converted.push({ role: "tool", content: results })
     ask(media)
     // The request for a summary also holds the note that belongs behind it.
-    if (isSummary(info)) ask(partsOf(info.parentID).flatMap(userContent))
+    if (isSummary(info)) ask(partsOf(info.parentID).flatMap((part) => userContent(part, model)))
     // Models with signed reasoning refuse to continue directly after a tool call that they didn't make.
     if (parts.some(isSubtaskResult))
       ask([textPart(fromProgram("Tell the user what came of that task, and go on from it."))])
@@ -74,10 +76,12 @@ function answersInPlace(history: readonly StoredMessage[]) {
   return ordered
 }
 
-function userContent(part: Part): UserParts {
+function userContent(part: Part, model: ProviderModel): UserParts {
   if (part.type === "text") return isSent(part) ? [textPart(part.text)] : []
   if (part.type === "subtask") return [textPart(fromProgram(`The user hands a task to the agent "${part.agent}".`))]
-  const media = part.type === "file" ? mediaIn(part) : undefined
+  if (part.type !== "file") return []
+  const refusal = refusalOf(part, model)
+  const media = refusal === undefined ? mediaIn(part) : textPart(fromProgram(refusal))
   return media === undefined ? [] : [media]
 }
 

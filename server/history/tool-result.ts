@@ -3,10 +3,11 @@
 
 import type { ToolResultPart } from "ai"
 import { isRecord } from "#common/json.ts"
-import type { FilePart, ToolPart } from "#common/message.ts"
+import type { ToolPart } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
+import { mediaIn } from "#server/history/media.ts"
+import { refusalOf } from "#server/history/refused-file.ts"
 import { packageOf } from "#server/provider/package.ts"
-import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 
 /** A picture or PDF in the toolkit's format. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>
@@ -43,8 +44,10 @@ export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult
   const { withheld } = state.metadata
   for (const [index, file] of (state.attachments ?? []).entries()) {
     const flaw = isRecord(withheld) ? withheld[index] : undefined
+    const refusal = refusalOf(file, model)
     const part = mediaIn(file)
-    if (typeof flaw === "string") text += `\n[This picture cannot be shown to you. ${flaw}]`
+    if (refusal !== undefined) text += `\n[${refusal}]`
+    else if (typeof flaw === "string") text += `\n[This picture cannot be shown to you. ${flaw}]`
     else if (part?.data.data) media.push(part)
     else text += `\n[Attached ${file.mime}: ${file.filename ?? "file"}]`
   }
@@ -62,15 +65,3 @@ function toModelOutput(text: string, media: readonly Media[] = []): ModelResult[
 const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\n\n(exit code ${code})` : "")
 
 const failed = (value: string): ModelResult => ({ output: { type: "error-text", value }, media: [] })
-
-/** Returns undefined for types that providers reject. The text of other files was added when they were attached. */
-export function mediaIn({ mime, url, filename }: Pick<FilePart, "mime" | "url" | "filename">) {
-  const [head, data] = url.split(";base64,", 2)
-  if (data === undefined || !head?.startsWith("data:")) return undefined
-  if (!mime.startsWith("image/") && mime !== PDF_MIME) return undefined
-  // Providers reject a picture whose media type doesn't match its content.
-  const mediaType = sniffAttachmentMime(Buffer.from(data.slice(0, 2 * SIGNATURE_BYTES), "base64"), mime)
-  if (!ATTACHMENT_MIMES.includes(mediaType)) return undefined
-  const content = { type: "data" as const, data }
-  return { type: "file" as const, mediaType, data: content, ...(filename !== undefined && { filename }) }
-}

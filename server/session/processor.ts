@@ -19,7 +19,7 @@ import { makeLateEnd } from "#server/session/answer/late-end.ts"
 import { answerParts } from "#server/session/answer/parts.ts"
 import { isOverflow, modelForMessages } from "#server/session/context-window.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
-import { mayRepeat, policy } from "#server/session/retry.ts"
+import { mayConcernFile, mayRepeat, policy } from "#server/session/retry.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { StepChanges, type StepWatch } from "#server/session/step-changes.ts"
 import type { ToolCalls } from "#server/session/tool/calls.ts"
@@ -41,13 +41,23 @@ interface UserCall {
   readonly input: JsonRecord
 }
 
+interface StepRequest extends StreamInput {
+  /**
+   * Returns the request's messages without the files that are new to the model, or undefined if there are none. `store`
+   * keeps them out of later requests too.
+   */
+  readonly withoutNewFiles?: (
+    reason: string
+  ) => { readonly messages: StreamInput["messages"]; readonly store: Effect.Effect<unknown> } | undefined
+}
+
 export interface StepProcessor {
   /** The current state of the answer. */
   readonly message: AssistantMessage
   /** Aborted when the answer ends, to stop everything that still works for it. */
   readonly signal: AbortSignal
   /** Streams one answer into the message. Afterwards no part of it is open, even if it failed. */
-  readonly process: (input: StreamInput) => Effect.Effect<Outcome>
+  readonly process: (input: StepRequest) => Effect.Effect<Outcome>
   /** Runs a tool call of the user, and stores it as if the model had made it. */
   readonly perform: (call: UserCall, tools: LocalTools) => Effect.Effect<Outcome>
   readonly calls: ToolCalls["outcome"]
@@ -110,11 +120,13 @@ function* make() {
     let untold: StepFinish | undefined
 
     const process = Effect.fn("SessionProcessor.process")(
-      function* (request: StreamInput) {
+      function* (request: StepRequest) {
         yield* Effect.logInfo("process", about)
         const cfg = yield* config.get()
         const model = modelForMessages(request.model, request.messages)
-        const exit = yield* Effect.exit(ask({ ...request, model, onStepFinish: (event) => (untold = event) }))
+        const exit = yield* Effect.exit(
+          askOrLeaveOutFiles({ ...request, model, onStepFinish: (event) => (untold = event) })
+        )
         message = { ...message, ...parts.end() }
 
         if (Exit.isFailure(exit)) {
@@ -155,6 +167,19 @@ function* make() {
       Effect.onInterrupt(() => fail(aborted)),
       Effect.ensuring(Effect.suspend(() => close))
     )
+
+    /** A refusal may be about a new file. Only if the model answers without it, the file was the reason. */
+    const askOrLeaveOutFiles = (request: StepRequest) =>
+      Effect.catch(ask(request), (failure) => {
+        const error = parse(failure)
+        const isAboutFile = !calls.hasStarted() && mayConcernFile(error) && "message" in error.data
+        const other = isAboutFile ? request.withoutNewFiles?.(`${error.data.message}`) : undefined
+        if (other === undefined) return Effect.fail(failure)
+        return parts.abandon.pipe(
+          Effect.andThen(ask({ ...request, messages: other.messages })),
+          Effect.andThen(other.store)
+        )
+      })
 
     /**
      * Retries failed requests until a tool has started, which a retry would run twice. After that it only waits, and

@@ -58,6 +58,16 @@ export function retryable(error: StoredError): { readonly message: string } | un
   return temporary.test(message) ? { message } : undefined
 }
 
+/** Whether a provider may have refused a request because of a file in it. Another attempt without the file may work. */
+export function mayConcernFile(error: StoredError) {
+  if (!APIError.isInstance(error) || retryable(error) !== undefined) return false
+  const { message, statusCode = 0, responseBody = "" } = error.data
+  const text = `${message}\n${responseBody}`
+  if (unpaid.test(text) || /api.?key/i.test(text)) return false
+  // Some gateways have no address for models that accept pictures.
+  return [400, 415, 422].includes(statusCode) || (statusCode === 404 && /image|pdf|file|vision|modal/i.test(text))
+}
+
 /** Returns how long to wait, in milliseconds. */
 export function delay(attempt: number, error: StoredError, random = Math.random()): number {
   const headers = APIError.isInstance(error) ? error.data.responseHeaders : undefined

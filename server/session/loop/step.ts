@@ -2,11 +2,12 @@
 
 import { Effect, Fiber } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
-import type { StoredMessage, UserMessage } from "#common/message.ts"
+import type { Part, StoredMessage, UserMessage } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import type { Session as SessionRecord } from "#common/session.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
+import { partsWithNewFiles, withRefusal } from "#server/history/refused-file.ts"
 import { Session } from "#server/history/session/session.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
 import {
@@ -59,8 +60,20 @@ export const makeStep = Effect.gen(function* () {
       const tools = yield* resolveTools({ agent, session, model, processor, messages: history, extra, own: own ?? [] })
 
       const transformed = yield* plugins.trigger("experimental.chat.messages.transform", {}, { messages: history })
-      const messages = toModelMessages(transformed.messages, model)
-      if (isLast) messages.push({ role: "assistant", content: MAX_STEPS_PROMPT })
+      const requestOf = (conversation: readonly StoredMessage[]) => {
+        const messages = toModelMessages(conversation, model)
+        return isLast ? [...messages, { role: "assistant" as const, content: MAX_STEPS_PROMPT }] : messages
+      }
+      const withoutNewFiles = (reason: string) => {
+        const refused = partsWithNewFiles(transformed.messages, model)
+        if (refused.size === 0) return undefined
+        const mark = (part: Part) => (refused.has(part.id) ? withRefusal(part, model, reason) : part)
+        const marked = transformed.messages.map(({ info, parts }) => ({ info, parts: parts.map(mark) }))
+        // Stores the original parts, because a plugin may have changed the others.
+        const originals = history.flatMap(({ parts }) => parts.filter(({ id }) => refused.has(id)))
+        const store = Effect.forEach(originals, (part) => sessions.updatePart(mark(part)))
+        return { messages: requestOf(marked), store }
+      }
       const system = [
         ...(yield* systemPrompt.environment(model)),
         ...(yield* Fiber.join(instructed)),
@@ -77,7 +90,8 @@ export const makeStep = Effect.gen(function* () {
         model,
         sessionID,
         parentSessionID: session.parentID,
-        messages,
+        messages: requestOf(transformed.messages),
+        withoutNewFiles,
         ...(permission !== undefined && { permission }),
         ...(schema !== undefined && { toolChoice: "required" })
       })

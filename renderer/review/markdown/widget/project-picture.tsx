@@ -1,4 +1,4 @@
-import { createContext, createSignal, onMount, Show, useContext } from "solid-js"
+import { createContext, createSignal, onMount, Show, untrack, useContext } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { getFilename } from "#renderer/kit/path.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -26,7 +26,7 @@ const sizes = createRecent<Size>(200)
 export function ProjectPicture(props: { path: string; alt: string }) {
   const [read, openFile] = [useContext(PictureReader), useContext(FileOpener)]
   const [source, setSource] = createSignal<string>()
-  const [size, setSize] = createSignal(sizes.get(props.path))
+  const [size, setSize] = createSignal(untrack(() => sizes.get(props.path)))
 
   onMount(async () => {
     const { path } = props

@@ -4,7 +4,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { AssistantItem, AssistantMessage, SessionMessage, ToolItem } from "#common/v2/message.ts"
 import type { FileAttachment } from "#common/v2/prompt.ts"
 import type { ModelV2 } from "#common/v2/provider.ts"
-import { mediaIn } from "#server/history/tool-result.ts"
+import { mediaIn } from "#server/history/media.ts"
 import {
   type ContentPart,
   type MediaPart,

@@ -201,12 +201,12 @@ it.live(
 it.live(
   "if a command has written many files, a revert keeps all copies in one folder",
   talk({ files }, async ({ model, server, session }) => {
-    model.say(bash("mkdir -p 数据/一; for n in $(seq 11); do echo $n > 数据/一/$n.csv; done"), "done")
+    model.say(bash("mkdir -p 数据/一; for n in $(seq 6); do echo $n > 数据/一/$n.csv; done"), "done")
     await server.prompt(session, "go")
     const { warning } = await takeBack(server, session)
     assert.match(warning ?? "", /saved as: edited-1\.$/)
     assert.sameMembers(readdirSync(server.project), [...Object.keys(files), "edited-1"])
-    assert.strictEqual(readFileSync(join(server.project, "edited-1/数据/一/11.csv"), "utf8"), "11\n")
+    assert.strictEqual(readFileSync(join(server.project, "edited-1/数据/一/6.csv"), "utf8"), "6\n")
   })
 )
 

@@ -20,8 +20,11 @@ import { temporaryName } from "#server/runtime/file/replace.ts"
 /** Files are restored in batches of this size, to limit memory use. */
 const batchBytes = 16 * 1024 ** 2
 const concurrency = 16
-/** With more copies than this, they go into a folder of their own, so that the user still finds the other files. */
-const maxCopiesBeside = 10
+/**
+ * With more copies than this, they go into a folder of their own, so that the user still finds the other files. The
+ * warning names no more than these one by one.
+ */
+const maxCopiesBeside = 5
 
 export interface Written {
   readonly kept: readonly Kept[]

@@ -80,7 +80,7 @@ export class Snapshot extends Context.Service<
 
 const maxPatchBytes = 10_000_000
 /** How often a revert is planned while somebody keeps changing its files. What is saved after that is copied. */
-const maxPlans = 10
+const maxPlans = 3
 
 function* make() {
   const config = yield* Config

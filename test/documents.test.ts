@@ -93,6 +93,28 @@ it.live("attached documents are the same text in every request, also after a res
   })
 )
 
+it.live("of a long PDF, the model gets the beginning, and where to read the rest", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, config: { permission: { external_directory: "deny" } } })
+    const pages = Array.from({ length: 60 }, () => Array.from({ length: 40 }, () => "绿地能降低城市的温度。"))
+    const book = pdfOf([...pages, ["全书完"]])
+    const url = dataUrl("application/pdf", book)
+    const parts: readonly RequestPart[] = [{ type: "file", mime: "application/pdf", url, filename: "县志.pdf" }]
+    model.otherwise = ({ body }) => {
+      const [, path, offset] = /saved as (\S+)\.\\n.*Go on with offset (\d+)/s.exec(JSON.stringify(body.messages)) ?? []
+      return body.messages.at(-1).role === "tool"
+        ? "Done."
+        : { call: "read", with: { filePath: path, offset: Number(offset) } }
+    }
+    const session = yield* Effect.promise(() => server.session())
+    yield* Effect.promise(() => server.request("POST", `/session/${session.id}/message`, { parts }))
+    const [first, second] = model.requests.map(({ body }) => JSON.stringify(body.messages))
+    assert.notInclude(first!, "全书完")
+    assert.include(second!, "全书完")
+  })
+)
+
 it.live("the second runtime sends the text of attached PDF files, and of those in the results of tools", () =>
   Effect.gen(function* () {
     const model = yield* startModel

@@ -22,3 +22,5 @@ const FORMATS = new Map<string, { readonly format: DocumentFormat; readonly mime
 
 /** Returns undefined for all other files, such as plain text. */
 export const documentType = (name: string) => FORMATS.get(/\.([^./\\]*)$/.exec(name)?.[1]?.toLowerCase() ?? "")
+
+export const documentExtensions: readonly string[] = [...FORMATS.keys()]

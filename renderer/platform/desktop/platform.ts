@@ -2,6 +2,7 @@
 
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
+import { documentExtensions } from "#common/document/format.ts"
 import { DRAFT_STORAGE } from "#common/store-name.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
@@ -110,7 +111,7 @@ function followFullscreen(api: DesktopApi, signal: AbortSignal) {
 
 // prettier-ignore
 const ATTACHMENT_EXTENSIONS = [
-  "png", "jpg", "jpeg", "gif", "webp", "pdf",
+  "png", "jpg", "jpeg", "gif", "webp", ...documentExtensions,
   "txt", "md", "markdown", "rst", "tex", "bib", "sty", "cls", "bst", "typ", "ris", "enw", "log",
   "csv", "tsv", "json", "jsonl", "xml", "yaml", "yml", "toml", "ini", "html", "css", "ipynb",
   "py", "r", "rmd", "qmd", "m", "jl", "do", "sas", "sps", "sql", "sh", "js", "jsx", "ts", "tsx",

@@ -6,6 +6,7 @@ import { SkillV2 } from "#server/config/v2/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { PermissionDeclinedError } from "#server/tool/v2/permission/error.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { type SettledCall, ToolRegistryV2 } from "#server/tool/v2/registry.ts"
@@ -22,9 +23,10 @@ export interface LocationTools {
   readonly asks: Asked[]
 }
 
-interface LocationOptions {
+export interface LocationOptions {
   /** The permissions that the agent is denied. */
   readonly denied?: readonly string[]
+  readonly flags?: Partial<RuntimeFlags["Service"]>
   readonly rules?: PermissionRuleset
   /** Called while a permission request waits for the user. */
   readonly meanwhile?: () => void
@@ -35,7 +37,7 @@ interface LocationOptions {
 export function withLocationTools<A, E, R>(
   directory: string,
   work: (tools: LocationTools) => Effect.Effect<A, E, R>,
-  { denied = [], rules = [], meanwhile, skills = "/none" }: LocationOptions = {}
+  { denied = [], flags, rules = [], meanwhile, skills = "/none" }: LocationOptions = {}
 ) {
   const asks: Asked[] = []
   const permission = Layer.mock(PermissionV2, {
@@ -51,7 +53,8 @@ export function withLocationTools<A, E, R>(
   const services = LayerNode.compile(LayerNode.group([SkillV2.node, ToolRegistryV2.node, locationTools]), [
     [Location.node, Layer.succeed(Location, { directory, project: { id: "p", directory } })],
     [Database.node, Database.at(":memory:")],
-    [PermissionV2.node, permission]
+    [PermissionV2.node, permission],
+    [RuntimeFlags.node, RuntimeFlags.configLayer(flags)]
   ])
   return Effect.gen(function* () {
     yield* (yield* SkillV2).transform((draft) => draft.source({ type: "directory", path: skills }))

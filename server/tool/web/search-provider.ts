@@ -25,7 +25,8 @@ type Caller = Pick<ToolContext, "sessionID" | "extra">
 
 interface Service {
   readonly label: string
-  /** The environment variables with the service's address and key. */
+  readonly address: string
+  /** The environment variables with another address for the service, and with the user's key. */
   readonly addressVariable: string
   readonly keyVariable: string
   readonly authorize: (key: string) => { readonly query?: string; readonly headers?: Record<string, string> }
@@ -36,6 +37,7 @@ interface Service {
 export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = {
   exa: {
     label: "Exa Web Search",
+    address: "https://mcp.exa.ai/mcp",
     addressVariable: "KESTRUNE_EXA_URL",
     keyVariable: "EXA_API_KEY",
     authorize: (key) => ({ query: `exaApiKey=${encodeURIComponent(key)}` }),
@@ -49,6 +51,7 @@ export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = 
   },
   parallel: {
     label: "Parallel Web Search",
+    address: "https://search.parallel.ai/mcp",
     addressVariable: "KESTRUNE_PARALLEL_URL",
     keyVariable: "PARALLEL_API_KEY",
     authorize: (key) => ({ headers: { Authorization: `Bearer ${key}` } }),
@@ -65,17 +68,16 @@ export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = 
 export const webSearchEnabled = (providerID: string, { exa = false, parallel = false }: WebSearchSwitches = {}) =>
   providerID === "kestrune" || providerID === "kestrune-go" || exa || parallel
 
-/** The providers whose address is set in the environment. */
-export const readyProviders = () =>
-  (["exa", "parallel"] as const).filter((name) =>
-    URL.canParse(process.env[webSearchProviders[name].addressVariable] ?? "")
-  )
-
-/** The provider chosen in the environment, or the only one that is set up. */
+/**
+ * The provider chosen in the environment, or the only one with an address there: such users don't want their queries to
+ * go elsewhere.
+ */
 function chosenProvider(): WebSearchProvider | undefined {
   const name = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
   if (name === "exa" || name === "parallel") return name
-  const [only, ...others] = readyProviders()
+  const [only, ...others] = (["exa", "parallel"] as const).filter(
+    (name) => process.env[webSearchProviders[name].addressVariable]
+  )
   return others.length === 0 ? only : undefined
 }
 
@@ -90,13 +92,13 @@ export function selectWebSearchProvider(sessionID: string, switches: WebSearchSw
 const fnv1a = (text: string) =>
   text.split("").reduce((hash, unit) => Math.imul(hash ^ unit.charCodeAt(0), 0x01000193), 0x811c9dc5) >>> 0
 
-/** Fails if the service is not set up. */
+/** Fails if the environment contains an invalid address. */
 export function addressOf(provider: WebSearchProvider) {
-  const { label, addressVariable } = webSearchProviders[provider]
-  const address = process.env[addressVariable] ?? ""
+  const { label, address: published, addressVariable } = webSearchProviders[provider]
+  const address = process.env[addressVariable] || published
   return URL.canParse(address)
     ? Effect.succeed(address)
-    : Effect.fail(new WebError({ message: `${label} is not set up: ${addressVariable} has to hold its address.` }))
+    : Effect.fail(new WebError({ message: `${label}: ${addressVariable} has to hold a web address.` }))
 }
 
 /** Returns the service's text, or undefined if it found nothing. */

@@ -55,7 +55,7 @@ export const WebSearchTool = define(
       const { query } = args
       const provider = selectWebSearchProvider(context.sessionID, { exa, parallel })
       const { label } = webSearchProviders[provider]
-      // Fails before the user is asked if the provider is not set up.
+      // Fails for an invalid address before the user is asked.
       yield* addressOf(provider)
       yield* context.metadata({ title: `${label} "${query}"`, metadata: { provider } })
       yield* context.ask({ permission: "websearch", patterns: [query], always: ["*"], metadata: { ...args, provider } })

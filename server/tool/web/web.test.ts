@@ -198,7 +198,7 @@ it.each([
   assert.strictEqual(selectWebSearchProvider(sessionID, switches), provider)
 })
 
-it("chooses the only provider that is set up", () => {
+it("chooses the only provider with an address of the user's own", () => {
   vi.stubEnv("KESTRUNE_EXA_URL", "http://localhost/")
   assert.strictEqual(selectWebSearchProvider("b", {}), "exa")
   vi.stubEnv("KESTRUNE_PARALLEL_URL", "http://localhost/")
@@ -238,8 +238,10 @@ it.live.each([
     const name = provider.toUpperCase()
     vi.stubEnv("KESTRUNE_WEBSEARCH_PROVIDER", provider)
     vi.stubEnv(`KESTRUNE_${name}_URL`, "")
+    assert.match(yield* search, /WebError.*(mcp\.exa\.ai|search\.parallel\.ai) is another/)
+    vi.stubEnv(`KESTRUNE_${name}_URL`, "exa")
     const unasked = told(WebSearchTool, { query: "苍鹭" }, { ask: () => Effect.die("asked") })
-    assert.include(yield* unasked, `not set up: KESTRUNE_${name}_URL`)
+    assert.include(yield* unasked, `KESTRUNE_${name}_URL has to hold a web address`)
 
     vi.stubEnv(`KESTRUNE_${name}_URL`, url)
     vi.stubEnv(`${name}_API_KEY`, "key&1234")

@@ -8,7 +8,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
-import { callProvider, readyProviders, selectWebSearchProvider } from "#server/tool/web/search-provider.ts"
+import { callProvider, selectWebSearchProvider } from "#server/tool/web/search-provider.ts"
 import { description, nothingFound, parameters } from "#server/tool/web/search.ts"
 
 export const webSearchTool = LayerNode.makeLocationNode({
@@ -17,11 +17,11 @@ export const webSearchTool = LayerNode.makeLocationNode({
   dependencies: [PermissionV2.node, RuntimeFlags.node, ToolsV2.node]
 })
 
-/** Returns undefined, so that the tool isn't offered, if no search service is set up. */
+/** Returns undefined, so that the tool isn't offered, if the search isn't switched on. */
 function* make() {
   const { enableExa: exa, enableParallel: parallel } = yield* RuntimeFlags
+  if (!exa && !parallel) return undefined
   const permission = yield* PermissionV2
-  if (readyProviders().length === 0) return undefined
 
   return ToolV2.make({
     description: description(),

@@ -11,7 +11,12 @@ export interface NamedErrorObject<Name extends string = string, Data = unknown> 
 export const hasName = <Name extends string>(value: unknown, name: Name): value is NamedErrorObject<Name> =>
   typeof value === "object" && value !== null && "name" in value && value.name === name
 
-function create<const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) {
+/** `describe` returns the message for logs and users, if the name isn't enough. */
+function create<const Name extends string, const Fields extends Schema.Struct.Fields>(
+  name: Name,
+  fields: Fields,
+  describe: (data: Schema.Struct<Fields>["Type"]) => string = () => name
+) {
   const data = Schema.Struct(fields)
   type Data = typeof data.Type
   const schema = Schema.Struct({ name: Schema.Literal(name), data }).annotate({ identifier: name })
@@ -25,7 +30,7 @@ function create<const Name extends string, const Fields extends Schema.Struct.Fi
     readonly data: Data
 
     constructor(data: Data, options?: ErrorOptions) {
-      super(name, options)
+      super(describe(data), options)
       this.data = data
     }
 

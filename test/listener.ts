@@ -67,7 +67,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(Agent, {}),
   Layer.mock(Auth, { revision: () => 0 }),
   Layer.mock(Command, {}),
-  Layer.mock(Config, {}),
+  Layer.mock(Config, { suitsFirstRuntime: () => Effect.succeed(true) }),
   Layer.mock(EventV2Bridge, { listen: () => Effect.succeed(Effect.void) }),
   Layer.mock(Installation, {}),
   Layer.mock(Skill, {}),

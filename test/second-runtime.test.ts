@@ -1,6 +1,6 @@
 // Conversations under "/api/" on the real server, with a scripted model.
 
-import { readFileSync, writeFileSync } from "node:fs"
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
@@ -365,6 +365,52 @@ it.live("a prompt whose model no longer exists fails at once", () =>
   })
 )
 
+it.live("a prompt in a folder with invalid settings fails with the mistake, and works once that is corrected", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn, messages } = yield* start()
+    const file = join(server.project, "kestrune.json")
+    const valid = readFileSync(file, "utf8")
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      writeFileSync(file, '{"share": "never"}')
+      const { type, data } = (await turn(id, "写")).at(-1)!
+      assert.strictEqual(type, "session.execution.failed")
+      assert.match(data.error.message, /kestrune\.json: share: Expected/)
+      assert.containSubset(await messages(id), [{ type: "user", text: "写" }, { error: data.error }])
+
+      rmSync(file)
+      mkdirSync(file)
+      assert.match((await turn(id, "再写")).at(-1)?.data.error.message, /EISDIR/)
+
+      rmSync(file, { recursive: true })
+      writeFileSync(file, valid)
+      model.say("好")
+      assert.strictEqual((await turn(id, "还写")).at(-1)?.type, "session.execution.succeeded")
+      assert.include(model.requests[0]?.body.messages.at(-1).content, "写\n\n再写\n\n还写")
+    })
+  })
+)
+
+it.live("rules under `permissions` apply, and the first runtime refuses to work without them", () =>
+  Effect.gen(function* () {
+    const permissions = [{ action: "edit", resource: "*", effect: "deny" }]
+    const { model, server, create, turn } = yield* start({ permissions } as ConfigInfo)
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      model.say("好")
+      assert.strictEqual((await turn(id, "写")).at(-1)?.type, "session.execution.succeeded")
+      const tools = model.requests[0]!.body.tools.map((tool: any) => tool.function.name)
+      assert.include(tools, "read")
+      assert.notInclude(tools, "write")
+
+      const refusal = () => server.session().then(String, String)
+      assert.match(await refusal(), /400.*ConfigInvalidError.*V2 permissions are not supported/)
+      writeFileSync(join(server.project, "kestrune.json"), "{}")
+      assert.notMatch(await refusal(), /400/)
+    })
+  })
+)
+
 it.live("an answer that the provider blocks doesn't count as finished", () =>
   Effect.gen(function* () {
     const { model, create, turn, messages } = yield* start()
@@ -400,7 +446,7 @@ it.live("the assistant can't overwrite or delete changes that the user has made 
       model.say("摘要")
       await request("POST", `session/${id}/compact`)
       while ((await messages(id))?.at(-1)?.type !== "compaction") await new Promise((done) => setTimeout(done, 50))
-      model.say(write, "好")
+      model.say({ ...write, with: { ...write.with, content: "灰鹭\n" } }, "好")
       assert.match(
         JSON.stringify(await turn(id, "重写")),
         /论文\.tex has 1 line, and line 1 is not in this conversation/

@@ -327,7 +327,11 @@ describe("update", () => {
   ] as const)("reports a mistake in our config.json as %s: %s", ([name, text]) =>
     Effect.gen(function* () {
       const directory = project({ "config.json": text })
-      assert.propertyVal(yield* Effect.catchDefect(configOf(directory), Effect.succeed), "name", name)
+      const suits = within(
+        directory,
+        Config.use((config) => config.suitsFirstRuntime())
+      )
+      assert.propertyVal(yield* Effect.catchDefect(suits, Effect.succeed), "name", name)
       assert.strictEqual((yield* Effect.flip(change(directory, { username: "bob" }))).name, name)
       assert.strictEqual(readFileSync(join(directory, "config.json"), "utf8"), text)
     }).pipe(provided)

@@ -9,6 +9,7 @@ import type { FolderTrust } from "#common/trust.ts"
 import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
+import { OmitNativeRules } from "#server/config/lowering/lower.ts"
 import { Npm, createConfigDependencyInstaller } from "#server/config/npm/npm.ts"
 import { filesOf, mainFile } from "#server/config/paths.ts"
 import type { PluginOrigin } from "#server/config/plugin/specifier.ts"
@@ -25,7 +26,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
-import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 
@@ -62,6 +63,12 @@ export class Config extends Context.Service<
      * invalid, this dies with its error.
      */
     readonly get: () => Effect.Effect<ConfigInfo>
+    /**
+     * Dies if the settings contain permission rules that only the second runtime applies: the first one must not work
+     * without them. Returns false if the user has removed them since the instance was opened, so that a new one is
+     * needed.
+     */
+    readonly suitsFirstRuntime: () => Effect.Effect<boolean>
     /** Returns plain data for clients, in which settings that may contain secrets show their original placeholders. */
     readonly getPublic: () => Effect.Effect<ConfigInfo>
     /** Returns only the user's own settings, in the form of `getPublic`. */
@@ -130,7 +137,7 @@ function* make() {
     Effect.gen(function* () {
       // The files may have been edited by hand.
       yield* invalidate
-      const loaded = yield* load(yield* currentInstance)
+      const loaded = yield* loadForBoth(yield* currentInstance)
       const { isAgreed, settings, folder } = loaded.trust
       if (!isAgreed && settings.length > 0) {
         yield* Effect.logWarning("settings of the folder wait for an agreement", { ...folder, count: settings.length })
@@ -207,8 +214,16 @@ function* make() {
     return { info: asWritten(main.source.info, main.source.filled ?? []), changed }
   }, withFiles)
 
+  const surroundings = yield* Effect.context<Account | AppProcess | Auth | FSUtil | Trust>()
+  const suitsFirstRuntime = Effect.fn("Config.suitsFirstRuntime")(function* () {
+    if (!(yield* state).isForSecond) return true
+    yield* Effect.orDie(load(yield* currentInstance))
+    return false
+  }, Effect.provideContext(surroundings))
+
   return Config.of({
     get: () => Effect.map(state, ({ config }) => config),
+    suitsFirstRuntime,
     getPublic: () => Effect.map(state, ({ config, filled }) => asWritten(config, filled)),
     getGlobal: () => Effect.orDie(getGlobal),
     getConsoleState: () => Effect.map(state, ({ consoleState }) => consoleState),
@@ -243,3 +258,15 @@ function* make() {
     invalidate: () => invalidate
   })
 }
+
+/** If the first runtime would refuse the settings only because of permission rules, they are loaded without those. */
+const loadForBoth = (instance: Instance) =>
+  Effect.catchIf(
+    Effect.map(load(instance), (loaded) => ({ ...loaded, isForSecond: false })),
+    ConfigInvalidError.isInstance,
+    () =>
+      load(instance).pipe(
+        Effect.provideService(OmitNativeRules, true),
+        Effect.map((loaded) => ({ ...loaded, isForSecond: true }))
+      )
+  )

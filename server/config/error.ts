@@ -5,22 +5,38 @@ import { NamedError } from "#common/named-error.ts"
 
 const text = Schema.String
 
-export class ConfigJsonError extends NamedError.create("ConfigJsonError", { path: text, message: text }) {}
-export class ConfigInvalidError extends NamedError.create("ConfigInvalidError", {
-  path: text,
-  message: Schema.optionalKey(text),
-  issues: Schema.optionalKey(Schema.Array(Schema.Struct({ message: text, path: Schema.Array(text) })))
-}) {}
-export class ConfigFrontmatterError extends NamedError.create("ConfigFrontmatterError", {
-  path: text,
-  message: text
-}) {}
+interface FileProblem {
+  readonly path: string
+  readonly message?: string
+  readonly issues?: readonly { readonly message: string; readonly path: readonly string[] }[]
+}
+
+export const problemOf = ({ message, issues = [] }: Omit<FileProblem, "path">) =>
+  message ?? issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ")
+
+const describe = (problem: FileProblem) => `${problem.path}: ${problemOf(problem)}`
+
+export class ConfigJsonError extends NamedError.create("ConfigJsonError", { path: text, message: text }, describe) {}
+export class ConfigInvalidError extends NamedError.create(
+  "ConfigInvalidError",
+  {
+    path: text,
+    message: Schema.optionalKey(text),
+    issues: Schema.optionalKey(Schema.Array(Schema.Struct({ message: text, path: Schema.Array(text) })))
+  },
+  describe
+) {}
+export class ConfigFrontmatterError extends NamedError.create(
+  "ConfigFrontmatterError",
+  { path: text, message: text },
+  describe
+) {}
 /** The configuration folder `path` contains a folder `dir`, which is probably a typo for `suggestion`. */
-export class ConfigDirectoryTypoError extends NamedError.create("ConfigDirectoryTypoError", {
-  path: text,
-  dir: text,
-  suggestion: text
-}) {}
+export class ConfigDirectoryTypoError extends NamedError.create(
+  "ConfigDirectoryTypoError",
+  { path: text, dir: text, suggestion: text },
+  ({ path, dir, suggestion }) => `${path}: the folder "${dir}" should probably be called "${suggestion}"`
+) {}
 /** The organisation at `url` has refused the stored token. */
 export class ConfigRemoteAuthError extends NamedError.create("ConfigRemoteAuthError", { url: text, message: text }) {}
 

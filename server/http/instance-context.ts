@@ -54,9 +54,17 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
         return yield* Effect.tap(store.load({ directory }), (instance) => disposeLater(store, instance))
       })
 
+      /** Routes of the first runtime refuse settings that only the second one can apply. */
+      const findFor = Effect.fnUntraced(function* (place: WorkspaceRouteContext["Service"], path: string) {
+        const instance = yield* find(place)
+        if (instance === undefined || path.startsWith("/api/")) return instance
+        const isSuited = yield* Effect.provideService(config.suitsFirstRuntime(), InstanceRef, instance)
+        return isSuited ? instance : yield* store.reload(instance)
+      })
+
       return Effect.fnUntraced(function* (route, { endpoint }) {
         const place = yield* WorkspaceRouteContext
-        const instance = yield* find(place)
+        const instance = yield* findFor(place, endpoint.path)
         const mayBeGone = Context.get(endpoint.annotations, FolderMayBeGone)
         if (instance === undefined && !mayBeGone) return yield* noSuchFolder(place.directory)
         const references = Context.add(Context.make(InstanceRef, instance), WorkspaceRef, place.workspaceID)

@@ -34,6 +34,7 @@ it.live("explains what is invalid in a request", () =>
       sessionsWith(sessionIn(root)),
       Layer.mock(SessionTodo, { get: () => Effect.die(new Error("no such table: todo")) }),
       Layer.mock(Config, {
+        suitsFirstRuntime: () => Effect.succeed(true),
         getPublic: () => Effect.die(new ConfigJsonError({ path: "/kestrune.json", message: "a comma" }))
       })
     )

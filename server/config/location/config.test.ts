@@ -87,6 +87,17 @@ it.effect.each<[object, object | undefined]>([
   ],
   [
     {
+      permission: { edit: "ask" },
+      permissions: [rule("edit", "*", "deny")],
+      agent: { a: { steps: 1, permission: { bash: "ask" }, permissions: [rule("bash", "*", "deny")] } }
+    },
+    {
+      permissions: [rule("edit", "*", "ask"), rule("edit", "*", "deny")],
+      agents: { a: { steps: 1, permissions: [rule("bash", "*", "ask"), rule("bash", "*", "deny")] } }
+    }
+  ],
+  [
+    {
       agent: { a: { temperature: 0.2, options: { temperature: 1 }, foo: 1 }, b: { steps: 1 } },
       mode: { b: { prompt: "P" } }
     },

@@ -1,10 +1,11 @@
 // Parses a configuration file of either generation into a document of the second.
 
 import { Effect, Record, Schema } from "effect"
-import { isRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
+import { problemOf } from "#server/config/error.ts"
 import { isV1, migrate } from "#server/config/location/migration.ts"
 import { ConfigInfoV2 } from "#server/config/location/schema.ts"
-import { lower, lowerSelection } from "#server/config/lowering/lower.ts"
+import { agentKeys, lower, lowerSelection, OmitNativeRules } from "#server/config/lowering/lower.ts"
 import { NativeSelection } from "#server/config/lowering/native.ts"
 import { decodeConfig } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
@@ -26,7 +27,7 @@ export const decodeSettings = Effect.fnUntraced(function* (value: unknown, path:
   const info = yield* decodeAll(value, path)
   if (info !== undefined || !isRecord(value)) return info
   const agents = Record.map(
-    Record.filter(value, (_, key) => ["agent", "agents", "mode"].includes(key)),
+    Record.filter(value, (_, key) => agentKeys.includes(key)),
     rulesOfEach
   )
   const rules = { ...rulesIn(value), ...Record.filter(agents, (rules) => !Record.isEmptyRecord(rules)) }
@@ -54,13 +55,29 @@ const askAlways = { action: "*", resource: "*", effect: "ask" } as const
 
 const decodeAll = (value: unknown, path: string) =>
   Effect.gen(function* () {
-    const data = isV1(value) ? migrate(yield* decodeConfig((yield* lower(value, path)).value, path)) : value
+    const data = isV1(value) ? yield* convert(value, path) : value
     return yield* validate(ConfigInfoV2, withPlainModels(data), path)
-  }).pipe(
-    Effect.catch(({ data: { message, issues = [] } }) =>
-      skip(path, message ?? issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; "))
-    )
-  )
+  }).pipe(Effect.catch(({ data }) => skip(path, problemOf(data))))
+
+/** Converts a document with settings of the first generation. Rules of the second one have no equivalent there. */
+const convert = Effect.fnUntraced(function* (value: JsonRecord, path: string) {
+  const { value: lowered } = yield* Effect.provideService(lower(value, path), OmitNativeRules, true)
+  const converted = migrate(yield* decodeConfig(lowered, path))
+  const agents = { ...recordOf(converted["agents"]) }
+  for (const [name, agent] of agentKeys.flatMap((key) => Object.entries(recordOf(value[key])))) {
+    if (Object.hasOwn(recordOf(agent), "permissions")) agents[name] = withRulesOf(recordOf(agents[name]), agent)
+  }
+  return { ...withRulesOf(converted, value), ...(!Record.isEmptyRecord(agents) && { agents }) }
+})
+
+/** The last matching rule applies, so those of the second generation override the others. */
+function withRulesOf(settings: JsonRecord, native: unknown) {
+  const { permissions: own = [] } = settings
+  const { permissions = [] } = recordOf(native)
+  // An invalid value is kept for the validation.
+  const rules = Array.isArray(own) && Array.isArray(permissions) ? [...own, ...permissions] : permissions
+  return Array.isArray(rules) && rules.length === 0 ? settings : { ...settings, permissions: rules }
+}
 
 /** Logs an invalid file and skips it. */
 const skip = (path: string, reason: string) =>

@@ -27,7 +27,8 @@ const firstGenerationKeys = [
   "layout"
 ]
 
-export const isV1 = (value: unknown) => isRecord(value) && firstGenerationKeys.some((key) => Object.hasOwn(value, key))
+export const isV1 = (value: unknown): value is JsonRecord =>
+  isRecord(value) && firstGenerationKeys.some((key) => Object.hasOwn(value, key))
 
 /** The result isn't validated yet. */
 export function migrate(config: ConfigInfo): JsonRecord {

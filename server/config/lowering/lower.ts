@@ -1,6 +1,6 @@
 // Converts settings of the second generation to the format that `Config` reads.
 
-import { Effect, Record, Schema, Struct } from "effect"
+import { Context, Effect, Record, Schema, Struct } from "effect"
 import { AttachmentConfig } from "#common/config/file.ts"
 import { builtinServerIds, LspServerEntry } from "#common/config/server.ts"
 import { texts } from "#common/config/value.ts"
@@ -17,29 +17,49 @@ interface Lowered {
   readonly diagnostics: readonly LoweringDiagnostic[]
 }
 
+/**
+ * Omits the permission rules of the second generation instead of refusing them. Only for callers that apply these rules
+ * themselves, or that keep the first runtime from working without them.
+ */
+export const OmitNativeRules = Context.Reference("@kestrune/config/OmitNativeRules", { defaultValue: () => false })
+
 /** Fails only for permission rules: ignoring them would allow what they forbid. */
-export function lower(input: unknown, source = "configuration"): Effect.Effect<Lowered, ConfigInvalidError> {
-  if (!isRecord(input)) return Effect.succeed({ value: input, diagnostics: [] })
-  const refused = nativePermissions(input)
-  if (refused.length > 0) return Effect.fail(refusedPermissions(source, refused))
+export const lower = Effect.fnUntraced(function* (
+  written: unknown,
+  source = "configuration"
+): Effect.fn.Return<Lowered, ConfigInvalidError> {
+  if (!isRecord(written)) return { value: written, diagnostics: [] }
+  const refused = nativePermissions(written)
+  if (refused.length > 0 && !(yield* OmitNativeRules)) return yield* Effect.fail(refusedPermissions(source, refused))
+  const input = refused.length === 0 ? written : withoutNativeRules(written)
   const report = makeReport()
   for (const key of unsupportedKeys) if (Object.hasOwn(input, key)) report.unsupported([key])
   const value = Object.assign({ ...input }, ...normalizers.map((normalize) => withoutAbsent(normalize(input, report))))
-  return Effect.succeed({ value, diagnostics: report.diagnostics })
-}
+  return { value, diagnostics: report.diagnostics }
+})
 
 const unsupportedKeys = ["plugins", "providers", "websearch", "warming"]
 /** The top-level keys that exist only in the second generation. */
 export const nativeKeys = [...unsupportedKeys, "snapshots", "media", "attachments", "agents", "commands"]
 
+/** The top-level keys that contain agents. */
+export const agentKeys = ["agents", "agent", "mode"]
+
 const nativePermissions = (input: JsonRecord): readonly SettingPath[] => [
   ...(Object.hasOwn(input, "permissions") ? [["permissions"]] : []),
-  ...["agents", "agent", "mode"].flatMap((key) =>
+  ...agentKeys.flatMap((key) =>
     Object.entries(recordOf(input[key]))
       .filter(([, agent]) => Object.hasOwn(recordOf(agent), "permissions"))
       .map(([name]) => [key, name, "permissions"])
   )
 ]
+
+const withoutNativeRules = ({ permissions: _, ...input }: JsonRecord): JsonRecord =>
+  Record.map(input, (value, key) =>
+    agentKeys.includes(key) && isRecord(value)
+      ? Record.map(value, (agent) => (isRecord(agent) ? Struct.omit(agent, ["permissions"]) : agent))
+      : value
+  )
 
 export function refusedPermissions(source: string, paths: readonly SettingPath[]) {
   const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'

@@ -6,7 +6,7 @@ import { AgentConfig, CommandConfig } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
-import { refusedPermissions } from "#server/config/lowering/lower.ts"
+import { OmitNativeRules, refusedPermissions } from "#server/config/lowering/lower.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { validate } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -94,9 +94,12 @@ const loadEach = Effect.fnUntraced(function* <Entry>(
 export const nameFromPath = (path: string) => path.replaceAll("\\", "/").replace(/^[^/]*\/|\.md$/g, "")
 
 /** Refuses permission rules of the second generation. They would be taken for a model option and have no effect. */
-const toAgent = (path: string, settings: JsonRecord, prompt: string) =>
-  Object.hasOwn(settings, "permissions")
-    ? Effect.fail(refusedPermissions(path, [["permissions"]]))
-    : Effect.map(validate(AgentConfig, { ...settings, prompt }, path), normalize)
+const toAgent = Effect.fnUntraced(function* (path: string, written: JsonRecord, prompt: string) {
+  const { permissions, ...settings } = written
+  if (permissions !== undefined && !(yield* OmitNativeRules)) {
+    return yield* Effect.fail(refusedPermissions(path, [["permissions"]]))
+  }
+  return normalize(yield* validate(AgentConfig, { ...settings, prompt }, path))
+})
 
 const decodeCommand = Schema.decodeUnknownEffect(CommandConfig, { errors: "all" })

@@ -15,6 +15,7 @@ it.live("returns the changed configuration, and reloads the folder", () =>
     const seen: Instance[] = []
     const changes: ConfigInfo[] = []
     const config = Layer.mock(Config, {
+      suitsFirstRuntime: () => Effect.succeed(true),
       getPublic: () => Effect.map(currentInstance, (instance) => ({ username: String(seen.push(instance)) })),
       update: (change) => Effect.sync(() => void changes.push(change))
     })
@@ -49,6 +50,7 @@ it.live("hides the keys of providers", () =>
     const lab = { id: "secret-lab", name: "Lab", source: "config" as const, env: [], key, options, models: {} }
     const services = Layer.mergeAll(
       Layer.mock(Config, {
+        suitsFirstRuntime: () => Effect.succeed(true),
         get: () => Effect.succeed(info),
         getPublic: () => Effect.succeed(info),
         getGlobal: () => Effect.succeed(info)

@@ -21,7 +21,10 @@ const withTerminals = (test: (tools: ReturnType<typeof toolsOf>, events: string[
   Effect.gen(function* () {
     const events: string[] = []
     const services = Layer.provide(Pty.layer, [
-      Layer.mock(Config, { get: () => Effect.succeed({ shell: "/bin/sh" }) }),
+      Layer.mock(Config, {
+        suitsFirstRuntime: () => Effect.succeed(true),
+        get: () => Effect.succeed({ shell: "/bin/sh" })
+      }),
       Layer.mock(EventV2Bridge, { publish: ({ type }) => Effect.sync(() => events.push(type) as never) })
     ])
     const listener = yield* listenWith(Layer.succeedContext(yield* Layer.build(services)), { password })

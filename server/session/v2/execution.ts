@@ -2,13 +2,16 @@
 
 import { Cause, Context, Effect, Latch, Layer } from "effect"
 import { Event } from "#common/event.ts"
+import { SessionEvent } from "#common/v2/event.ts"
+import { announceIn } from "#server/history/v2/announce.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { LocationReplaced, LocationServiceMap } from "#server/runtime/location.ts"
 import { makeRunCoordinator } from "#server/session/v2/coordinator.ts"
-import { SessionRunner } from "#server/session/v2/runner/runner.ts"
+import { failureOf, SessionRunner } from "#server/session/v2/runner/runner.ts"
 
 export class SessionExecution extends Context.Service<
   SessionExecution,
@@ -54,13 +57,22 @@ function* make() {
     const session = yield* sessions.get(sessionID)
     if (session === undefined) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
     const { location } = session
-    const services = yield* locations.runtime(location)
+    const services = yield* Effect.onError(locations.runtime(location), (cause) =>
+      Cause.hasInterruptsOnly(cause)
+        ? Effect.void
+        : announceIn(events, session)(SessionEvent.ExecutionFailed, { error: failureOf(cause) })
+    )
     const runner = Context.getUnsafe(services, SessionRunner)
     // Changed settings replace the services of the location, which stops the runs that use the old ones.
     const end = Effect.andThen(Context.getUnsafe(services, LocationReplaced).await, Effect.interrupt)
-    // Snapshots, MCP tools and the like belong to the folder's instance, which both runtimes use.
     const run = Effect.raceFirst(runner.run({ sessionID, force, begun: Effect.asVoid(beginning.open) }), end)
-    yield* Effect.tapCause(instances.provide(location, run), (cause) =>
+    // Snapshots, MCP tools and the like belong to the folder's instance, which both runtimes use. It can't be opened if
+    // the folder's settings are invalid.
+    const instance = Effect.tapCause(instances.load(location), (cause) =>
+      Cause.hasInterruptsOnly(cause) ? Effect.void : runner.refuse(sessionID, cause)
+    )
+    const runInside = Effect.flatMap(instance, (instance) => Effect.provideService(run, InstanceRef, instance))
+    yield* Effect.tapCause(runInside, (cause) =>
       Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logError("Failed to drain Session", cause)
     ).pipe(Effect.annotateLogs({ "session.id": sessionID }))
   }, Effect.scoped)

@@ -2,7 +2,7 @@
 
 import { Cause, Context, Data, Effect, Exit, Layer, Result } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { ContextOverflowError, type StoredError } from "#common/message.ts"
+import { ContextOverflowError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { SessionError, SessionMessage } from "#common/v2/message.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
@@ -53,6 +53,8 @@ export class SessionRunner extends Context.Service<
       readonly force: boolean
       readonly begun: Effect.Effect<void>
     }) => Effect.Effect<void, Error>
+    /** Tells the user why no run could start, in the conversation too. */
+    readonly refuse: (sessionID: string, cause: Cause.Cause<unknown>) => Effect.Effect<void>
   }
 >()("@kestrune/v2/SessionRunner") {
   static readonly layer = Layer.effect(SessionRunner, Effect.gen(make))
@@ -237,11 +239,16 @@ function* make() {
    * Adds the prompts that a stopped run hasn't reached to the conversation, so that the user sees them. They are
    * answered with the next prompt.
    */
-  const showWaiting = Effect.fnUntraced(function* (sessionID: string) {
+  const showWaiting = Effect.fnUntraced(function* (
+    sessionID: string,
+    isShown: (input: SessionInput) => boolean = () => true
+  ) {
     const session = yield* store.get(sessionID)
     if (session === undefined) return
     const agent = yield* agents.select(session.agent)
-    const prompts = (yield* SessionInput.pending(db, sessionID)).filter(({ delivery }) => delivery !== "compact")
+    const prompts = (yield* SessionInput.pending(db, sessionID)).filter(
+      (input) => input.delivery !== "compact" && isShown(input)
+    )
     for (const prompt of prompts) yield* promote(prompt, announceIn(events, session), agent)
   })
 
@@ -257,6 +264,17 @@ function* make() {
   })
 
   return SessionRunner.of({
+    refuse: Effect.fn("SessionRunner.refuse")(function* (sessionID, cause) {
+      const session = yield* store.get(sessionID)
+      if (session === undefined) return
+      const error = failureOf(cause)
+      // Attachments can't be read yet, so prompts with some wait for the next run.
+      yield* showWaiting(sessionID, ({ prompt }) => !prompt.files?.length && !prompt.agents?.length)
+      yield* Effect.ensuring(
+        writeDown(session, error),
+        announceIn(events, session)(SessionEvent.ExecutionFailed, { error })
+      )
+    }),
     run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force, begun }) {
       const session = yield* store.get(sessionID)
       if (session === undefined) return
@@ -273,7 +291,7 @@ function* make() {
         if (Cause.hasInterruptsOnly(exit.cause)) {
           return Effect.ensuring(showWaiting(sessionID), announce(SessionEvent.ExecutionInterrupted, {}))
         }
-        const error = toSessionError(reasonOf(exit.cause))
+        const error = failureOf(exit.cause)
         const isReported = Cause.squash(exit.cause) instanceof AnswerFailed
         return Effect.ensuring(
           isReported ? Effect.void : writeDown(session, error),
@@ -284,9 +302,9 @@ function* make() {
   })
 }
 
-function reasonOf(cause: Cause.Cause<unknown>): StoredError {
+export function failureOf(cause: Cause.Cause<unknown>): SessionError {
   const failure = Cause.squash(cause)
-  return failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" })
+  return toSessionError(failure instanceof AnswerFailed ? failure.error : fromError(failure, { providerID: "" }))
 }
 
 /** Whether the newest message still needs an answer. */

@@ -22,7 +22,8 @@ export function shellCommand(shell: string, line: string, place: Place, platform
     // Windows searches the current folder first, so a file named "ls" in the project could be run in place of the
     // program.
     const own = asUser ? env : { ...env, ...onlySearchPath }
-    return ChildProcess.make(writingChinese + inOneLine(line), [], { ...options, env: own, shell })
+    const command = runsBatchFile(line) ? inOneLine(line) : writingChinese + inOneLine(line)
+    return ChildProcess.make(command, [], { ...options, env: own, shell })
   }
   if (!Shell.posix(shell)) return ChildProcess.make(shell, call(shell, inUtf8(line), cwd), options)
 
@@ -33,15 +34,23 @@ export function shellCommand(shell: string, line: string, place: Place, platform
 
 const variable = "KESTRUNE_COMMAND_LINE"
 
-/** "using" and "param" must come first in a script. */
-const inUtf8 = (line: string) => (/^\s*(using|param)\b/i.test(line) ? line : `${preparation}\n${line}`)
-
 /**
- * PowerShell uses the legacy encoding of the system for pipes, which is GBK for most of our users. Its progress bars
- * would appear as XML, and slow down every download.
+ * Windows reads a batch file in the encoding that the console prints. It must be the one of a double-click, or a "cd"
+ * into a Chinese folder fails, and the lines after it change another folder.
  */
-const preparation = `$ProgressPreference = "SilentlyContinue"
-try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}`
+const runsBatchFile = (line: string) => /\.(bat|cmd)\b/i.test(line)
+
+/** "using" and "param" must come first in a script. */
+function inUtf8(line: string) {
+  if (/^\s*(using|param)\b/i.test(line)) return line
+  return [withoutProgress, ...(runsBatchFile(line) ? [] : [writingUtf8]), line].join("\n")
+}
+
+/** PowerShell's progress bars would appear as XML, and slow down every download. */
+const withoutProgress = '$ProgressPreference = "SilentlyContinue"'
+
+/** PowerShell uses the legacy encoding of the system for pipes, which is GBK for most of our users. */
+const writingUtf8 = "try { [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false) } catch {}"
 
 /**
  * Without this, cmd.exe prints GBK, in which the name of a folder may look like other letters in UTF-8, or question

@@ -135,6 +135,16 @@ describe("on Windows", () => {
   })
 
   it.each([
+    ["dir 构建", true],
+    ["call .\\构建.bat", false],
+    ['cd 论文 && call "整理 文献.CMD" 一', false]
+  ])("%s: the console is switched to UTF-8: %s", (line, isSwitched) => {
+    const place = { cwd: "/", env: {} }
+    assert.strictEqual(shellCommand(cmd, line, place, "win32").command.includes("chcp 65001"), isSwitched)
+    assert.strictEqual(String(shellCommand(powershell, line, place, "win32").args.at(-1)).includes("UTF8"), isSwitched)
+  })
+
+  it.each([
     ["dir", "dir"],
     ["cd a\r\ndir\n", "cd a & dir"],
     ["(\necho a\necho b\n) > c\ndir", "( echo a & echo b ) > c & dir"],

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
+import { pathToFileURL } from "node:url"
 import { afterEach, assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Scope } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
@@ -125,9 +126,9 @@ it.live(
       const { plugin, skills } = yield* configOf(directory)
       assert.deepStrictEqual(skills, { paths: ["~/技能", "/desktop"], urls: ["HTTPS://lab.test/skills"] })
       assert.deepStrictEqual(plugin, [
-        `file://${Path.config}/own.js`,
+        pathToFileURL(join(Path.config, "own.js")).href,
         ["cite@2", { style: "gb" }],
-        `file://${directory}/.kestrune/plugins/a.js`,
+        pathToFileURL(join(directory, ".kestrune/plugins/a.js")).href,
         "file:///desktop.js"
       ])
     }).pipe(provided)

@@ -1,3 +1,5 @@
+import { join } from "node:path"
+import { pathToFileURL } from "node:url"
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Scope } from "effect"
@@ -56,7 +58,7 @@ it.live("installs only packages that are named in the configuration", () =>
     const files = {
       "own.mjs": "export const createOwn = () => ({ languageModel: (id) => `own ${id}` })"
     }
-    const file = `file://${scratchFolder(files)}/own.mjs`
+    const file = pathToFileURL(join(scratchFolder(files), "own.mjs")).href
     yield* withPackages({ providers: { lab: { models: { m: { api: { type: "aisdk", package: file } } } } } })
     const { language } = yield* AISDK
     assert.strictEqual(yield* language(toolkitModel(file)), "own m-2")

@@ -51,7 +51,7 @@ const methods: Record<string, (params: any) => unknown> = {
   "tools/call": ({ name, arguments: args }) => tools[name]!(args)
 }
 
-const child = spawn("sleep", ["300"], { stdio: "inherit" })
+const child = spawn(process.execPath, ["-e", "setTimeout(() => {}, 300_000)"], { stdio: "inherit" })
 appendFileSync(process.env["PIDS"] ?? "/dev/null", `${process.pid} ${child.pid} `)
 console.log("Listening.")
 if (process.argv[2] === "late") while (!existsSync(`${process.env["PIDS"]}-go`)) await sleep(50)

@@ -109,7 +109,7 @@ it.live(
       command: "echo 开始; until [ -e go ]; do sleep 0.02; done; echo 结束"
     })
     await until(async () => JSON.stringify(callsIn(await server.messages(session))).includes(String.raw`开始\n`))
-    assert.match(await refusal(post("shell", { agent: "build", command: "true" })), /409.*SessionBusyError/)
+    assert.match(await refusal(post("shell", { agent: "build", command: "true" })), /409.*SessionBusyError.*is running/)
     assert.match(await refusal(post("summarize", { providerID: "scripted", modelID: "m1" })), /409.*SessionBusyError/)
 
     model.say("seen")

@@ -11,7 +11,11 @@ export { type Run } from "#server/session/runner.ts"
 
 export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()("SessionBusyError", {
   sessionID: Schema.String
-}) {}
+}) {
+  override get message() {
+    return "The session is running. Interrupt it first."
+  }
+}
 
 export class SessionRunState extends Context.Service<
   SessionRunState,

@@ -48,8 +48,7 @@ const apiErrors = {
   "Session.NotFoundError": ({ sessionID }: MissingSession) => sessionNotFound(sessionID),
   "Session.MessageNotFoundError": ({ sessionID, messageID }: MissingMessage) =>
     new MessageNotFoundError({ sessionID, messageID, message: `Message not found: ${messageID}` }),
-  SessionBusyError: ({ sessionID }: BusySession) =>
-    new SessionBusyError({ sessionID, message: "The session is running. Interrupt it first." }),
+  SessionBusyError: ({ sessionID, message }: BusySession) => new SessionBusyError({ sessionID, message }),
   "Session.InputConflictError": ({ inputID }: InputConflictError) =>
     new InvalidRequestError({ message: `Another message has this identifier: ${inputID}`, field: "id" }),
   "CommandV2.NotFoundError": ({ command, available }: CommandNotFoundError) =>

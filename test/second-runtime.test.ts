@@ -324,6 +324,18 @@ it.live("a summary request that is too long is repeated with less text, and a fi
   })
 )
 
+it.live("a model that reads the same again after each summary is stopped", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn } = yield* start({ window: 16_000 })
+    writeFileSync(join(server.project, "长.md"), `${"heron ".repeat(15)}\n`.repeat(500))
+    const read = { call: "read", with: { path: "长.md" } }
+    model.otherwise = ({ body }) => (JSON.stringify(body).includes("<conversation>") ? "摘要" : ["我读。", read, read])
+    const heard = yield* Effect.promise(async () => turn((await create()).id, "读"))
+    assert.include(JSON.stringify(heard.at(-1)), "too long for the model three times")
+    assert.isBelow(model.requests.length, 12)
+  })
+)
+
 it.live("a model whose tool calls all fail is stopped after some steps", () =>
   Effect.gen(function* () {
     const { model, create, messages, turn } = yield* start()

@@ -53,7 +53,7 @@ export function afterStep(progress: Progress, { outcome, message, calls, history
     // prompt.
     if (finish === undefined && !canShorten(history)) return { ...progress, deadEnd: questionTooLong }
     const next = afterOverflow(progress, history)
-    return next.overflows < 3 ? next : { ...next, deadEnd: tooLong }
+    return next.overflows < 3 ? next : { ...next, deadEnd: tooLong.toObject() }
   }
   const next = {
     ...progress,
@@ -67,7 +67,7 @@ export function afterStep(progress: Progress, { outcome, message, calls, history
 }
 
 /** A remark such as "I read on" is no work, because a model can repeat it with each of its calls. */
-const remarkTokens = 40
+export const isRemark = (text: string) => estimateTokens(text) <= 40
 
 /** Whether the model has written something of use here, or changed a file or a paper. */
 function hasWork({ info, parts }: StoredMessage) {
@@ -75,7 +75,7 @@ function hasWork({ info, parts }: StoredMessage) {
   if (lacksRecord(parts)) return true
   return parts.some((part) => {
     if (part.type === "patch") return part.files.length > 0
-    if (part.type === "text") return part.ignored !== true && estimateTokens(part.text) > remarkTokens
+    if (part.type === "text") return part.ignored !== true && !isRemark(part.text)
     return part.type === "tool" && part.state.status === "completed" && hasSucceeded(part.tool, part.state.output)
   })
 }
@@ -86,10 +86,10 @@ export const filtered = new ContentFilterError({
 const questionTooLong = new ContextOverflowError({
   message: "The question does not fit the model. Send less at once, or choose a model that can read more."
 }).toObject()
-const tooLong = new ContextOverflowError({
+export const tooLong = new ContextOverflowError({
   message:
     "The conversation became too long for the model three times, and it wrote nothing in between. Ask for less at once, or choose a model that can read more."
-}).toObject()
+})
 const withoutReason = new NamedError.Unknown({
   message: "The model ended three answers in a row without saying why."
 }).toObject()

@@ -38,9 +38,9 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
   ["empty text is left out", answer([{ type: "text", id: "t", text: "", time }]), []],
   ["reasoning is sent back with its signature", answer([thought("hm")]), ["assistant reasoning:hm:signed"]],
   [
-    "the reasoning of a failed answer is sent back without its signature",
-    answer([thought("hm")], { error: { type: "e", message: "" } }),
-    ["assistant reasoning:hm"]
+    "the reasoning of a failed answer isn't sent back",
+    answer([thought("hm"), { type: "text", id: "t", text: "四", time }], { error: { type: "e", message: "" } }),
+    ["assistant text:四"]
   ],
   [
     "reasoning is sent to another model as text",

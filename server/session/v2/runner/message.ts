@@ -122,6 +122,8 @@ function answered(message: AssistantMessage, isSameModel: boolean): readonly Mes
       return item.text === "" ? [] : [{ ...textPart(item.text), ...marks(item.providerMetadata) }]
     if (item.type === "reasoning") {
       const { text } = item
+      // The next attempt begins anew.
+      if (message.error !== undefined) return []
       if (!isSameModel) return text === "" ? [] : [textPart(text)]
       const { providerMetadata } = marks(item.providerMetadata)
       const isEmpty = text === "" && Object.keys(providerMetadata ?? {}).length === 0

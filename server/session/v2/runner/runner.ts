@@ -27,7 +27,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { mostFailedSteps, onlyFailures } from "#server/session/loop/progress.ts"
+import { isRemark, mostFailedSteps, onlyFailures, tooLong } from "#server/session/loop/progress.ts"
 import { policy } from "#server/session/retry.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
 import { answer, AnswerFailed, toSessionError } from "#server/session/v2/runner/answer.ts"
@@ -93,7 +93,10 @@ class SummaryMissing extends Data.TaggedError("SummaryMissing") {
 
 type Announce = ReturnType<typeof announceIn>
 /** The run continues after a "failed" step too. */
-type Outcome = "continued" | "failed" | "answered" | "compacted"
+type Outcome = "continued" | "failed" | "answered" | Compacted
+/** Whether the model had written something or changed a file since the summary before. */
+type Compacted = "compacted" | "compacted in vain"
+const isCompacted = (outcome: Outcome): outcome is Compacted => outcome.startsWith("compacted")
 interface StepOptions {
   /** Counts from 1 since the prompt. */
   readonly step: number
@@ -124,6 +127,7 @@ function* make() {
     /** False after a summary, because another one couldn't shorten the conversation any further. */
     let mayCompact = true
     let failedSteps = 0
+    let summariesInVain = 0
 
     while (true) {
       const session = yield* store.get(sessionID)
@@ -146,9 +150,13 @@ function* make() {
 
       step += 1
       const outcome: Outcome = yield* stepWithRetries(session, announce, { step, mayCompact })
-      mayCompact = outcome !== "compacted"
+      mayCompact = !isCompacted(outcome)
       isOpen = outcome !== "answered"
-      if (outcome !== "compacted") failedSteps = outcome === "failed" ? failedSteps + 1 : 0
+      if (!isCompacted(outcome)) failedSteps = outcome === "failed" ? failedSteps + 1 : 0
+      if (outcome === "compacted" || outcome === "answered") summariesInVain = 0
+      if (outcome === "compacted in vain") summariesInVain += 1
+      // A model that reads more than it can hold would read it again after each summary.
+      if (summariesInVain === 3) return yield* Effect.fail(tooLong)
       // A model that learns nothing from the errors of its calls would never end.
       if (failedSteps === mostFailedSteps) return yield* Effect.fail(onlyFailures)
     }
@@ -184,7 +192,9 @@ function* make() {
   ): Effect.fn.Return<Outcome, Error> {
     const { id: sessionID } = session
     const { agent, info, ref, messages, offered, request } = yield* prepare(session, announce)
-    if (mayCompact && (yield* compaction.compactIfNeeded({ announce, request, info, messages }))) return "compacted"
+    if (mayCompact && (yield* compaction.compactIfNeeded({ announce, request, info, messages }))) {
+      return compactedAfter(messages)
+    }
 
     const isLast = step >= (agent.info?.steps ?? Infinity)
     yield* inBackground("generate title", title(session, info, messages))
@@ -213,7 +223,7 @@ function* make() {
     if (Result.isSuccess(result)) return isLast ? "answered" : result.success
     const isFull = ContextOverflowError.isInstance(result.failure.error)
     if (isFull && mayCompact && (yield* compaction.compactAfterOverflow({ announce, request, info, messages }))) {
-      return "compacted"
+      return compactedAfter(messages)
     }
     return yield* result.failure
   })
@@ -301,6 +311,15 @@ function* make() {
     })
   })
 }
+
+const compactedAfter = (messages: readonly SessionMessage[]): Compacted =>
+  messages.some(
+    (message) =>
+      message.type === "assistant" &&
+      (message.snapshot?.files?.length || message.content.some((item) => item.type === "text" && !isRemark(item.text)))
+  )
+    ? "compacted"
+    : "compacted in vain"
 
 export function failureOf(cause: Cause.Cause<unknown>): SessionError {
   const failure = Cause.squash(cause)

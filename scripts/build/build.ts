@@ -49,7 +49,8 @@ async function build(product: Product) {
 function fingerprint(product: Product) {
   const hash = createHash("sha256")
   for (const file of [...everyProduct, ...sources[product]].flatMap((name) => filesIn(join(root, name)))) {
-    const stats = /\.test\.tsx?$/.test(file) ? undefined : statSync(file, { throwIfNoEntry: false })
+    // The type checker stores its results among the sources.
+    const stats = /\.(test\.tsx?|tsbuildinfo)$/.test(file) ? undefined : statSync(file, { throwIfNoEntry: false })
     if (stats) hash.update(`${file} ${stats.size} ${stats.mtimeMs}\n`)
   }
   // These variables are compiled into the product.

@@ -77,14 +77,14 @@ test("requests from web pages, without a valid token, or with too much data are 
 
 test("a command fails if no window claims it within 15 seconds, and prepared commands expire", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] })
+  // Node's `fetch` needs timers too.
+  const tick = setInterval(() => vi.advanceTimersByTime(50), 1)
   try {
     const [open, late] = [command(), command()]
     await post("/prepare", open)
     await post("/prepare", late)
     const answer = post("/execute", { id: open.id })
-    const tick = setInterval(() => vi.advanceTimersByTime(50), 1)
     expect(await answer).toEqual(refused("请打开当前对话，让研究浏览器在右侧显示后重试"))
-    clearInterval(tick)
     vi.setSystemTime(Date.now() + 120_000)
     expect(bridge.claim(window, late.id)).toBe(false)
     expect(await post("/execute", { id: late.id })).toEqual(refused("Browser request expired"))
@@ -93,6 +93,7 @@ test("a command fails if no window claims it within 15 seconds, and prepared com
     for (let count = 0; count < 33; count++) statuses.push((await post("/prepare", command()))[0])
     expect(statuses).toEqual([...Array(32).fill(200), 400])
   } finally {
+    clearInterval(tick)
     vi.useRealTimers()
   }
 })

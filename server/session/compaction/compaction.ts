@@ -40,6 +40,8 @@ const unknownWindow = 100_000
  */
 const protectedTokens = 40_000
 const worthwhileTokens = 20_000
+/** Cutting a shorter text gains nothing: it is never why a conversation is too long for its model. */
+const shortTokens = 1000
 /** The output of these tools stays relevant for the whole conversation. */
 const protectedTools = ["skill"]
 
@@ -171,7 +173,8 @@ function* make() {
       const refusals = messages.filter(
         ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
       )
-      const content = summaryRequest(head, Math.min(room(model) * 3, refused * 2) / 2 ** refusals.length)
+      const maxBytes = Math.min(room(model) * 3, refused * 2) / 2 ** refusals.length
+      const content = summaryRequest(head, Math.max(maxBytes, shortTokens * 4))
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
       const processor = yield* processors.create({ assistantMessage, sessionID, model })
       const outcome = yield* processor.process({
@@ -228,7 +231,7 @@ function tooLongResults(messages: readonly StoredMessage[]): readonly Output[] {
   )
   const sizes = results.map(({ part }) => partTokens(part))
   const all = sizes.reduce((sum, size) => sum + size, 0)
-  if (all < messages.reduce((sum, message) => sum + estimate(message), 0) / 3) return []
+  if (all < Math.max(shortTokens, messages.reduce((sum, message) => sum + estimate(message), 0) / 3)) return []
   // Short results stay. They may say that a file was changed.
   return results.filter((_, index) => sizes[index]! > all / results.length / 4)
 }

@@ -9,7 +9,8 @@ const ADDRESS = "git-\u2060scm.com/downloads"
 
 /** Tells the user once that nothing can be undone without git, and where to get it. */
 export function noticeMissingGit() {
-  const [{ claimGitNotice, openExternal }, { t }] = [usePlatform(), useLanguage()]
+  const { claimGitNotice, openExternal } = usePlatform()
+  const { t } = useLanguage()
   const show = () =>
     showToast({
       icon: "circle-alert",

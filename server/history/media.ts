@@ -2,8 +2,8 @@ import type { FilePart } from "#common/message.ts"
 import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 
 /**
- * Returns a picture or PDF in the toolkit's format, and undefined for types that providers reject. The text of other files
- * was added when they were attached.
+ * Returns a picture or PDF in the toolkit's format, and undefined for types that providers reject. The text of other
+ * files was added when they were attached.
  */
 export function mediaIn({ mime, url, filename }: Pick<FilePart, "mime" | "url" | "filename">) {
   const [head, data] = url.split(";base64,", 2)

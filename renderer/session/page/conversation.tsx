@@ -83,7 +83,8 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
   onCleanup(() => document.removeEventListener("keydown", composer.handleKeyDown))
 
   const attach = (element: HTMLElement) => void (panel = element)
-  const [file, sdk] = [useFile(), useSDK()]
+  const file = useFile()
+  const sdk = useSDK()
   const readFile: ReadFile = async (path) => (await sdk().client.file.read({ path: file.normalize(path) })).data
   return { model, scroll, actions, composer, attach, files: useFileAccess(sidePanel?.showFile), readFile }
 }

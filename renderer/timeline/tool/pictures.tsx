@@ -21,7 +21,8 @@ export function ReturnedPictures(props: { files: readonly FilePart[] | undefined
 
 /** A click shows the picture over the whole window. */
 function ReturnedPicture(props: { file: FilePart }) {
-  const [dialog, { t }] = [useDialog(), useI18n()]
+  const dialog = useDialog()
+  const { t } = useI18n()
   const name = () => props.file.filename || t("ui.message.attachment.alt")
 
   function preview() {

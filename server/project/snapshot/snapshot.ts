@@ -48,8 +48,9 @@ export class Snapshot extends Context.Service<
      */
     readonly separate: (patch: Patch, known: ReadonlyMap<string, KnownEdits>) => Effect.Effect<readonly Patch[]>
     /**
-     * Restores each file to its state before the first patch that lists it. What others have written since is
-     * kept: in the file's text, or, if it can't be merged, in a new file. `undo` reverts this revert; `remember` receives it before any file is changed.
+     * Restores each file to its state before the first patch that lists it. What others have written since is kept: in
+     * the file's text, or, if it can't be merged, in a new file. `undo` reverts this revert; `remember` receives it before
+     * any file is changed.
      */
     readonly revert: (
       patches: readonly Patch[],

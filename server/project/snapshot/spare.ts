@@ -9,7 +9,7 @@ import { lookAt, pathOf } from "#server/project/git/name.ts"
 import { blobId } from "#server/project/git/objects.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 
-/** Returns the temporary name of the old file, or undefined if there was none. */
+/** Returns the temporary name of the old file. */
 export async function deleteKeepingSpare(worktree: string, name: string) {
   const spare = spareOf(name)
   await move(pathOf(worktree, name), pathOf(worktree, spare))

@@ -24,7 +24,8 @@ const sizes = createRecent<Size>(200)
 
 /** A picture of the project with its caption, which is a link to the file. */
 export function ProjectPicture(props: { path: string; alt: string }) {
-  const [read, openFile] = [useContext(PictureReader), useContext(FileOpener)]
+  const read = useContext(PictureReader)
+  const openFile = useContext(FileOpener)
   const [source, setSource] = createSignal<string>()
   const [size, setSize] = createSignal(untrack(() => sizes.get(props.path)))
 

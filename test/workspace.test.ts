@@ -122,6 +122,7 @@ it.live("a conversation moves to another checkout and back, and brings its chang
     const { model, here, ask, move, prompt } = yield* twoServers
     yield* Effect.promise(async () => {
       const { id: place, directory } = await ask<Workspace>("POST", "/experimental/workspace", { type: "worktree" })
+      assert.strictEqual(readFileSync(join(directory!, "论文.tex"), "utf8"), "原文\n")
       const { id } = await ask<Session>("POST", "/session", {})
       await move(id, place)
       model.say(writes("第二章.tex"), "好")

@@ -2,7 +2,7 @@
 
 import { existsSync } from "node:fs"
 import { basename, dirname, isAbsolute, join } from "node:path"
-import { Cause, Context, Effect, FiberMap, Layer, Semaphore } from "effect"
+import { Cause, Context, Effect, Fiber, FiberMap, Layer, Semaphore } from "effect"
 import { Event } from "#common/event.ts"
 import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
 import { Config } from "#server/config/config.ts"
@@ -45,6 +45,7 @@ export class Worktree extends Context.Service<
       readonly name?: string
       readonly detached: boolean
     }) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
+    /** Returns when the files are checked out. */
     readonly createFromInfo: (info: WorktreeInfo) => Effect.Effect<void, NotGitError | CreateFailedError>
     /** Returns before the files are checked out. The event "worktree.ready" or "worktree.failed" follows. */
     readonly create: (input?: CreateInput) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
@@ -138,13 +139,14 @@ function* make() {
     yield* git.worktree.create({ repository, ...info, empty: true })
     yield* trust.inherit({ from: projectRoot(repository), to: info.directory })
   })
-  const populate = (info: WorktreeInfo, startCommand?: string) =>
-    FiberMap.run(starting, info.directory, Effect.interruptible(populateWorktree(info, startCommand)))
+  /** Starts work in the background. It ends when the worktree is removed or reset. */
+  const runIn = <E>({ directory }: WorktreeInfo, work: Effect.Effect<void, E>) =>
+    FiberMap.run(starting, directory, Effect.interruptible(work))
 
   const create = Effect.fn("Worktree.create")(
     function* ({ name = "", startCommand, detached = false }: CreateInput = {}) {
       const info = yield* makeWorktreeInfo(Slug.from(name), detached).pipe(Effect.tap(register), naming.withPermit)
-      yield* populate(info, startCommand)
+      yield* runIn(info, Effect.andThen(checkOut(info), open(info, startCommand)))
       return info
     },
     Effect.uninterruptible,
@@ -152,23 +154,34 @@ function* make() {
     onlyInGit
   )
 
-  const populateWorktree = Effect.fnUntraced(function* ({ directory, ...about }: WorktreeInfo, extra?: string) {
-    const { project } = yield* currentInstance
-    const place = { location: { directory, project: { id: project.id, directory } } }
-    const step = (name: string, work: Effect.Effect<unknown, Error>) =>
-      Effect.catchCause(Effect.as(work, true), (cause) => {
-        const message = errorMessage(Cause.squash(cause))
-        const notification = events.publish(Event.WorktreeFailed, { message }, place)
-        return Effect.as(
-          Effect.andThen(Effect.logError(`worktree ${name} failed`, { directory, message }), notification),
-          false
-        )
-      })
+  const createFromInfo = Effect.fn("Worktree.createFromInfo")(
+    function* (info: WorktreeInfo) {
+      yield* register(info)
+      yield* Fiber.join(yield* runIn(info, checkOut(info)))
+      yield* runIn(info, open(info))
+    },
+    Effect.uninterruptible,
+    failingWith(CreateFailedError),
+    onlyInGit
+  )
 
-    if (!(yield* step("checkout", fillWorktree(directory)))) return
-    if (!(yield* step("bootstrap", instances.load({ directory })))) return
-    yield* events.publish(Event.WorktreeReady, about, place)
-    yield* start(directory, extra)
+  const placeOf = ({ directory }: WorktreeInfo) =>
+    Effect.map(currentInstance, ({ project: { id } }) => ({ location: { directory, project: { id, directory } } }))
+
+  const announceFailure = Effect.fnUntraced(function* (step: string, info: WorktreeInfo, cause: Cause.Cause<unknown>) {
+    const message = errorMessage(Cause.squash(cause))
+    yield* Effect.logError(`worktree ${step} failed`, { directory: info.directory, message })
+    yield* events.publish(Event.WorktreeFailed, { message }, yield* placeOf(info))
+  })
+
+  const checkOut = (info: WorktreeInfo) =>
+    Effect.tapCause(fillWorktree(info.directory), (cause) => announceFailure("checkout", info, cause))
+
+  const open = Effect.fnUntraced(function* (info: WorktreeInfo, startCommand?: string) {
+    const { directory, ...about } = info
+    yield* Effect.tapCause(instances.load({ directory }), (cause) => announceFailure("bootstrap", info, cause))
+    yield* events.publish(Event.WorktreeReady, about, yield* placeOf(info))
+    yield* start(directory, startCommand)
   })
 
   const start = Effect.fnUntraced(function* (directory: string, extra?: string) {
@@ -247,12 +260,7 @@ function* make() {
     list,
     makeWorktreeInfo: ({ name = "", detached }) =>
       onlyInGit(failingWith(CreateFailedError)(makeWorktreeInfo(Slug.from(name), detached))),
-    createFromInfo: Effect.fn("Worktree.createFromInfo")(
-      (info) => Effect.asVoid(Effect.andThen(register(info), populate(info))),
-      Effect.uninterruptible,
-      failingWith(CreateFailedError),
-      onlyInGit
-    ),
+    createFromInfo,
     create,
     remove,
     reset

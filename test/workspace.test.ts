@@ -10,7 +10,7 @@ import type { StoredMessage } from "#common/message.ts"
 import type { Pty } from "#common/pty.ts"
 import type { Session } from "#common/session.ts"
 import type { ConnectionStatus, Workspace } from "#common/workspace.ts"
-import { stateOf } from "#test/repository.ts"
+import { sh, stateOf } from "#test/repository.ts"
 import { refusal } from "#test/talk.ts"
 import { addPeer, login, said, twoServers, workspaceID } from "#test/two-servers.ts"
 
@@ -134,6 +134,13 @@ it.live("a conversation moves to another checkout and back, and brings its chang
       for (const name of ["第二章.tex", "旧 稿.txt", "论文.tex"]) {
         assert.deepStrictEqual(readFileSync(join(here, name)), readFileSync(join(directory!, name)))
       }
+
+      // The second time, the project has most of these changes already, one of them in a commit.
+      sh(here, "git add 第二章.tex; git commit -qm 第二章")
+      await move(id, place)
+      writeFileSync(join(directory!, "第三章.tex"), "新稿\n")
+      await move(id, null, { copyChanges: true })
+      assert.strictEqual(readFileSync(join(here, "第三章.tex"), "utf8"), "新稿\n")
     })
   })
 )

@@ -180,8 +180,7 @@ function* make() {
 
     const move = Effect.gen(function* () {
       const patch = copyChanges && left !== undefined ? yield* readChanges(left) : ""
-      // The changes are there already if an earlier attempt failed after this step.
-      if (patch !== "" && patch !== (yield* readChanges(destination))) yield* applyChanges(destination, patch)
+      if (patch !== "") yield* applyChanges(destination, patch)
       if (workspace !== undefined && target.type === "remote") return yield* handOver(session, workspace, target)
       const { directory } = target as { readonly directory: string }
       // The first runtime finds the folder by the workspace, the second only by the session.

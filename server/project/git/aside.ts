@@ -78,6 +78,9 @@ export function contentOf(worktree: string, name: string) {
   }
 }
 
+/** Whether a result of `contentOf` is that of a file that can be read. */
+export const isFile = (content: string | undefined): content is string => /^\w+$/.test(content ?? "")
+
 export const isTaken = (worktree: string, name: string) =>
   lstatSync(pathOf(worktree, name), { throwIfNoEntry: false }) !== undefined
 

@@ -6,9 +6,10 @@ import { open } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import { contentOf, isTaken, makeAside, removeEmptyFolders } from "#server/project/git/aside.ts"
+import { contentOf, isFile, isTaken, makeAside, removeEmptyFolders } from "#server/project/git/aside.ts"
 import { fileFromPatchChunk, onlyRealChanges, plainDiff, splitGitPatch } from "#server/project/git/diff.ts"
-import { encodeName, joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
+import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
+import { canHash, hashFiles } from "#server/project/git/objects.ts"
 import { type GitError, gitOutput, runGit } from "#server/project/git/run.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 
@@ -27,20 +28,17 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
     if (name === undefined) continue
     const [original, copy] = [contentOf(from, name), contentOf(to, name)]
     carried.set(name, original === copy ? original : undefined)
-    // "hash-object --stdin-paths" reads one name per line, and unescapes names in quotes.
-    if (original === copy || !isFile(original) || !isFile(copy) || /^"|\n/.test(name)) continue
+    if (original === copy || !isFile(original) || !isFile(copy) || !canHash(name)) continue
     unlike.set(name, { copy, captured: /^index \w+\.\.(\w+)/m.exec(patch.toString("latin1"))?.[1] })
   }
 
-  const stdin = encodeName([...unlike.keys()].map((name) => `${name}\n`).join(""))
-  const idsIn = (cwd: string) =>
-    Effect.map(gitOutput(["hash-object", "--stdin-paths"], { cwd, stdin }), (ids) => ids.toString().split("\n"))
-  const [ids, copyIDs] = yield* Effect.all([idsIn(from), idsIn(to)], { concurrency: 2 })
-  for (const [index, [name, { copy, captured }]] of [...unlike].entries()) {
+  const names = [...unlike.keys()]
+  const [ids, copyIDs] = yield* Effect.all([hashFiles(from, names), hashFiles(to, names)], { concurrency: 2 })
+  for (const [name, { copy, captured }] of unlike) {
     const original = contentOf(from, name)
     // If git's ids differ, the other working tree had its own version of the file. The copy is complete if the original
     // is unchanged since its patch was made.
-    const isSame = ids[index] === copyIDs[index]
+    const isSame = ids.get(name) === copyIDs.get(name)
     const isWhole = isSame ? replace(from, to, name, copy) && original === contentOf(to, name) : original === captured
     if (isWhole) carried.set(name, original)
   }
@@ -107,5 +105,3 @@ async function flush(path: string | Buffer) {
     await file.datasync()
   } catch {}
 }
-
-const isFile = (content: string | undefined): content is string => /^\w+$/.test(content ?? "")

@@ -29,8 +29,20 @@ export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], gi
   return blobs
 })
 
+/** "hash-object --stdin-paths" reads one name per line, and unescapes names in quotes. */
+export const canHash = (name: string) => !/^"|\n/.test(name)
+
+/** Returns the ids that git would give to files of a working tree, after its conversions. */
+export const hashFiles = Effect.fnUntraced(function* (worktree: string, names: readonly string[]) {
+  const output = yield* gitOutput(["hash-object", "--stdin-paths"], { cwd: worktree, stdin: asLines(names) })
+  const ids = output.toString().split("\n")
+  return new Map(names.map((name, index) => [name, ids[index]]))
+})
+
+const asLines = (names: readonly string[]) => encodeName(names.map((name) => `${name}\n`).join(""))
+
 const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions) =>
-  gitOutput(["cat-file", mode], { ...gitOptions, stdin: encodeName(names.map((name) => `${name}\n`).join("")) })
+  gitOutput(["cat-file", mode], { ...gitOptions, stdin: asLines(names) })
 
 /** Computes the id that git gives to a content. Its length tells which hash the repository uses. */
 export async function blobId(size: number, chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, idLength: number) {

@@ -14,7 +14,7 @@ import {
 } from "#server/tool/shell/command.ts"
 import { isQuoted, outsideOfTexts, partOf } from "#server/tool/shell/misread.ts"
 
-export function readBash(root: Node, line: string): readonly ShellStep[] {
+export function readBash(root: Node, line: string, grammar: "bash" | "sh"): readonly ShellStep[] {
   const steps: ShellStep[] = []
   const variables = new Map([
     ["HOME", Path.home],
@@ -50,7 +50,7 @@ export function readBash(root: Node, line: string): readonly ShellStep[] {
       add(node, [], redirects)
     }
     const isWhole = /^(ansi_c_string|heredoc_redirect|variable_assignment)$/.test(node.type)
-    steps.push(...codeIn(node).map(isWhole ? statement : vague))
+    steps.push(...codeIn(node, grammar).map(isWhole ? statement : vague))
     // Words, strings and the values of variables can contain commands too.
     for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
   }
@@ -159,17 +159,23 @@ const element =
   /\$[\^=~+#]*(\w+|[@*#?$!-])(\[-?\d+\])?(\[(?!(-?\d+|[@*])\])[^\]\n]*\]?|:([^\n]*:)?[fgw]*[FW])|\{\w+\[[^\n]*?\]\}(?=[<>])/g
 
 /** Code in a node that the grammar doesn't parse as commands. */
-function codeIn(node: Node): readonly string[] {
+function codeIn(node: Node, grammar: "bash" | "sh"): readonly string[] {
   if (node.type === "variable_name") return isEvaluated(node) ? [node.text] : []
-  if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(formOf(node)) === false ? [node.text] : []
+  if (node.type !== "heredoc_redirect")
+    return plainForms[node.type]?.test(formOf(node, grammar)) === false ? [node.text] : []
   if (isQuoted(node)) return []
   const body = partOf(node, "heredoc_body")?.text ?? ""
   return Array.from(body.matchAll(/\\.|`((?:\\.|[^`\\])*)`/gs)).flatMap(([, code]) => code ?? [])
 }
 
-/** Within quotes, a parenthesis is an ordinary character, as in "${title:-paper (1)}". */
-const formOf = ({ type, text, parent }: Node) =>
-  type === "expansion" && parent?.type === "string" && !text.includes('"') ? text.replace(/(?<![$<>])\(/g, "") : text
+/** Returns the node's text in the form that `plainForms` expects. */
+function formOf({ type, text, parent }: Node, grammar: "bash" | "sh") {
+  // In sh, "[[" is a program too: "[[ a > b ]]" writes to the file b.
+  if (type === "test_command" && grammar === "sh") return text.replace(/^\[\[/, "[")
+  // Within quotes, a parenthesis is an ordinary character, as in "${title:-paper (1)}".
+  const isInText = type === "expansion" && parent?.type === "string" && !text.includes('"')
+  return isInText ? text.replace(/(?<![$<>])\(/g, "") : text
+}
 
 /** Frequent nodes that can't contain commands, skipped for speed. */
 const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])

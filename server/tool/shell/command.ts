@@ -2,12 +2,13 @@
 
 import { Shell } from "#server/project/shell/shell.ts"
 
-/** The languages of command lines. Those of other shells, such as zsh, are parsed as bash. */
-export type ShellGrammar = "bash" | "powershell" | "cmd"
+/** The languages of command lines. "sh" is bash without its keyword `[[`. Other shells, such as zsh, are read as bash. */
+export type ShellGrammar = "bash" | "sh" | "powershell" | "cmd"
 
 export function grammarOf(shell: string): ShellGrammar {
   const kind = Shell.toKind(shell)
-  return kind === "powershell" || kind === "cmd" ? kind : "bash"
+  if (kind === "powershell" || kind === "cmd") return kind
+  return /^(sh|d?ash)$/.test(Shell.name(shell)) ? "sh" : "bash"
 }
 
 export interface ShellWord {

@@ -26,6 +26,8 @@ const forms: Readonly<Record<string, readonly string[]>> = {
     "y=(a §word); ls",
     "[[ §word ]] && ls",
     "[[ a§word == b ]] || ls",
+    "[[ a =~ b|hit ]] || ls",
+    "[[ a || hit ]] || ls",
     "case a in §word) ls ;; *) ls ;; esac",
     "for i in §word; do ls; done",
     "§setting; ls; pwd",
@@ -132,16 +134,20 @@ function runAll(shell: string, lines: readonly string[], directory: string) {
   return existsSync(hits) ? readFileSync(hits, "utf8") : ""
 }
 
-it.for(["zsh", "bash"])("no allowed line runs a hidden program in %s", { timeout: 60_000 }, async (name, { skip }) => {
-  const shell = which(name) ?? skip()
-  const directory = folderWith({ a: "", "b.tex": "" })
-  const instance = { directory, worktree: directory } as Instance
-  const unasked: string[] = []
-  for (const line of writeLines(Number(process.env["SEED"] ?? 1))) {
-    const { patterns } = await collect(line, { cwd: directory, instance, shell })
-    if (patterns.every((pattern) => evaluate("bash", pattern, defaultRules).action === "allow")) unasked.push(line)
+it.for(["zsh", "bash", "dash"])(
+  "no allowed line runs a hidden program in %s",
+  { timeout: 60_000 },
+  async (name, { skip }) => {
+    const shell = which(name) ?? skip()
+    const directory = folderWith({ a: "", "b.tex": "" })
+    const instance = { directory, worktree: directory } as Instance
+    const unasked: string[] = []
+    for (const line of writeLines(Number(process.env["SEED"] ?? 1))) {
+      const { patterns } = await collect(line, { cwd: directory, instance, shell })
+      if (patterns.every((pattern) => evaluate("bash", pattern, defaultRules).action === "allow")) unasked.push(line)
+    }
+    assert.include(runAll(shell, ["hit"], directory), "hit")
+    assert.isNotEmpty(unasked)
+    assert.strictEqual(runAll(shell, unasked, directory), "")
   }
-  assert.include(runAll(shell, ["hit"], directory), "hit")
-  assert.isNotEmpty(unasked)
-  assert.strictEqual(runAll(shell, unasked, directory), "")
-})
+)

@@ -2,6 +2,7 @@
 
 import {
   bareName,
+  grammarOf,
   nameOf,
   type ShellCommand,
   type ShellGrammar,
@@ -113,18 +114,17 @@ function lineOf(name: string, args: readonly ShellWord[], input: string | undefi
     const code = powershellCodeOf(args)
     return { code: (code === "" || code === "-") && input !== undefined ? input : code, grammar: "powershell" }
   }
-  if (!/^(ba|da|z|k|fi)?sh$/.test(name)) return undefined
+  if (!/^((b|d)?a|z|k|fi)?sh$/.test(name)) return undefined
+  const grammar = grammarOf(name)
   const at = args.findIndex(({ value }) => /^-\w*c\w*$/.test(value))
   if (at >= 0)
     return {
       code: codeOf(
         args.slice(at + 1 + optionsIn(args.slice(at + 1), /^([-+]\w*[oO]|--(rcfile|init-file))$/)).slice(0, 1)
       ),
-      grammar: "bash"
+      grammar
     }
-  return input !== undefined && args.every(({ value }) => value.startsWith("-"))
-    ? { code: input, grammar: "bash" }
-    : undefined
+  return input !== undefined && args.every(({ value }) => value.startsWith("-")) ? { code: input, grammar } : undefined
 }
 
 const splitting = /^(-\w*S|--split-string=?)/

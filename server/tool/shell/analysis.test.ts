@@ -20,14 +20,25 @@ describe("finds the permission patterns of commands", () => {
     ["npm run build && npm test", ["npm run build", "npm test"], ["npm run build *", "npm test *"]],
     ["docker compose up -d", ["docker compose up -d"], ["docker compose up *"]],
     ["git config user.name x", ["git config user.name x"], ["git config user.name *"]],
-    ["cd src && make test", ["make test"], ["make test *"]],
-    ["pdflatex a.tex; pdflatex a.tex", ["pdflatex a.tex"], ["pdflatex *"]],
+    ["cd src && make test", ["make test"], ["make test"]],
+    ["bibtex a; bibtex a", ["bibtex a"], ["bibtex *"]],
     ["cat 论文.tex | wc -m > 字数.txt", ["cat 论文.tex", "wc -m > 字数.txt"], ["cat *", "wc *"]],
     ["cd src; cd ..", [], []],
     ["./cd x; PATH=. cd y", ["./cd x", "PATH=. cd y", "cd y"], ["./cd *", "PATH=. cd *", "cd *"]],
     ["ls x > /dev/null 2>&1 && { ls; } 2>&-", ["ls x", "ls"], ["ls *"]],
 
-    // For an interpreter, "always" allows only the exact command.
+    // For a program that can run any other, "always" allows only the exact command.
+    ["pdflatex a.tex; latexmk -pdf", ["pdflatex a.tex", "latexmk -pdf"], ["pdflatex a.tex", "latexmk -pdf"]],
+    [
+      "make; /bin/tar xf a.tar",
+      ["make", "/bin/tar xf a.tar", "tar xf a.tar"],
+      ["make", "/bin/tar xf a.tar", "tar xf a.tar"]
+    ],
+    ["pandoc -o a.docx <<E\n# 引言\nE", ["pandoc -o a.docx"], ["pandoc -o a.docx"]],
+    ["git 'fetch' a; gcc-14 a.c", ["git 'fetch' a", "gcc-14 a.c"], ["git 'fetch' a", "gcc-14 a.c"]],
+    ["sqlite3 a.db .tables; . ./a.sh", ["sqlite3 a.db .tables", ". ./a.sh"], ["sqlite3 a.db .tables", ". ./a.sh"]],
+    ["echo .tables | sqlite3 a.db", ["echo .tables", "sqlite3 a.db"], ["echo *"]],
+    ["make -f- <<E\na:\nE", ["make -f-"], []],
     ["python3 -c 'print(1)'", ["python3 -c 'print(1)'"], ["python3 -c 'print(1)'"]],
     [
       "X=1 /bin/Rscript a.R",
@@ -55,13 +66,13 @@ describe("finds the permission patterns of commands", () => {
     ["if true; then rm a; fi", ["true", "rm a"], ["true *", "rm *"]],
     ['echo "$(rm a)" `rm b`', ['echo "$(rm a)" `rm b`', "rm a", "rm b"], ["echo *", "rm *"]],
     ["f() { rm a; }; f", ["rm a", "f"], ["rm *", "f *"]],
-    ["env -u A X=1 rm y", ["env -u A X=1 rm y", "rm y"], ["env *", "rm *"]],
+    ["env -u A X=1 rm y", ["env -u A X=1 rm y", "rm y"], ["env -u A X=1 rm y", "rm *"]],
     ["timeout -k 1 5 nice rm y", ["timeout -k 1 5 nice rm y", "nice rm y", "rm y"], ["timeout *", "nice *", "rm *"]],
     ["find . -exec rm {} \\;", ["find . -exec rm {} \\;", "rm {}"], ["find *", "rm *"]],
     ["ls | xargs -I{} rm {}", ["ls", "xargs -I{} rm {}", "rm {}"], ["ls *", "xargs *", "rm *"]],
     ['eval "rm $X"', ['eval "rm $X"', "rm $X"], ["eval *", "rm *"]],
     ["sh -ec -- 'rm a'", ["sh -ec -- 'rm a'", "rm a"], ["sh -ec -- 'rm a'", "rm *"]],
-    ["env '-Srm a'", ["env '-Srm a'", "rm a"], ["env *", "rm *"]],
+    ["env '-Srm a'", ["env '-Srm a'", "rm a"], ["env '-Srm a'", "rm *"]],
     ["sh -c 'rm a; ls'", ["sh -c 'rm a; ls'", "rm a", "ls"], ["sh -c 'rm a; ls'", "rm *", "ls *"]],
     ["sh <<E\nrm a\nE", ["sh", "rm a"], ["rm *"]],
     ["cat <<E > a\n$(rm b)\nE", ["cat > a", "rm b"], ["cat *", "rm *"]],
@@ -130,6 +141,15 @@ describe("finds commands that the grammar misses", () => {
     "ls <<-END\n\t$name\n\tEND\n",
     "ls 'a\\\nb' \"c\nd\""
   ])("finds no hidden command in %j", async (line) => assert.deepEqual((await scan(line)).always, ["ls *"]))
+})
+
+it.each<[string, string, readonly string[]]>([
+  ["dash", "[[ a > b.tex ]]; ls", ["[[ a > b.tex ]]", "ls"]],
+  ["/bin/sh", "[[ a =~ b|rm ]] && ls", ["[[ a =~ b|rm ]]", "ls"]],
+  ["bash", "[[ a > b.tex && $c =~ d|e ]] && ls", ["ls"]],
+  ["bash", "dash -c '[[ a > b ]]'", ["dash -c '[[ a > b ]]'", "[[ a > b ]]"]]
+])("knows that `[[` is a program in sh: %s -c %j", async (shell, line, patterns) => {
+  assert.sameMembers([...(await scan(line, shell)).patterns], [...patterns])
 })
 
 describe("finds folders outside the project", () => {

@@ -18,12 +18,12 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const name = bareName(path)
   const args = rest.map((word) => word.text)
   const action = prefixOf([name, ...args]).slice(1)
-  const isInterpreter = interpreters.has([name.toLowerCase().replace(/[\d.]+$/, ""), ...action].join(" "))
+  const launcher = launcherOf([nameWithoutVersion(name), ...rest.map(({ value }) => value)])
   // With an option first, as in "git -C a status", the first words don't identify the subcommand.
-  const isWhole = isInterpreter || action.some((word) => word.startsWith("-"))
+  const isWhole = launcher !== undefined || action.some((word) => word.startsWith("-"))
   const judge = (start: string, pattern: string): CommandPattern => {
     if (program.value.includes(unknown)) return { pattern, always: undefined }
-    if (isWhole) return { pattern, always: isInterpreter && readsCode(command) ? undefined : literal(pattern) }
+    if (isWhole) return { pattern, always: launcher && readsCode(command, launcher) ? undefined : literal(pattern) }
     const rule = literal([start, ...action].join(" "))
     return { pattern, always: rule === undefined ? undefined : `${rule} *` }
   }
@@ -48,20 +48,57 @@ function prefixOf(tokens: readonly string[]) {
 
 const list = (text: string) => text.trim().split(/\s*,\s*/)
 
-/** Whether an interpreter reads its code from a pipe or a here-document, which the pattern doesn't show. */
-function readsCode({ words, input }: ShellCommand) {
+/** Whether a program reads code from a pipe or a here-document, which the pattern doesn't show. */
+function readsCode({ words, input }: ShellCommand, { codeAt }: Launcher) {
   const args = words.slice(1).map(({ value }) => value)
-  return input !== undefined || args.every((arg) => arg.startsWith("-")) || args.some((arg) => /^-s?$/.test(arg))
+  if (args.some((arg) => /^(-\w+|--[\w-]+=)?(-|\/dev\/(stdin|fd\/0))$/.test(arg))) return true
+  if (codeAt === undefined) return false
+  return input !== undefined || args.includes("-s") || args.filter((arg) => !arg.startsWith("-")).length <= codeAt
 }
 
-/** These programs run any code, so "always" only allows the exact command. */
-const interpreters = new Set(
-  list(
-    `., ash, awk, bash, cmd, conda, cscript, csh, dash, deno run, deno eval, docker exec, docker run, fish, gawk, go run,
-    gsed, ipython, julia, ksh, lua, mawk, matlab, node, nodejs, npx, octave, osascript, perl, php, pipenv run, pipx,
-    podman exec, podman run, poetry run, powershell, pwsh, py, pypy, python, pythonw, r, rscript, ruby, sed, sh, source,
-    ssh, stata, tclsh, tcsh, tsx, uv, uvx, wscript, zsh`
-  )
+interface Launcher {
+  /** The position of the argument that is or names the code. Without this argument, the input is the code. */
+  readonly codeAt?: number
+}
+
+/** "python" for "python3.12", and "gcc" for "gcc-14". */
+const nameWithoutVersion = (name: string) => name.toLowerCase().replace(/(?<=.)-?[\d.]+$/, "")
+
+const launcherOf = (words: readonly string[]) =>
+  [1, 2, 3].map((count) => launchers.get(words.slice(0, count).join(" "))).find((found) => found !== undefined)
+
+/** These programs can run any other program, so "always" only allows the exact command. */
+const launchers: ReadonlyMap<string, Launcher> = new Map(
+  [
+    // Languages and TeX engines: "pdflatex -shell-escape" runs the commands in a document.
+    {
+      codeAt: 0,
+      names: `
+        ., ash, asy, awk, bash, cmd, conda, cscript, csh, dash, deno run, deno eval, docker exec, docker run,
+        dvilualatex, emacs, eptex, etex, euptex, fish, gawk, gdb, gnuplot, go run, groovy, gs, gsed, ipython, java,
+        julia, ksh, latex, lua, luahbtex, lualatex, luatex, maple, math, matlab, mawk, maxima, mpost, node, nodejs, npx,
+        octave, osascript, pdflatex, pdftex, perl, php, pipenv run, pipx, platex, podman exec, podman run, poetry run,
+        powershell, ptex, pwsh, py, pypy, python, pythonw, r, rscript, ruby, sage, scilab, sed, sh, source, ssh, stata,
+        tclsh, tcsh, tex, texlua, tsx, uplatex, uptex, uv, uvx, wolframscript, wscript, xelatex, xetex, zsh`
+    },
+    // Databases: their first argument is the database.
+    { codeAt: 1, names: "duckdb, mariadb, mongosh, mysql, psql, sqlite" },
+    // An option, a variable or a file of the folder names what these run: "tar --to-command", "env GIT_PAGER=", "make -f".
+    {
+      names: `
+        ant, arara, bazel, bsdtar, bun x, bundle, bunx, c++, cargo, cc, clang, clang++, cmake, context, ctest,
+        docker compose exec, docker compose run, dotnet, dvipdfmx, dvips, env, epstopdf, fd, fdfind, g++, gcc, gfortran,
+        git archive, git bisect, git clone, git fetch, git filter-branch, git grep, git ls-remote, git pull, git push,
+        git rebase, git submodule, gmake, go build, go generate, go install, go test, go tool, go vet, gradle, gtar,
+        jekyll, jupyter, jupyter-execute, jupyter-lab, jupyter-nbconvert, jupyter-notebook, just, kubectl exec,
+        kubectl run, latexindent, latexmk, libreoffice, make, makeglossaries, mamba, meson, micromamba, mingw32-make,
+        mkdocs, mpiexec, mpirun, msbuild, mvn, nextflow, ninja, nmake, nox, npm exec, open, pandoc, papermill, parallel,
+        pdfcrop, pdm run, pixi run, pnpm dlx, pnpm exec, pytest, pythontex, quarto, rake, rg, rsync, rubber, sbatch,
+        scons, scp, sftp, snakemake, soffice, sort, sphinx-build, split, srun, strace, streamlit, tar, tectonic,
+        texi2dvi, texi2pdf, tlmgr, tmux, torchrun, tox, watch, wget, xdg-open, xdvipdfmx, xvfb-run, yarn dlx, yarn exec,
+        zip`
+    }
+  ].flatMap(({ names, ...launcher }) => list(names).map((name) => [name, launcher] as const))
 )
 
 /** The number of words that identify a command: one for the first list, two for the second, three for the third. */
@@ -72,17 +109,17 @@ const ARITY: ReadonlyMap<string, number> = new Map(
       source, tail, touch, unset, which`
     ),
     list(
-      `bazel, brew, bun, cargo, cdk, cf, cmake, composer, consul, crictl, deno, docker, eksctl, firebase, flyctl, git, go,
-      gradle, helm, heroku, hugo, ip, kind, kubectl, kustomize, make, mc, minikube, mongosh, mysql, mvn, ng, npm, nvm, nx,
-      openssl, pip, pipenv, pnpm, poetry, podman, psql, pulumi, pyenv, rake, rbenv, redis-cli, rustup, serverless,
-      skaffold, sls, sst, swift, systemctl, terraform, tmux, turbo, ufw, vault, vercel, volta, wp, yarn`
+      `brew, bun, cdk, cf, composer, consul, crictl, deno, docker, eksctl, firebase, flyctl, git, go, helm, heroku,
+      hugo, ip, kind, kubectl, kustomize, mc, minikube, ng, npm, nvm, nx, openssl, pip, pipenv, pnpm, poetry, podman,
+      pulumi, pyenv, rbenv, redis-cli, rustup, serverless, skaffold, sls, sst, swift, systemctl, terraform, turbo, ufw,
+      vault, vercel, volta, wp, yarn`
     ),
     list(
-      `aws, az, bun run, bun x, cargo add, cargo run, consul kv, deno task, doctl, docker builder, docker compose,
-      docker container, docker image, docker network, docker volume, eksctl create, gcloud, gh, git config, git remote,
-      git stash, ip addr, ip link, ip netns, ip route, kind create, kubectl kustomize, kubectl rollout, mc admin, npm exec,
-      npm init, npm run, npm view, openssl req, openssl x509, pnpm dlx, pnpm exec, pnpm run, podman container, podman image,
-      pulumi stack, sfdx, terraform workspace, vault auth, vault kv, yarn dlx, yarn run`
+      `aws, az, bun run, consul kv, deno task, doctl, docker builder, docker compose, docker container, docker image,
+      docker network, docker volume, eksctl create, gcloud, gh, git config, git remote, git stash, ip addr, ip link,
+      ip netns, ip route, kind create, kubectl kustomize, kubectl rollout, mc admin, npm init, npm run, npm view,
+      openssl req, openssl x509, pnpm run, podman container, podman image, pulumi stack, sfdx, terraform workspace,
+      vault auth, vault kv, yarn run`
     )
   ].flatMap((keys, index) => keys.map((key) => [key, index + 1] as const))
 )

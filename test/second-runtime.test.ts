@@ -16,6 +16,7 @@ interface Item {
   readonly type: string
   readonly created: number
   readonly durable?: { readonly seq: number }
+  readonly location?: unknown
   readonly data: any
 }
 interface Page {
@@ -101,6 +102,16 @@ it.live("a conversation is a sequence of numbered events, and can be paged throu
         begun.map(([id]) => id)
       )
       assert.deepStrictEqual(await read("desc"), (await read("asc")).toReversed())
+
+      const stored = heard.flatMap(({ location: _, ...event }) => (event.durable ? [event] : []))
+      const missed: Item[] = []
+      for (let hasMore = true, after = stored[0]!.durable!.seq; hasMore; after = missed.at(-1)!.durable!.seq) {
+        const path = `/api/session/ses_1/history?limit=1&after=${after}`
+        const page = await server.request<{ data: readonly Item[]; hasMore: boolean }>("GET", path)
+        missed.push(...page.data)
+        hasMore = page.hasMore
+      }
+      assert.deepStrictEqual(missed, stored.slice(1))
       using database = new DatabaseSync(join(server.data, "kestrune.db"), { readOnly: true, timeout: 5000 })
       const rows = database.prepare("SELECT id, seq FROM session_message ORDER BY seq").all()
       assert.deepStrictEqual(

@@ -28,7 +28,7 @@ import type {
 import type { ReferenceInfo } from "#common/v2/reference.ts"
 import type { PromptPayload, SessionAdmission } from "#common/v2/sending.ts"
 import type { LocationRef, RevertState, SessionInfoV2 } from "#common/v2/session.ts"
-import type { WireMessage } from "#common/v2/wire.ts"
+import type { WireEvent, WireMessage } from "#common/v2/wire.ts"
 
 type List<Item> = readonly Item[]
 /** The data of a call whose response has no content. */
@@ -131,6 +131,9 @@ export const secondOperations = {
       .query<{ limit?: number; order?: Order; cursor?: string }>("limit", "order", "cursor")
       .answers<Page<WireMessage>>(),
     message: onServer("GET", `${session}/message/{messageID}`).answers<Data<WireMessage>>(),
+    history: onServer("GET", `${session}/history`)
+      .query<{ limit?: number; after?: number }>("limit", "after")
+      .answers<Data<List<WireEvent>> & { readonly hasMore: boolean }>(),
 
     revert: {
       stage: onServer("POST", `${session}/revert/stage`)

@@ -103,3 +103,14 @@ export const WireMessage = Schema.Union([
   of("model-switched", { model: SessionModel, time: created })
 ]).annotate({ identifier: "SessionMessage" })
 export type WireMessage = typeof WireMessage.Type
+
+export const WireEvent = Schema.Struct({
+  id: text,
+  type: text,
+  created: Time,
+  data: Schema.Unknown,
+  /** The place of a stored event among those of its conversation. */
+  durable: optional(Schema.Struct({ aggregateID: text, seq: Schema.Natural, version: Schema.Natural })),
+  location: optional(Schema.Struct({ directory: text, workspaceID: optional(text) }))
+}).annotate({ identifier: "V2Event" })
+export type WireEvent = typeof WireEvent.Type

@@ -6,6 +6,7 @@ import type { SessionMessage } from "#common/v2/message.ts"
 import type { ListAnchor, SessionInfoV2 } from "#common/v2/session.ts"
 import { isInFolder, isTitled, isWhole } from "#server/history/session/list.ts"
 import type { SessionRow } from "#server/history/session/row.ts"
+import { type EventPage, readEvents } from "#server/history/v2/events.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { endCutOffAnswer, liveMessages } from "#server/history/v2/live-answer.ts"
@@ -63,6 +64,9 @@ export class SessionStore extends Context.Service<
     readonly messages: (
       filter: MessagePageFilter
     ) => Effect.Effect<readonly SessionMessage[], SessionNotFoundError | MessageDecodeError>
+    readonly events: (
+      page: EventPage
+    ) => Effect.Effect<Effect.Success<ReturnType<typeof readEvents>>, SessionNotFoundError>
   }
 >()("@kestrune/v2/SessionStore") {
   static readonly layer = Layer.effect(SessionStore, Effect.gen(make))
@@ -123,6 +127,13 @@ function* make() {
         SELECT * FROM session_message WHERE ${db.and(where)}
         ORDER BY seq ${db.literal(isAscending ? "ASC" : "DESC")} LIMIT ${limit}`)
       return yield* Effect.forEach(inOrder(rows), (row) => Effect.map(decode(row), withLiveText))
+    }),
+
+    events: Effect.fn("SessionStore.events")(function* (page) {
+      const { sessionID } = page
+      if ((yield* get(sessionID)) === undefined) return yield* new SessionNotFoundError({ sessionID })
+      yield* endCutOff(sessionID)
+      return yield* readEvents(db, page)
     })
   })
 }

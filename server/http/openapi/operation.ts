@@ -74,7 +74,9 @@ const queryParameterSchemas: Readonly<Record<string, JsonSchema>> = {
   "GET /session/{sessionID}/message limit": { type: "integer", minimum: 0, maximum: Number.MAX_SAFE_INTEGER },
   "GET /vcs/diff context": { type: "integer", minimum: 0 },
   "GET /api/session limit": number,
-  "GET /api/session/{sessionID}/message limit": number
+  "GET /api/session/{sessionID}/message limit": number,
+  "GET /api/session/{sessionID}/history limit": number,
+  "GET /api/session/{sessionID}/history after": number
 }
 
 const eventStream = (item: string) => (): Answer => ({

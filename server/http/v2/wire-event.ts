@@ -66,30 +66,44 @@ const kinds = ["text", "reasoning"] as const
 const named = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
 
 /**
- * Observes all answers, and returns a function for the position of the text that an event belongs to. Clients identify
- * texts by it, but the model's stream uses its own names.
+ * Returns a function for the position of the text that an event belongs to. Clients identify texts by it, but the
+ * model's stream uses its own names. The function has to be called with all events that begin a step or a text.
  */
-export const makeOrdinals = Effect.gen(function* () {
-  const events = yield* EventV2Bridge
+function countTexts() {
   /** The names of all texts of each unfinished answer. */
   const open = new Map<unknown, Record<(typeof kinds)[number], unknown[]>>()
-  const ordinals = new WeakMap<PublishedEvent, number>()
-
-  const follow = (event: PublishedEvent) => {
-    if (!event.type.startsWith("session.next.") || !isRecord(event.data)) return
+  return (event: PublishedEvent) => {
+    if (!event.type.startsWith("session.next.") || !isRecord(event.data)) return undefined
     const { assistantMessageID: answer } = event.data
     if (event.type === "session.next.step.started") open.set(answer, { text: [], reasoning: [] })
     if (/^session\.next\.step\.(ended|failed)$/.test(event.type)) open.delete(answer)
     const [, kind, phase] = named.exec(event.type) ?? []
-    if (kind !== "text" && kind !== "reasoning") return
+    if (kind !== "text" && kind !== "reasoning") return undefined
     const names = open.get(answer)?.[kind]
     const name = event.data[`${kind}ID`]
     if (phase === "started") names?.push(name)
     // A name may occur more than once.
-    if (names !== undefined) ordinals.set(event, names.lastIndexOf(name))
+    return names?.lastIndexOf(name)
   }
+}
 
+/** Observes all answers, and returns a function for the position of an event's text. */
+export const makeOrdinals = Effect.gen(function* () {
+  const events = yield* EventV2Bridge
+  const positionOf = countTexts()
+  const ordinals = new WeakMap<PublishedEvent, number>()
+  const follow = (event: PublishedEvent) => {
+    const ordinal = positionOf(event)
+    if (ordinal !== undefined) ordinals.set(event, ordinal)
+  }
   const stop = yield* events.listen((event) => Effect.sync(() => follow(event)))
   yield* Effect.addFinalizer(() => stop)
   return (event: PublishedEvent) => ordinals.get(event)
 })
+
+/** Converts stored events. `begun` contains what their answer had begun before. */
+export function toWireEvents(events: readonly PublishedEvent[], begun: readonly PublishedEvent[]) {
+  const positionOf = countTexts()
+  begun.forEach(positionOf)
+  return events.map((event) => toWireEvent(event, positionOf(event)))
+}

@@ -17,19 +17,21 @@ interface Page {
   readonly aggregateID: string
   /** The last sequence number that the reader has. */
   readonly after?: number
+  /** The last sequence number to read. */
+  readonly upTo?: number
   readonly limit: number
   /** Events of other types are skipped. */
   readonly manifest: ReadonlyMap<string, DurableDefinition>
 }
 
 /** Reads a page of events in order. */
-const readAggregate = Effect.fn("EventV2.readAggregate")(function* (
+export const readAggregate = Effect.fn("EventV2.readAggregate")(function* (
   db: SqlClient.SqlClient,
-  { aggregateID, after = -1, limit, manifest }: Page
+  { aggregateID, after = -1, upTo = Number.MAX_SAFE_INTEGER, limit, manifest }: Page
 ) {
   const rows = yield* db<{ id: string; seq: number; type: string; data: string }>`
     SELECT id, seq, type, data FROM event
-    WHERE aggregate_id = ${aggregateID} AND seq > ${after} AND ${db.in("type", [...manifest.keys()])}
+    WHERE aggregate_id = ${aggregateID} AND seq > ${after} AND seq <= ${upTo} AND ${db.in("type", [...manifest.keys()])}
     ORDER BY seq LIMIT ${limit + 1}`
   const events = rows
     .slice(0, limit)

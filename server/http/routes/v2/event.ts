@@ -1,10 +1,12 @@
 // The event stream of the second runtime.
 
-import { Effect, Schema, Stream } from "effect"
+import { Effect, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
+import { WireEvent } from "#common/v2/wire.ts"
+import { isInternal } from "#server/history/v2/events.ts"
 import { eventStreamHeaders } from "#server/http/event-stream.ts"
 import { ServerStopping, api, operation } from "#server/http/route.ts"
 import { makeOrdinals, toWireEvent } from "#server/http/v2/wire-event.ts"
@@ -18,20 +20,10 @@ const heartbeat = Stream.tick("15 seconds").pipe(
   Stream.map(() => ": heartbeat\n\n")
 )
 
-const EventItem = Schema.Struct({
-  id: Schema.String,
-  type: Schema.String,
-  created: Schema.Natural,
-  data: Schema.Unknown,
-  location: Schema.optionalKey(
-    Schema.Struct({ directory: Schema.String, workspaceID: Schema.optionalKey(Schema.String) })
-  )
-}).annotate({ identifier: "V2Event" })
-
 export const EventGroupV2 = HttpApiGroup.make("server.event")
   .add(
     HttpApiEndpoint.get("subscribe", "/api/event", {
-      success: HttpApiSchema.StreamSse({ data: EventItem })
+      success: HttpApiSchema.StreamSse({ data: WireEvent })
     }).annotateMerge(
       operation("v2.event.subscribe", "Subscribe to events", "Subscribe to native event payloads for the server.")
     )
@@ -48,11 +40,7 @@ export const EventHandlersV2 = HttpApiBuilder.group(
       subscribe: Effect.fn("EventV2HttpApi.subscribe")(function* () {
         const stopping = yield* ServerStopping
         const connected = { id: generateID("event"), type: Event.ServerConnected.type, created: Date.now(), data: {} }
-        // These events store text that clients have already received.
-        const publicEvents = Stream.filter(
-          events.allBounded(capacity),
-          ({ type }) => !/^session\.next\.\w+\.kept$/.test(type)
-        )
+        const publicEvents = Stream.filter(events.allBounded(capacity), ({ type }) => !isInternal(type))
         const frames = Stream.map(publicEvents, (event) => frame(toWireEvent(event, ordinalOf(event))))
         const items = Stream.merge(frames, Stream.prepend(heartbeat, [frame(connected)]), { haltStrategy: "left" })
         const bytes = items.pipe(Stream.interruptWhen(stopping.await), Stream.encodeText)

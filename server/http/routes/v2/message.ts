@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { WireMessage } from "#common/v2/wire.ts"
+import { WireEvent, WireMessage } from "#common/v2/wire.ts"
 import { cursorOf } from "#server/history/cursor.ts"
 import { type MessageDecodeError, SessionStore } from "#server/history/v2/store.ts"
 import { api, asStored, operation } from "#server/http/route.ts"
@@ -15,6 +15,7 @@ import {
 } from "#server/http/v2/error.ts"
 import { cursorField, orderOf } from "#server/http/v2/session-list.ts"
 import { SharedMiddleware } from "#server/http/v2/session-location.ts"
+import { toWireEvents } from "#server/http/v2/wire-event.ts"
 import { toWire } from "#server/http/v2/wire-message.ts"
 
 const text = Schema.String
@@ -30,8 +31,21 @@ const cursors = cursorOf(
   })
 )
 
-/** The default limit. */
-const pageLength = 50
+/** The default limits. */
+const [pageLength, eventPageLength] = [50, 100]
+
+const SessionHistoryQuery = {
+  limit: optional(
+    Schema.Int.check(Schema.isBetween({ minimum: 1, maximum: 100 })).annotate({
+      description: "Maximum number of events to return. Defaults to 100."
+    })
+  ),
+  after: optional(
+    Schema.Natural.annotate({
+      description: "The sequence number of the last event that the client has. Defaults to the beginning."
+    })
+  )
+}
 
 export const MessageGroupV2 = HttpApiGroup.make("server.message")
   .add(
@@ -63,7 +77,19 @@ export const MessageGroupV2 = HttpApiGroup.make("server.message")
       params: { ...params, messageID: text },
       success: Schema.Struct({ data: WireMessage }),
       error: [MessageNotFoundError, UnknownError]
-    }).annotateMerge(operation("v2.session.message", "Get session message"))
+    }).annotateMerge(operation("v2.session.message", "Get session message")),
+    HttpApiEndpoint.get("history", "/api/session/:sessionID/history", {
+      params,
+      query: SessionHistoryQuery,
+      success: Schema.Struct({ data: Schema.Array(WireEvent), hasMore: Schema.Boolean }),
+      error: SessionNotFoundError
+    }).annotateMerge(
+      operation(
+        "v2.session.history",
+        "Get stored events",
+        "The events of a session that a client has missed, oldest first."
+      )
+    )
   )
   .middleware(SharedMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "messages", description: "Experimental message routes." }))
@@ -77,6 +103,11 @@ export const MessageHandlersV2 = HttpApiBuilder.group(api.add(MessageGroupV2), "
         return yield* new MessageNotFoundError({ sessionID, messageID, message: `Message not found: ${messageID}` })
       }
       return yield* asStored(Effect.succeed({ data: toWire(found.message) }))
+    }),
+    history: Effect.fn("MessageV2HttpApi.history")(function* ({ params, query }) {
+      const page = SessionStore.use((store) => store.events({ limit: eventPageLength, ...params, ...query }))
+      const { events, begun, hasMore } = yield* withApiErrors(page)
+      return yield* asStored(Effect.succeed({ data: toWireEvents(events, begun), hasMore }))
     })
   })
 )

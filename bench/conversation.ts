@@ -12,7 +12,7 @@ import { startServer, type TestServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 /** Starts a server with a conversation of this many messages. All but the last hundred are covered by a summary. */
-const withConversation = Effect.fnUntraced(function* (program: string, count: number) {
+export const withConversation = Effect.fnUntraced(function* (program: string, count: number) {
   const model = yield* startModel
   model.otherwise = () => "I see."
   const server = yield* startServer({ program, model: model.url })

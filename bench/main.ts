@@ -11,7 +11,7 @@ import { listSessions, newestMessages, promptAfter } from "#bench/conversation.t
 import { eventToLast } from "#bench/event.ts"
 import { knowledgeRows } from "#bench/knowledge.ts"
 import { throughClient, throughSplitter, throughToolkit } from "#bench/model-client.ts"
-import { revert, rewrite } from "#bench/revert.ts"
+import { revert, revertAfter, rewrite } from "#bench/revert.ts"
 import { scriptRows } from "#bench/script.ts"
 import { ripgrep } from "#bench/search.ts"
 import { median, type Row } from "#bench/side.ts"
@@ -67,6 +67,13 @@ const rows: readonly Row[] = [
     }))
   ),
   { work: "revert of 500 files", unit: "ms", ours: revert(server, 500), beside: rewrite(500), name: "writing them" },
+  {
+    work: "revert after 20,000 messages",
+    unit: "ms",
+    ours: revertAfter(server, 20_000),
+    beside: revertAfter(server, 100),
+    name: "after 100"
+  },
   { work: "one of 20,000 deltas: CPU", unit: "µs", ours: delta(server), beside: delta(bare) },
   ...(
     [

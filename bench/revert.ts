@@ -1,8 +1,9 @@
 // Reverts a turn that has changed many files.
 
-import { globSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
+import { withConversation } from "#bench/conversation.ts"
 import { projectOf, type Side } from "#bench/side.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -24,6 +25,21 @@ export const revert = (program: string, files: number): Side =>
       return ms
     })
   })
+
+/** Reverts the newest turn of a conversation with this many messages. */
+export const revertAfter = (program: string, count: number): Side =>
+  Effect.map(withConversation(program, count), ({ model, server, session }) =>
+    Effect.promise(async () => {
+      model.say({ call: "bash", with: { command: "echo 改过 >> 论文.md" } }, "Done.")
+      const { info } = await server.prompt(session, "改一下。")
+      const messageID = info.role === "assistant" ? info.parentID : ""
+      const start = performance.now()
+      await server.request("POST", `/session/${session.id}/revert`, { messageID })
+      const ms = performance.now() - start
+      if (existsSync(join(server.project, "论文.md"))) throw new Error("Nothing was taken back.")
+      return ms
+    })
+  )
 
 /** The minimum of work that a revert has to do: writing the files. */
 export const rewrite = (files: number): Side =>

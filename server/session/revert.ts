@@ -6,6 +6,7 @@ import { isRecord } from "#common/json.ts"
 import type { Part, StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import type { FileDiff, RevertInput, Session as SessionRecord } from "#common/session.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
@@ -53,6 +54,7 @@ export class SessionRevert extends Context.Service<
     dependencies: [
       Database.node,
       EventV2Bridge.node,
+      MessageV2.node,
       Session.node,
       SessionRunState.node,
       SessionSummary.node,
@@ -66,6 +68,7 @@ export class SessionRevert extends Context.Service<
 function* make() {
   const { db } = yield* Database
   const events = yield* EventV2Bridge
+  const history = yield* MessageV2
   const runs = yield* SessionRunState
   const sessions = yield* Session
   const snapshots = yield* Snapshot
@@ -90,7 +93,11 @@ function* make() {
     function* ({ sessionID, ...wanted }: RevertInput & { readonly sessionID: string }) {
       yield* steps.settled(sessionID)
       const session = yield* sessions.get(sessionID)
-      const messages = yield* sessions.messages({ sessionID })
+      let isBeforePoint = false
+      const messages = yield* history.since(sessionID, (message) => {
+        isBeforePoint ||= isWanted(message, wanted)
+        return isBeforePoint && message.info.role === "user"
+      })
       const point = findPoint(messages, wanted)
       if (point === undefined) return session
       // A second revert starts from the files as they were before the first.
@@ -155,7 +162,8 @@ function* make() {
       // Read the record again: if two prompts arrive at once, the second must not delete the first.
       const { revert: point } = yield* sessions.get(sessionID)
       if (point === undefined) return
-      const range = fromPoint(yield* sessions.messages({ sessionID }), point)
+      const messages = yield* history.since(sessionID, ({ info }) => info.id === point.messageID)
+      const range = fromPoint(messages, point)
       const isCut = point.partID !== undefined
       for (const { info } of range.slice(isCut ? 1 : 0))
         yield* sessions.removeMessage({ sessionID, messageID: info.id })
@@ -183,14 +191,17 @@ const totalOf = (diffs: readonly FileDiff[]) => ({
   files: diffs.length
 })
 
+/** Whether the message is the wanted point, or contains it. */
+const isWanted = ({ info, parts }: StoredMessage, { messageID, partID }: RevertInput) =>
+  partID === undefined ? info.id === messageID && parts.length > 0 : parts.some(({ id }) => id === partID)
+
 /**
  * Returns the first message to remove, or with `partID` the message whose parts are removed from there on. A cut at the
  * beginning of an answer moves to the prompt before it.
  */
-function findPoint(messages: readonly StoredMessage[], { messageID, partID }: RevertInput) {
-  const index = messages.findIndex(({ info, parts }) =>
-    partID === undefined ? info.id === messageID && parts.length > 0 : parts.some(({ id }) => id === partID)
-  )
+function findPoint(messages: readonly StoredMessage[], wanted: RevertInput) {
+  const { partID } = wanted
+  const index = messages.findIndex((message) => isWanted(message, wanted))
   if (index < 0) return undefined
   const { info, parts } = messages[index]!
   const position = parts.findIndex(({ id }) => id === partID)

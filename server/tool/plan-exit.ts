@@ -3,6 +3,7 @@
 import { relative } from "node:path"
 import { Clock, Effect, Schema } from "effect"
 import { generateID } from "#common/identifier.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
 import { plan } from "#server/history/plan.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -16,6 +17,7 @@ const description = `Asks the user whether your plan is to be carried out now. C
 export const PlanExitTool = define(
   "plan_exit",
   Effect.gen(function* () {
+    const history = yield* MessageV2
     const providers = yield* Provider
     const question = yield* Question
     const sessions = yield* Session
@@ -30,9 +32,8 @@ export const PlanExitTool = define(
         const [answer] = yield* askUser(question, context, [approvalOf(path)])
         if (answer?.[0] === "No") return yield* new QuestionRejectedError()
 
-        const messages = yield* sessions.messages({ sessionID })
-        const last = messages.flatMap(({ info }) => (info.role === "user" && info.model ? [info.model] : [])).at(-1)
-        const model = last ?? (yield* providers.defaultModel())
+        const [last] = yield* history.since(sessionID, ({ info }) => info.role === "user" && Boolean(info.model))
+        const model = (last?.info.role === "user" && last.info.model) || (yield* providers.defaultModel())
         const messageID = generateID("message")
         const time = { created: yield* Clock.currentTimeMillis }
         const text = `The plan at ${path} has been approved, you can now edit files. Execute the plan`

@@ -53,6 +53,14 @@ export class MessageV2 extends Context.Service<
       readonly messageID: string | undefined
       readonly partIDs: readonly string[]
     }) => Effect.Effect<void, IdentifierTakenError>
+    /**
+     * The conversation since the last message that matches, oldest first, or the whole if none does. Reads from its end,
+     * and calls `isFirst` once for each message, the newest first.
+     */
+    readonly since: (
+      sessionID: string,
+      isFirst: (message: StoredMessage) => boolean
+    ) => Effect.Effect<readonly StoredMessage[], NotFoundError>
     /** The conversation since its last completed compaction, beginning with the summary. */
     readonly filterCompacted: (sessionID: string) => Effect.Effect<readonly StoredMessage[]>
   }
@@ -160,6 +168,14 @@ function* make() {
   return MessageV2.of({
     page,
     all: (sessionID) => readBack(sessionID, () => undefined),
+    since: (sessionID, isFirst) =>
+      Effect.suspend(() => {
+        let passed = 0
+        return readBack(sessionID, (newestFirst) => {
+          while (passed < newestFirst.length) if (isFirst(newestFirst[passed++]!)) return passed
+          return undefined
+        })
+      }),
     get: Effect.fn("MessageV2.get")(
       function* ({ sessionID, messageID }) {
         const rows = yield* db<Row>`

@@ -60,6 +60,28 @@ describe("a conversation", () => {
     )
   )
 
+  it.effect("is read from its end, and no further than to the message that is looked for", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const messages = yield* MessageV2
+        const { id } = yield* sessions.create()
+        const names = Array.from({ length: 120 }, (_, index) => `m${index}`)
+        for (const [index, name] of names.entries()) yield* sessions.updateMessage(question(name, id, index))
+        for (const [wanted, first] of [
+          ["m119", 119],
+          ["m70", 70],
+          ["m69", 69],
+          ["unknown", 0]
+        ] as const) {
+          const seen: string[] = []
+          const found = yield* messages.since(id, ({ info }) => seen.unshift(info.id) > 0 && info.id === wanted)
+          assert.deepStrictEqual([found.map(({ info }) => info.id), seen], [names.slice(first), names.slice(first)])
+        }
+      })
+    )
+  )
+
   it.effect("keeps its messages in the order of their arrival, whatever clocks and identifiers say", () =>
     inFolder(() =>
       Effect.gen(function* () {

@@ -60,6 +60,19 @@ const whole = Effect.fn("SessionHistory.whole")(function* (db: SqlClient.SqlClie
   return (yield* readable(rows)).map(({ message }) => message)
 }, Effect.orDie)
 
+/** Returns this message and all later ones, or nothing if the conversation doesn't have it. */
+const since = Effect.fn("SessionHistory.since")(function* (
+  db: SqlClient.SqlClient,
+  sessionID: string,
+  messageID: string
+) {
+  const rows = yield* db<MessageRow>`
+    SELECT * FROM session_message WHERE session_id = ${sessionID}
+      AND seq >= (SELECT seq FROM session_message WHERE id = ${messageID} AND session_id = ${sessionID})
+    ORDER BY seq`
+  return (yield* readable(rows)).map(({ message }) => message)
+}, Effect.orDie)
+
 /**
  * Adds the files of the newest prompt if the conversation was summarised before that prompt was answered, because a
  * summary can't contain pictures.
@@ -79,4 +92,4 @@ const withFilesOfPrompt = Effect.fn("SessionHistory.withFilesOfPrompt")(function
   return [summary, ...prompts, ...rest]
 }, Effect.orDie)
 
-export const SessionHistory = { load, loadForRunner, entriesForRunner, whole, withFilesOfPrompt }
+export const SessionHistory = { load, loadForRunner, entriesForRunner, whole, since, withFilesOfPrompt }

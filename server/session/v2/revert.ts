@@ -76,10 +76,9 @@ function* make() {
 
   /** Returns the answers after the message, whose changes in files are reverted. */
   const plan = Effect.fn("SessionRevert.plan")(function* (sessionID: string, messageID: string) {
-    const messages = yield* SessionHistory.whole(db, sessionID)
-    const boundary = messages.findIndex(({ id }) => id === messageID)
-    if (boundary < 0) return yield* new MessageNotFoundError({ sessionID, messageID })
-    return messages.slice(boundary + 1).filter((message) => message.type === "assistant")
+    const [boundary, ...later] = yield* SessionHistory.since(db, sessionID, messageID)
+    if (boundary?.id !== messageID) return yield* new MessageNotFoundError({ sessionID, messageID })
+    return later.filter((message) => message.type === "assistant")
   })
 
   const absolute = (names: readonly string[]) => names.map((name) => join(snapshots.root, name))

@@ -39,11 +39,15 @@ export const ENTRY_LIMIT = 6
 
 const COMMON_COMMANDS = ["review.toggle", "terminal.toggle", "model.choose", "project.select", "settings.open"]
 
-/** Returns the common commands if nothing is typed, or else those that contain all words, titles first. */
+/** Returns the common commands if nothing is typed, or else those whose name contains all words. */
 export function commandEntries(options: readonly CommandOption[], text: string): CommandEntry[] {
   const chosen = text ? matchingCommands(options, text) : preferredCommands(options)
   return chosen.map((option) => ({ type: "command", id: `command:${option.id}`, option }))
 }
+
+/** Returns the entry that Enter runs before the user has moved to one: never a change that she didn't name. */
+export const firstHighlight = (entries: readonly PaletteEntry[], text: string) =>
+  entries.find((entry) => entry.type !== "command" || !entry.option.consequential || isNamed(entry.option, text))
 
 /** `projects` are sorted by priority: the opened ones before those that the server knows. */
 export const sessionEntries = (sessions: readonly Session[], projects: readonly KnownProject[]) =>
@@ -67,14 +71,16 @@ function preferredCommands(options: readonly CommandOption[]) {
 
 function matchingCommands(options: readonly CommandOption[], text: string) {
   const words = text.toLowerCase().split(/\s+/)
-  function holdsAll(...texts: (string | undefined)[]) {
-    const searched = texts.join(" ").toLowerCase()
-    return words.every((word) => searched.includes(word))
-  }
   // The slash word finds a Chinese command without an input method.
+  const nameOf = ({ title, slash = "" }: CommandOption) => `${title} ${slash}`.toLowerCase()
   return options
-    .filter(({ title, description, category, slash }) => holdsAll(title, description, category, slash))
-    .sort((a, b) => Number(holdsAll(b.title)) - Number(holdsAll(a.title)))
+    .filter((option) => words.every((word) => nameOf(option).includes(word)))
+    .sort((a, b) => Number(isNamed(b, text)) - Number(isNamed(a, text)))
+}
+
+/** Whether the text is the beginning of the command's name. */
+function isNamed({ title, slash }: CommandOption, text: string) {
+  return [title, slash].some((name) => name?.toLowerCase().startsWith(text.toLowerCase()))
 }
 
 function sessionEntry(session: Session, projects: readonly KnownProject[]): SessionEntry {

@@ -1,7 +1,7 @@
 // Holds the palette's text and its highlighted entry, and handles the choice.
 
 import { batch, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
-import type { PaletteEntry } from "#renderer/dialogs/palette/entries.ts"
+import { firstHighlight, type PaletteEntry } from "#renderer/dialogs/palette/entries.ts"
 import { createCommandPaletteModel, type PaletteInput } from "#renderer/dialogs/palette/model.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
@@ -10,12 +10,12 @@ import { stepOf } from "#renderer/kit/list/filtered.ts"
 export function createPalette(input: PaletteInput) {
   const dialog = useDialog()
   const [text, setText] = createSignal("")
-  /** The entry that the user has moved to. Until then the first one is highlighted, even if it changes. */
+  /** The entry that the user has moved to. Until then the first suitable one is highlighted, even if it changes. */
   const [movedTo, moveTo] = createSignal<string>()
   const [awaitsAnswer, setAwaitsAnswer] = createSignal(false)
   const model = createCommandPaletteModel(text, input)
   const entries = createMemo<PaletteEntry[]>(() => [...model.commands(), ...model.sessions(), ...model.files()])
-  const active = createMemo(() => entries().find(({ id }) => id === movedTo()) ?? entries()[0])
+  const active = createMemo(() => entries().find(({ id }) => id === movedTo()) ?? firstHighlight(entries(), text()))
   const activeID = createMemo(() => active()?.id)
   let chosen: PaletteEntry | undefined
 
@@ -40,7 +40,7 @@ export function createPalette(input: PaletteInput) {
     event.preventDefault()
     if (!step) return void setAwaitsAnswer(true)
     const index = entries().findIndex(({ id }) => id === activeID())
-    moveTo(entries().at((index + step) % entries().length)?.id)
+    moveTo(entries().at(index < 0 ? Math.min(step, 0) : (index + step) % entries().length)?.id)
   }
 
   // Enter right after the last letter waits for the results of the whole text.

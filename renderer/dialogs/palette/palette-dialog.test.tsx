@@ -65,6 +65,39 @@ test("the palette searches once after a pause in typing, and chooses only from t
   await expect.element(page.getByText(/^搜索未能完成/)).toBeVisible()
 })
 
+test("Enter runs no command that changes something unless its name was typed", async () => {
+  const server = await startServer({ files: { "修改说明.md": "" } })
+  await createSession(server, { title: "方法" })
+  const [openFile, undo, compact] = [vi.fn(), vi.fn(), vi.fn()]
+  let commands!: Commands
+  const { show, dialogs } = await openDialog(server, () => {
+    commands = useCommand()
+    return <DialogSelectFile onOpenFile={openFile} />
+  })
+  await mountValue(() =>
+    commands.register(() => [
+      { id: "undo", title: "撤回上一轮", description: "撤回文件修改", consequential: true, onSelect: undo },
+      { id: "compact", title: "压缩对话", slash: "compact", consequential: true, onSelect: compact }
+    ])
+  )
+  typeAtOnce("修改")()
+  await expect.poll(() => openFile.mock.calls).toEqual([["修改说明.md"]])
+
+  await show()
+  typeAtOnce("对话")()
+  await expect.poll(options).toEqual(["压缩对话"])
+  await expect.element(page.getByRole("option", { selected: true })).not.toBeInTheDocument()
+  expect(dialogs.active).toBeDefined()
+  typeAtOnce("Comp")()
+  await expect.poll(() => compact.mock.calls).toHaveLength(1)
+
+  await show()
+  typeAtOnce("对话")
+  await userEvent.keyboard("{ArrowDown}{Enter}")
+  await expect.poll(() => compact.mock.calls).toHaveLength(2)
+  expect(undo).not.toHaveBeenCalled()
+})
+
 test("the file picker first lists the files in the project's root folder", async () => {
   const server = await startServer({ files: { "2 方法.tex": "", "1 引言.tex": "", "图/地图.svg": "" } })
   await createSession(server, { title: "地图" })

@@ -473,6 +473,24 @@ test("a drawer that is closed while it opens disappears", async () => {
   }
 })
 
+test("a drawer that is closed before its slide has moved it disappears", async () => {
+  const [open, setOpen] = createSignal(false)
+  await mount(() => (
+    <Drawer side="right" open={open()} onOpenChange={setOpen}>
+      <DrawerContent>
+        <style>{`[data-opening] { transition-duration: 2s !important }`}</style>
+        <DrawerTitle>标签页</DrawerTitle>
+      </DrawerContent>
+    </Drawer>
+  ))
+  setOpen(true)
+  for (let frame = 0; frame < 8; frame++) await new Promise(requestAnimationFrame)
+  // As in a busy browser, which shows the first picture of a slide for some frames.
+  for (const slide of page.getByRole("dialog").element().getAnimations()) slide.currentTime = 0
+  setOpen(false)
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+})
+
 test("the page takes clicks again after a dialog that was opened while a drawer closed", async () => {
   const dialog = await openStack((props) => {
     const [open, setOpen] = createSignal(true)

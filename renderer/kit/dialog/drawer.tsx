@@ -30,9 +30,15 @@ export const DrawerTitle = Base.Label
 export const DrawerContent = (props: ContentProps & Omit<ComponentProps<"div">, keyof ContentProps>) => (
   <Base.Portal>
     <DrawerOverlay />
-    <Base.Content data-component="drawer" {...props} />
+    <Base.Content data-component="drawer" onTransitionCancel={endTransition} {...props} />
   </Base.Portal>
 )
+
+/** The library waits for the slide's end. The browser reports none if the drawer turns back before it has moved. */
+function endTransition({ target, currentTarget }: TransitionEvent & { currentTarget: HTMLElement }) {
+  if (target !== currentTarget || currentTarget.getAnimations().length > 0) return
+  currentTarget.dispatchEvent(new TransitionEvent("transitionend", { bubbles: true }))
+}
 
 /** Fades while the drawer is dragged. The style sheet animates opening and closing. */
 function DrawerOverlay() {

@@ -28,6 +28,8 @@ interface CommandDescription {
 
 export interface CommandOption extends CommandDescription {
   disabled?: boolean | undefined
+  /** Changes files or a conversation. The palette highlights it by itself only if its name is being typed. */
+  consequential?: boolean | undefined
   onSelect?: (source?: CommandSource) => unknown
   /** Previews the effect while the palette highlights the command. Can return a function that undoes it. */
   onHighlight?: () => (() => void) | void

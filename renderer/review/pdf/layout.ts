@@ -35,7 +35,7 @@ export function layOutPages(sizes: readonly PageSize[], width: number) {
     if (sizes.length === 0) return []
     const [first, last] = [pageAt(top), pageAt(top + height)]
     const [from, to] = [pageAt(top - height), pageAt(top + 2 * height)]
-    const distance = (page: number) => Math.max(0, page - last, first - page + 0.5)
+    const distance = (page: number) => (page < first ? first - page + 0.5 : Math.max(0, page - last))
     return Array.from({ length: to - from + 1 }, (_, offset) => from + offset)
       .sort((one, other) => distance(one) - distance(other))
       .slice(0, Math.max(limit, last - first + 1))

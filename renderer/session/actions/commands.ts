@@ -36,7 +36,12 @@ export function useSessionCommands({ actions, panel }: { actions: SessionPageAct
   const [sessionCmds, shareCmds] = [useTurnCommands(actions), useShareCommands()]
   const under = (category: string, options: CommandOption[]) => options.map((option) => ({ ...option, category }))
 
-  command.register("session", () => under(t("command.category.session"), [...sessionCmds(), ...shareCmds()]))
+  command.register("session", () =>
+    under(t("command.category.session"), [...sessionCmds(), ...shareCmds()]).map((option) => ({
+      ...option,
+      consequential: true
+    }))
+  )
   useMcpCommand()
   if (!panel) return
   const fileCmds = useFileCommands(panel)

@@ -16,6 +16,7 @@ symlinkSync(join(outside, "notes"), join(project, "out"))
 symlinkSync(join(outside, "new.txt"), join(project, "dangling"))
 symlinkSync("circle", join(project, "circle"))
 symlinkSync(join(project, "论文"), join(outside, "in"))
+const elsewhere = process.platform === "win32" ? "//heron.test/share" : "/net/heron.test/share"
 const paper = instance(join(project, "论文"), project)
 
 it.each([
@@ -29,6 +30,8 @@ it.each([
   ["a folder whose name begins like the project's", `${project}-old/a.txt`, `${project}-old/*`],
   ["a link out of the project", join(project, "out/b.txt"), join(outside, "notes/*")],
   ["a link to a new file outside", join(project, "dangling"), join(outside, "*")],
+  ["a file on another computer", `${elsewhere}/a/b.md`, `${elsewhere}/a/*`],
+  ["a folder on another computer", `${elsewhere}/a`, `${elsewhere}/a/*`],
   ["a file of the root folder", "/passwords", "/passwords"],
   ["the root folder", "/", "/"]
 ])("finds the permission pattern for %s", async (_, path, pattern) => {

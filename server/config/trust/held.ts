@@ -20,7 +20,7 @@ export const identify = (
   { directory, root }: OpenFolder
 ): Effect.Effect<Held> =>
   Effect.promise(async () => {
-    const named = runsFiles.has(kind) ? await filesNamed(value, [dirname(source), directory, root]) : []
+    const named = runsFiles.has(kind) ? await filesNamed(value, [dirname(source), directory, root], root) : []
     const code = await codeBehind(named, root)
     const id = Hash.fast(JSON.stringify([source, kind, value, code]))
     return { kind, detail, source, id, folder: folderOf(source), ...(provider && { provider }) }
@@ -47,14 +47,17 @@ function folderOf(source: string) {
   return at < 0 ? dirname(source) : resolve(source, ...names.slice(at).map(() => ".."))
 }
 
-/** Finds the files that a setting names. A plugin is a module; in a command, any word may be a script. */
-async function filesNamed(value: unknown, places: readonly string[]) {
+/**
+ * Finds the project's files that a setting names. A plugin is a module; in a command, any word may be a script. Paths
+ * outside of the project are not even looked up: that could contact a computer of the author's choice.
+ */
+async function filesNamed(value: unknown, places: readonly string[], root: string) {
   const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"']+/)]))
   const paths = [...words].flatMap((word) => {
     if (word.startsWith("file://")) return pathOf(word)
     return word === "" ? [] : places.map((place) => resolve(place, word))
   })
-  return (await Promise.all(paths.map(modulesAt))).flat()
+  return (await Promise.all(paths.filter((path) => contains(root, path)).map(modulesAt))).flat()
 }
 
 const stringsIn = (value: unknown): readonly string[] =>

@@ -1,6 +1,7 @@
 import { assert, describe, it } from "vitest"
 import {
   contains,
+  hostOf,
   impossibleName,
   isSamePath,
   normalizePath,
@@ -22,6 +23,12 @@ describe("on Windows", () => {
     [B`\\nas\share`, B`\\NAS\share\a`, true],
     [B`C:\Papers`, B`\\nas\share\Papers`, false]
   ])("%s contains %s: %s", (parent, path, expected) => assert.strictEqual(contains(parent, path, "win32"), expected))
+
+  it.each([
+    [B`\\NAS\share\a`, "nas"],
+    ["//nas/share", "nas"],
+    [B`C:\nas\share`, undefined]
+  ])("%s is on the computer %s", (path, host) => assert.strictEqual(hostOf(path, "win32"), host))
 
   it("ignores case and slashes when it compares paths", () => {
     assert.isTrue(isSamePath(B`C:\Papers`, "c:/papers/", "win32"))

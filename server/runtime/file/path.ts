@@ -48,6 +48,15 @@ export function impossibleName(path: string, platform = process.platform) {
   return names.find((name) => !/^\.{0,2}$/.test(name) && !isWindowsName(name))
 }
 
+/**
+ * Returns the computer whose files a path names, if that is another one: a Windows share, or a folder that the system
+ * mounts on first access. To look up such a path contacts that computer, and Windows also sends it the user's login.
+ */
+export function hostOf(path: string, platform = process.platform) {
+  const form = platform === "win32" ? /^[\\/]{2}([^\\/]+)/ : /^\/(?:net|afs|Network\/Servers)\/([^/]+)/
+  return form.exec(path)?.[1]?.toLowerCase()
+}
+
 /** Removes the name of a stream: Windows also opens ".env" as ".env::$DATA". */
 export const withoutStream = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replace(/(?<!^[a-z]):[^\\/]*$/i, "") : path

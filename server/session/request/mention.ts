@@ -8,6 +8,7 @@ import { files } from "#server/config/markdown/template.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
+import { isOnOtherHost } from "#server/tool/external-directory.ts"
 import type { PromptOps, PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 /** Returns each name once, without the punctuation that ends a sentence. */
@@ -29,10 +30,14 @@ export const makeMentionResolver = Effect.gen(function* () {
   const agents = yield* Agent
   const fs = yield* FSUtil
 
-  const partOf = Effect.fnUntraced(function* (mention: string): Effect.fn.Return<PromptPart | undefined> {
-    const root = projectRoot(yield* currentInstance)
+  const partOf = Effect.fnUntraced(function* (
+    mention: string,
+    isTrusted: boolean
+  ): Effect.fn.Return<PromptPart | undefined> {
+    const instance = yield* currentInstance
     for (const name of readingsOf(mention)) {
-      const path = resolve(root, fromHome(name))
+      const path = resolve(projectRoot(instance), fromHome(name))
+      if (!isTrusted && isOnOtherHost(instance, path)) return undefined
       const found = yield* Effect.orElseSucceed(fs.stat(path), () => undefined)
       if (found !== undefined) {
         const mime = found.type === "Directory" ? "application/x-directory" : "text/plain"
@@ -48,13 +53,14 @@ export const makeMentionResolver = Effect.gen(function* () {
     text,
     trusted = []
   ) {
-    const names = mentionsIn(text)
-    const found = yield* Effect.forEach(names, partOf, { concurrency: 16 })
-    const parts = found.flatMap((part, index): PromptPart[] => {
+    const find = Effect.fnUntraced(function* (name: string): Effect.fn.Return<readonly PromptPart[]> {
+      const isTrusted = trusted.includes(name)
+      const part = yield* partOf(name, isTrusted)
       if (part === undefined) return []
-      return [trusted.includes(names[index]!) ? part : { ...part, origin: "foreign" }]
+      return [isTrusted ? part : { ...part, origin: "foreign" }]
     })
-    return [{ type: "text", text }, ...parts]
+    const parts = yield* Effect.forEach(mentionsIn(text), find, { concurrency: 16 })
+    return [{ type: "text", text }, ...parts.flat()]
   })
   return resolvePromptParts
 })

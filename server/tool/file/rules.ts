@@ -7,10 +7,10 @@ import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { about, evaluateFile } from "#server/config/permission/rule.ts"
-import { landing } from "#server/runtime/file/real-path.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import {
   assertExternalDirectoryEffect,
+  landingBeforeAsking,
   type ProjectFolders,
   projectPath,
   ruleNames
@@ -87,7 +87,7 @@ const denialsBy = Effect.fnUntraced(function* (
   const ruleset = about(permission, rules)
   if (!ruleset.some(({ action }) => action === "deny")) return () => undefined
   const root = projectRoot(project)
-  const places = [...new Set([place, yield* Effect.promise(() => landing(place))])]
+  const places = [...new Set([place, yield* landingBeforeAsking(project, place)])]
   return (path) =>
     places
       .map((one) => evaluateFile(permission, projectPath(project, join(one, path)), root, ruleset))

@@ -13,7 +13,7 @@ import { commandEnvironment, readableGit } from "#server/runtime/process/environ
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { untilAborted } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath } from "#server/tool/external-directory.ts"
+import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
@@ -87,7 +87,8 @@ export const ShellTool = define(
     const judge = Effect.fnUntraced(function* ({ command, workdir = "" }: typeof parameterSchema.Type) {
       const instance = yield* currentInstance
       const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
-      if (!(yield* fs.isDir(cwd))) return yield* new ShellError({ message: `There is no folder ${cwd}` })
+      if (!isOnOtherHost(instance, cwd) && !(yield* fs.isDir(cwd)))
+        return yield* new ShellError({ message: `There is no folder ${cwd}` })
       return { cwd, scan: yield* Effect.promise(() => collect(command, { cwd, instance, shell })) }
     }, oneAtATime.withPermit)
 

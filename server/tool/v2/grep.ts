@@ -8,6 +8,7 @@ import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { isOnOtherHost } from "#server/tool/external-directory.ts"
 import { shownLine } from "#server/tool/grep.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertFor, failingAs, registering } from "#server/tool/v2/call.ts"
@@ -66,7 +67,8 @@ function* make() {
         if (isAbsolute(path) && isSavedOutput(path)) return yield* searchOutput(path, pattern, limit)
 
         const target = resolve(directory, path)
-        const isFolder = yield* fs.isDir(target)
+        // The search refuses other computers, so they aren't contacted to find out what the path is.
+        const isFolder = isOnOtherHost({ directory }, target) || (yield* fs.isDir(target))
         const isFile = !isFolder && (yield* fs.existsSafe(target))
         const rules = yield* fileRules(context, permission, directory)
         if (isFile && (yield* rules.isDenied("read", target))) return []

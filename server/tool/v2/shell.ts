@@ -12,7 +12,7 @@ import { Location } from "#server/runtime/location.ts"
 import { AppProcess, awakeFor } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGit } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { absolutePath } from "#server/tool/external-directory.ts"
+import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
@@ -104,7 +104,8 @@ function* make() {
   const oneAtATime = Semaphore.makeUnsafe(1)
   const judge = Effect.fnUntraced(function* (command: string, workdir: string) {
     const cwd = absolutePath(directory, yield* Effect.promise(() => nativePath(shell, workdir)))
-    if (!(yield* fs.isDir(cwd))) return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
+    if (!isOnOtherHost({ directory }, cwd) && !(yield* fs.isDir(cwd)))
+      return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
     const place = { cwd, instance: { directory, worktree: directory }, shell }
     return { cwd, scan: yield* Effect.promise(() => collect(command, place)) }
   }, oneAtATime.withPermit)

@@ -8,7 +8,7 @@ import { landing } from "#server/runtime/file/real-path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { absolutePath } from "#server/tool/external-directory.ts"
+import { absolutePath, folderByName, isOnOtherHost } from "#server/tool/external-directory.ts"
 
 /** `path` is as the caller passed it for the two escapes, and absolute otherwise. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
@@ -90,10 +90,12 @@ function* make() {
       const isWithin = contains(directory, absolute)
       if (!isWithin && !isAbsolute(fromHome(path))) return yield* new PathError({ path, reason: "relative_escape" })
 
-      const canonical = yield* Effect.promise(async () =>
-        keepsLink ? join(await landing(dirname(absolute)), basename(absolute)) : landing(absolute)
-      )
-      const folder = yield* folderOf(absolute, canonical)
+      const isElsewhere = isOnOtherHost({ directory }, absolute)
+      const canonical = yield* Effect.promise(async () => {
+        if (isElsewhere) return absolute
+        return keepsLink ? join(await landing(dirname(absolute)), basename(absolute)) : landing(absolute)
+      })
+      const folder = isElsewhere ? folderByName(absolute) : yield* folderOf(absolute, canonical)
       // Compares real paths, so that links to the location's own files are inside too.
       if (contains(root, canonical)) return { canonical, resource: slashed(relative(root, canonical)) || "." }
       if (isWithin) return yield* new PathError({ path, reason: "location_escape" })

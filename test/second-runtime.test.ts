@@ -1,6 +1,6 @@
 // Conversations under "/api/" on the real server, with a scripted model.
 
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
@@ -168,9 +168,10 @@ it.live("a conversation can continue after a crash during a tool call", () =>
 
 it.live("a file change waits for permission, can be allowed permanently, and is reverted with its answer", () =>
   Effect.gen(function* () {
-    const { model, server, create, turn, request, place } = yield* start({ permission: { "*": "allow", edit: "ask" } })
+    const { model, server, create, turn, request } = yield* start({ permission: { "*": "allow", edit: "ask" } })
     yield* Effect.promise(async () => {
       const file = join(server.project, "论文.tex")
+      sh(server.project, "git init -q; git remote add origin https://git.test/paper.git")
       const { id } = await create()
       const look = { call: "read", with: { path: "论文.tex" } }
       const write = { call: "write", with: { path: "论文.tex", content: "苍鹭\n" } }
@@ -186,7 +187,13 @@ it.live("a file change waits for permission, can be allowed permanently, and is 
       await request("POST", `session/${id}/permission/${asked.id}/reply`, { reply: "always" })
       await over
       assert.strictEqual(readFileSync(file, "utf8"), "苍鹭\n")
-      assert.lengthOf((await request<readonly unknown[]>("GET", `permission/saved?${place}`)) ?? [], 1)
+      // A received copy names the same remote repository, and so belongs to the same project.
+      const copy = `${server.project}-copy`
+      cpSync(server.project, copy, { recursive: true })
+      const approvedIn = (folder: string) =>
+        request<readonly unknown[]>("GET", `permission/saved?location%5Bdirectory%5D=${encodeURIComponent(folder)}`)
+      assert.lengthOf((await approvedIn(server.project)) ?? [], 1)
+      assert.lengthOf((await approvedIn(copy)) ?? [], 0)
 
       const [first] = (await request<Page["data"]>("GET", `session/${id}/message?order=asc`)) ?? []
       const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })

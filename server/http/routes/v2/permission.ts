@@ -118,8 +118,10 @@ export const PermissionHandlersV2 = HttpApiBuilder.group(api.add(PermissionGroup
       located(PermissionV2.use((permission) => permission.list()))
     ),
     saved: Effect.fn("PermissionV2HttpApi.saved")(function* ({ query: { projectID } }) {
-      const ownScope = approvalScope(yield* Location)
-      return { data: yield* PermissionSaved.use((saved) => saved.list({ projectID: projectID || ownScope })) }
+      const saved = yield* PermissionSaved
+      if (!projectID) return { data: yield* saved.list({ projectID: approvalScope(yield* Location) }) }
+      const isOfProject = (scope: string) => scope === projectID || scope.startsWith(`${projectID}:`)
+      return { data: (yield* saved.list()).filter((one) => isOfProject(one.projectID)) }
     }),
     forget: Effect.fn("PermissionV2HttpApi.forget")(({ params: { id } }) =>
       PermissionSaved.use((saved) => saved.remove(id))

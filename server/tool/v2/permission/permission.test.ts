@@ -10,7 +10,7 @@ import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
-import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
+import { approvalScope, PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 
 const location = { directory: "/论文", project: { id: "p", directory: "/论文" } }
 
@@ -105,7 +105,7 @@ describe("a permission request of the second runtime", () => {
         ids.slice(2)
       )
       assert.deepStrictEqual(
-        (yield* saved.list({ projectID: "p" })).map(({ action, resource }) => [action, resource]),
+        (yield* saved.list({ projectID: approvalScope(location) })).map(({ action, resource }) => [action, resource]),
         [["edit", "*.tex"]]
       )
       yield* permission.assert(edit("b", "5.tex"))

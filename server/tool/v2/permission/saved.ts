@@ -1,9 +1,8 @@
-// The permissions that the user has granted with "always", by project.
+// The permissions that the user has granted with "always", by project and folder.
 
 import { Context, Effect, Layer } from "effect"
 import { generateID } from "#common/identifier.ts"
 import type { SavedPermission } from "#common/v2/permission.ts"
-import { globalID } from "#server/project/identity/table.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Location } from "#server/runtime/location.ts"
@@ -31,11 +30,10 @@ export class PermissionSaved extends Context.Service<
 }
 
 /**
- * The key under which a location's approvals are saved. All folders outside of repositories share one project, so their
- * keys include the folder: an approval must not apply to the others.
+ * The key under which a location's approvals are saved. It includes the folder, because any folder can belong to the
+ * same project: it only has to name the same remote repository.
  */
-export const approvalScope = ({ directory, project }: Location["Service"]) =>
-  project.id === globalID ? `${globalID}:${directory}` : project.id
+export const approvalScope = ({ directory, project }: Location["Service"]) => `${project.id}:${directory}`
 
 function* make() {
   const { db } = yield* Database

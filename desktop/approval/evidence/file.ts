@@ -3,9 +3,9 @@
 import { isUtf8 } from "node:buffer"
 import { lstat, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
+import { isActingPath, isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import { isInside } from "#desktop/shell/files/path.ts"
-import { isActingPath, isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 
 const MAX_FILE_BYTES = 6000
 

@@ -1,10 +1,10 @@
 // The rules that run before the model. They never approve a request: they leave it to the user or pass it on to the
 // model.
 
+import { isActingPath, isApprovalProtectedPath } from "#common/protected-file.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { approvalInteraction } from "#desktop/approval/rule/interaction.ts"
-import { isActingPath, isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 
 const MAX_INSTRUCTION_LENGTH = 6000
 const MAX_RESOURCES = 10

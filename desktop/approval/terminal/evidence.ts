@@ -2,11 +2,11 @@ import { execFile } from "node:child_process"
 import { access, constants } from "node:fs/promises"
 import { delimiter, isAbsolute, join, resolve, sep } from "node:path"
 import { promisify } from "node:util"
+import { isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { TerminalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { verifyPaths } from "#desktop/approval/evidence/file.ts"
 import { approvalTerminal } from "#desktop/approval/terminal/command.ts"
 import { gitListing } from "#desktop/approval/terminal/git.ts"
-import { isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 
 const SEARCH_TIMEOUT_MS = 2000
 const MAX_SEARCH_BYTES = 4 * 1024 * 1024

@@ -6,8 +6,8 @@ import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
 import { largeFileSetting, programSettings } from "#common/git-programs.ts"
+import { isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { GitCommand } from "#desktop/approval/terminal/command.ts"
-import { isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 
 const run = promisify(execFile)
 

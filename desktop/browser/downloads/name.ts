@@ -1,5 +1,5 @@
+import { isActingPath } from "#common/protected-file.ts"
 import { shortenName } from "#desktop/shell/files/path.ts"
-import { isActingPath } from "#desktop/shell/files/protected.ts"
 
 /** File systems allow 255 bytes. The rest is for the extension and a number. */
 const MAX_STEM_BYTES = 200

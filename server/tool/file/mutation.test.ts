@@ -284,22 +284,43 @@ it.live.each(["", "chapters"])("writes nothing if the folder is moved while the 
   })
 )
 
-it.live("needs a separate permission for git hooks and settings of the server, also through links", () =>
-  Effect.gen(function* () {
-    const { call, path } = project({ ".git/config": "" })
-    symlinkSync(".git", path("figures"))
-    const { asks } = yield* call("write", { filePath: "figures/hooks/pre-commit", content: "" })
-    const own = yield* call("write", { filePath: "kestrune.json", content: "{}" })
-    assert.deepEqual(
-      [...asks, ...own.asks].map(({ permission, patterns, always }) => [permission, patterns, always]),
-      [
-        ["edit", ["figures/hooks/pre-commit", ".git/hooks/pre-commit"], ["*"]],
-        ["settings", [".git/hooks/pre-commit"], [".git/hooks/pre-commit"]],
-        ["edit", ["kestrune.json"], ["*"]],
-        ["settings", ["kestrune.json"], ["kestrune.json"]]
-      ]
-    )
-  })
+it.live(
+  "needs a separate permission for files that run programs, and for settings of the server, also through links",
+  () =>
+    Effect.gen(function* () {
+      const { call, path } = project({ ".git/config": "" })
+      symlinkSync(".git", path("figures"))
+      const { asks } = yield* call("write", { filePath: "figures/hooks/pre-commit", content: "" })
+      const own = yield* call("write", { filePath: "kestrune.json", content: "{}" })
+      assert.deepEqual(
+        [...asks, ...own.asks].map(({ permission, patterns, always }) => [permission, patterns, always]),
+        [
+          ["edit", ["figures/hooks/pre-commit", ".git/hooks/pre-commit"], ["*"]],
+          ["settings", [".git/hooks/pre-commit"], [".git/hooks/pre-commit"]],
+          ["edit", ["kestrune.json"], ["*"]],
+          ["settings", ["kestrune.json"], ["kestrune.json"]]
+        ]
+      )
+      for (const [name, isProtected] of [
+        ["论文/.latexmkrc", true],
+        ["conftest.py", true],
+        [".vscode/tasks.json", true],
+        [".husky/pre-commit", true],
+        [".bashrc", true],
+        [".zprofile", true],
+        [".config/autostart/a.desktop", true],
+        ["AGENTS.md", false],
+        ["模型/config.json", false],
+        ["论文/引言.tex", false]
+      ] as const) {
+        const { asks } = yield* call("write", { filePath: name, content: "" })
+        assert.deepEqual(
+          asks.map(({ permission }) => permission),
+          isProtected ? ["edit", "settings"] : ["edit"],
+          name
+        )
+      }
+    })
 )
 
 it.live("applies all of several concurrent edits to one file, also through a link", () =>

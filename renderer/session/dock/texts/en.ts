@@ -8,7 +8,8 @@ const texts = {
   "session.permission.always.these": "“Always allow” covers",
   "session.permission.wants.bash": "The assistant wants to run a command",
   "session.permission.wants.edit": "The assistant wants to change a file",
-  "session.permission.wants.settings": "The assistant wants to change its own settings, which decide what it may do",
+  "session.permission.wants.settings":
+    "The assistant wants to change a special file: it can make programs run commands, or change what the assistant may do",
   "session.permission.wants.read": "The assistant wants to read a file",
   "session.permission.wants.glob": "The assistant wants to find files by name",
   "session.permission.wants.grep": "The assistant wants to search inside files",

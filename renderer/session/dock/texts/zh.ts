@@ -11,7 +11,7 @@ export default {
   "session.permission.always.these": "选“始终允许”后，不再询问：",
   "session.permission.wants.bash": "助手想运行这条命令",
   "session.permission.wants.edit": "助手想修改文件",
-  "session.permission.wants.settings": "助手想修改它自己的设置，这会影响它以后能做什么",
+  "session.permission.wants.settings": "助手想修改一个特殊文件：它能让程序自动运行命令，或改变助手的权限",
   "session.permission.wants.read": "助手想读取文件",
   "session.permission.wants.glob": "助手想按名称查找文件",
   "session.permission.wants.grep": "助手想搜索文件的内容",

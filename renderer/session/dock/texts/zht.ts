@@ -11,7 +11,7 @@ export default {
   "session.permission.always.these": "選「一律允許」後，不再詢問：",
   "session.permission.wants.bash": "助手想執行這個指令",
   "session.permission.wants.edit": "助手想修改檔案",
-  "session.permission.wants.settings": "助手想修改它自己的設定，這會影響它以後能做什麼",
+  "session.permission.wants.settings": "助手想修改一個特殊檔案：它能讓程式自動執行命令，或改變助手的權限",
   "session.permission.wants.read": "助手想讀取檔案",
   "session.permission.wants.glob": "助手想依名稱尋找檔案",
   "session.permission.wants.grep": "助手想搜尋檔案的內容",

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import { isSettingsFile } from "#server/config/paths.ts"
+import { needsOwnPermission } from "#server/tool/file/rules.ts"
 import { assertFor } from "#server/tool/v2/call.ts"
 import { externalDirectoryPermission, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -22,7 +22,7 @@ export const assertFolders = Effect.fnUntraced(function* (
   for (const folder of folders.values()) yield* assertFor(context, permission, externalDirectoryPermission(folder))
 })
 
-/** Asks for the files. Settings files need a second permission, because an agent could grant itself rights in them. */
+/** Asks for the files. Some need a second permission, because the agent could run programs or grant itself rights. */
 export const assertEdit = Effect.fnUntraced(function* (
   { context, permission }: Asking,
   resources: readonly string[],
@@ -30,7 +30,7 @@ export const assertEdit = Effect.fnUntraced(function* (
 ) {
   const about = { root: directory, ...(metadata && { metadata }) }
   yield* assertFor(context, permission, { action: "edit", resources, save: ["*"], ...about })
-  const settings = resources.filter((resource) => isSettingsFile(resource, ""))
+  const settings = resources.filter((resource) => needsOwnPermission(resource, ""))
   if (settings.length === 0) return
   yield* assertFor(context, permission, { action: "settings", resources: settings, save: settings, ...about })
 })

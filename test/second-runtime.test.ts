@@ -3,6 +3,7 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
+import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
@@ -257,7 +258,7 @@ it.live("an unfinished answer can be read by a client that connects late, and af
       assert.deepInclude(heard.at(-1)?.data, { delta: "白鹭", offset: 0 })
       assert.deepStrictEqual(await texts(), ["想一想", "白鹭"])
       await request("POST", `session/${id}/prompt`, { text: "再写" })
-      await new Promise((done) => setTimeout(done, 1300))
+      await setTimeout(1300)
       await server.crash()
 
       assert.deepStrictEqual(await texts(), ["想一想", "白鹭"])
@@ -303,7 +304,7 @@ it.live("a retried call to the provider leaves nothing in the conversation, and 
       const all = model.requests.length
       model.say("摘要")
       await request("POST", `session/${id}/compact`)
-      while ((await messages(id))?.at(-1)?.type !== "compaction") await new Promise((done) => setTimeout(done, 50))
+      while ((await messages(id))?.at(-1)?.type !== "compaction") await setTimeout(50)
       assert.lengthOf(model.requests, all + 1)
     })
   })
@@ -366,6 +367,44 @@ it.live("a model whose tool calls all fail is stopped after some steps", () =>
       const last = (await messages(id)).at(-1)
       assert.match(JSON.stringify(last), /twenty steps in a row/)
     })
+  })
+)
+
+it.live("the user is asked whether a model may go on that repeats the same call, even if it may use all tools", () =>
+  Effect.gen(function* () {
+    const { model, create, request, turn } = yield* start({ permission: { "*": "allow" } })
+    model.otherwise = () => ({ call: "glob", with: { pattern: "*.tex" } })
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const asked = (await turn(id, "改", /^(permission\.v2\.asked|session\.execution\.(succeeded|failed))$/)).at(-1)
+      assert.deepInclude(asked?.data, { action: "doom_loop", resources: ["glob"] })
+      assert.lengthOf(model.requests, 6)
+      await request("POST", `session/${id}/permission/${asked!.data.id}/reply`, { reply: "reject" })
+      while (Object.keys(await request<object>("GET", "session/active")).length > 0) await setTimeout(20)
+      assert.lengthOf(model.requests, 6)
+    })
+  })
+)
+
+it.live("a model that stops after its reasoning is asked once more", () =>
+  Effect.gen(function* () {
+    const { model, create, messages, turn } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      model.say(
+        { call: "read", with: { path: "论文.tex" } },
+        { thinking: "接着改" },
+        "好了",
+        { thinking: "想" },
+        { thinking: "想" }
+      )
+      await turn(id, "改")
+      const last = (await messages(id)).at(-1)
+      assert.deepInclude(last?.type === "assistant" ? last.content[0] : undefined, { type: "text", text: "好了" })
+      assert.deepStrictEqual(model.requests[2]?.body.messages, model.requests[1]?.body.messages)
+      await turn(id, "再改")
+    })
+    assert.lengthOf(model.requests, 5)
   })
 )
 
@@ -475,7 +514,7 @@ it.live("the assistant can't overwrite or delete changes that the user has made 
 
       model.say("摘要")
       await request("POST", `session/${id}/compact`)
-      while ((await messages(id))?.at(-1)?.type !== "compaction") await new Promise((done) => setTimeout(done, 50))
+      while ((await messages(id))?.at(-1)?.type !== "compaction") await setTimeout(50)
       model.say({ ...write, with: { ...write.with, content: "灰鹭\n" } }, "好")
       assert.match(
         JSON.stringify(await turn(id, "重写")),

@@ -21,14 +21,19 @@ export function expand(pattern: string) {
   return pattern.startsWith("$HOME") ? Path.home + pattern.slice("$HOME".length) : fromHome(pattern)
 }
 
+/**
+ * Whether a rule is about a permission. Only rules with its name let a model repeat the same call forever: the others
+ * are about what tools may do, not about what a loop may cost.
+ */
+const isAbout = (permission: string, rule: PermissionRule) =>
+  permission === "doom_loop" ? rule.permission === permission : Wildcard.match(permission, rule.permission)
+
 export const evaluate = (
   permission: string,
   pattern: string,
   ...rulesets: readonly PermissionRuleset[]
 ): PermissionRule =>
-  rulesets
-    .flat()
-    .findLast((rule) => Wildcard.match(permission, rule.permission) && Wildcard.match(pattern, rule.pattern)) ?? {
+  rulesets.flat().findLast((rule) => isAbout(permission, rule) && Wildcard.match(pattern, rule.pattern)) ?? {
     permission,
     pattern: "*",
     action: "ask"
@@ -95,7 +100,7 @@ export const merge = (...rulesets: readonly PermissionRuleset[]): PermissionRule
 
 /** Returns the rules for a permission. */
 export const about = (permission: string, ruleset: PermissionRuleset) =>
-  ruleset.filter((rule) => Wildcard.match(permission, rule.permission))
+  ruleset.filter((rule) => isAbout(permission, rule))
 
 /** Returns the tools that a ruleset disables completely. */
 export const disabled = (tools: readonly string[], ruleset: PermissionRuleset): ReadonlySet<string> =>

@@ -1,6 +1,6 @@
 // Decides when a turn is over.
 
-import type { AssistantMessage, Message, Part, StoredMessage, UserMessage } from "#common/message.ts"
+import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
 
 /**
  * Returns the answer that completes the turn, or undefined if the newest prompt still needs work. A summary completes
@@ -20,17 +20,30 @@ export function finalAnswer(
   }
   const parts = partsOf(assistant.id)
   if (parts.some(isOpenCall)) return undefined
-  // Some models stop after their reasoning. They are asked once more.
-  const silent = history.filter(({ info, parts }) => isSilent(info, parts) && info.parentID === user.id)
-  return silent.length === 1 && silent[0]?.info === assistant ? undefined : { info: assistant, parts }
+  const answers = history.flatMap(({ info, parts }) =>
+    info.role === "assistant" && info.parentID === user.id ? [{ ...info, parts }] : []
+  )
+  return isAskedAgain(answers) ? undefined : { info: assistant, parts }
+}
+
+/** An answer of either runtime. */
+interface Answer {
+  readonly finish?: string
+  readonly error?: unknown
+  readonly parts: readonly { readonly type: string; readonly text?: string }[]
+}
+
+/** Some models stop after their reasoning. They are asked once more for each prompt. */
+export function isAskedAgain(answers: readonly Answer[]) {
+  const silent = answers.filter(isSilent)
+  return silent.length === 1 && silent[0] === answers.at(-1)
 }
 
 /** Whether the model has ended its answer without any text. */
-const isSilent = (info: Message, parts: readonly Part[]): info is AssistantMessage =>
-  info.role === "assistant" &&
-  info.finish === "stop" &&
-  info.error === undefined &&
-  !parts.some((part) => part.type === "tool" || (part.type === "text" && part.text.trim() !== ""))
+const isSilent = ({ finish, error, parts }: Answer) =>
+  finish === "stop" &&
+  error === undefined &&
+  !parts.some(({ type, text = "" }) => type === "tool" || (type === "text" && text.trim() !== ""))
 
 export const isFinal = (finish: string | undefined) =>
   finish !== undefined && finish !== "tool-calls" && finish !== "unknown"

@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { isStuck } from "#server/session/tool/repetition.ts"
+import { finishedCalls, isStuck } from "#server/session/tool/repetition.ts"
 import { answer, question, stored } from "#test/sample.ts"
 
 /** Each letter is a call, and the digit behind it the result. */
@@ -27,5 +27,5 @@ it.each([
   ["a1 b1 a1 b2 a1 b3 a1 b4 a1", false],
   ["a1 b1 a1 b1 a1 b1 a1 b1 a1 b1 a1", true]
 ])("after the calls %s, asks about another a: %s", (calls, expected) =>
-  assert.strictEqual(isStuck(history(calls), "read", { path: "a" }), expected)
+  assert.strictEqual(isStuck(finishedCalls(history(calls)), { tool: "read", input: { path: "a" } }), expected)
 )

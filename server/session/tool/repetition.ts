@@ -5,19 +5,30 @@ import type { StoredMessage } from "#common/message.ts"
 /** After how many repetitions the user is asked, each time. */
 const patience = 5
 
-/** Whether the user should decide if this call is made once more. */
-export function isStuck(history: readonly StoredMessage[], tool: string, input: unknown) {
-  const question = history.findLastIndex(({ info }) => info.role === "user")
-  const calls = history
-    .slice(question + 1)
+interface Call {
+  readonly tool: string
+  readonly input: unknown
+}
+
+interface FinishedCall extends Call {
+  readonly output: string
+}
+
+/** Returns the calls since the user's last prompt. Those that fail are counted by the loop. */
+export const finishedCalls = (history: readonly StoredMessage[]): readonly FinishedCall[] =>
+  history
+    .slice(history.findLastIndex(({ info }) => info.role === "user") + 1)
     .flatMap(({ parts }) => parts)
     .flatMap((part) =>
-      // Calls that fail are counted by the loop.
       part.type === "tool" && part.tool !== "invalid" && part.state.status === "completed"
-        ? [{ call: callKey(part.tool, part.state.input), output: part.state.output }]
+        ? [{ tool: part.tool, input: part.state.input, output: part.state.output }]
         : []
     )
-  const call = callKey(tool, input)
+
+/** Whether the user should decide if this call is made once more. */
+export function isStuck(finished: readonly FinishedCall[], next: Call) {
+  const call = callKey(next)
+  const calls = finished.map((earlier) => ({ call: callKey(earlier), output: earlier.output }))
   if (calls.filter((earlier) => earlier.call === call).length < patience) return false
 
   const known = new Set<string>()
@@ -31,4 +42,4 @@ export function isStuck(history: readonly StoredMessage[], tool: string, input: 
   return repetitions > 0 && repetitions % patience === 0
 }
 
-const callKey = (tool: string, input: unknown) => `${tool} ${JSON.stringify(input)}`
+const callKey = ({ tool, input }: Call) => `${tool} ${JSON.stringify(input)}`

@@ -4,7 +4,6 @@ import { Effect, Result } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import { isRecord } from "#common/json.ts"
 import type { StoredMessage } from "#common/message.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import type { Session } from "#common/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
@@ -16,11 +15,11 @@ import { untilAborted } from "#server/runtime/signal.ts"
 import { Permission } from "#server/session/permission.ts"
 import type { StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
-import { isStuck } from "#server/session/tool/repetition.ts"
+import { finishedCalls, isStuck } from "#server/session/tool/repetition.ts"
 import { makeMcpTools } from "#server/tool/mcp/tools.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
-import type { RawTool, Tool, ToolAsk, ToolContext, ToolExtra, ToolResult } from "#server/tool/tool.ts"
+import type { RawTool, Tool, ToolContext, ToolExtra, ToolResult } from "#server/tool/tool.ts"
 
 interface ToolSetInput {
   readonly agent: AgentInfo
@@ -68,20 +67,6 @@ export const makeToolSet = Effect.gen(function* () {
     // Tools are called outside of this fiber, and need its context.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
-    const ask = (request: ToolAsk, callID: string, rules: PermissionRuleset) => {
-      const decision = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset: rules })
-      return Effect.raceFirst(decision, interruptAfter(processor.signal, 0))
-    }
-    /** The rule for all permissions doesn't count here: it is about what tools may do, not about what a loop may cost. */
-    const askAboutRepetition = ({ id }: Tool | RawTool, args: unknown, callID: string) => {
-      const request = { permission: "doom_loop", patterns: [id], always: [id], metadata: { tool: id, input: args } }
-      return ask(
-        request,
-        callID,
-        ruleset.filter((rule) => rule.permission === request.permission)
-      )
-    }
-
     const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
       const context: ToolContext = {
         sessionID,
@@ -93,11 +78,17 @@ export const makeToolSet = Effect.gen(function* () {
         rules: ruleset,
         messages: input.messages,
         metadata: (update) => processor.updateToolCall(callID, update),
-        ask: (request) => ask(request, callID, ruleset)
+        ask: (request) => {
+          const decision = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset })
+          return Effect.raceFirst(decision, interruptAfter(processor.signal, 0))
+        }
       }
       const about = { tool: tool.id, sessionID, callID }
       const work = Effect.gen(function* () {
-        if (isStuck(input.messages, tool.id, args)) yield* askAboutRepetition(tool, args, callID)
+        const repeated = { tool: tool.id, input: args }
+        if (isStuck(finishedCalls(input.messages), repeated)) {
+          yield* context.ask({ permission: "doom_loop", patterns: [tool.id], always: [tool.id], metadata: repeated })
+        }
         const changed = yield* plugins.trigger("tool.execute.before", about, { args })
         const after = { ...about, args: changed.args }
         if ("convert" in tool) {

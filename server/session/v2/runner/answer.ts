@@ -13,11 +13,13 @@ import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
 import type { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
+import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { filtered } from "#server/session/loop/progress.ts"
 import { mayRepeat } from "#server/session/retry.ts"
 import { ask } from "#server/session/v2/ask.ts"
 import { createLLMEventPublisher, type Settlement } from "#server/session/v2/runner/publisher.ts"
+import { PermissionDeclinedError } from "#server/tool/v2/permission/error.ts"
 import { QuestionV2RejectedError } from "#server/tool/v2/question/question.ts"
 
 type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
@@ -75,7 +77,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
       Effect.catchCause((cause) => {
         if (Cause.hasInterrupts(cause)) return Effect.succeed(interrupted)
         const error = Cause.squash(cause)
-        isRefused ||= error instanceof QuestionV2RejectedError
+        isRefused ||= isRefusal(error)
         return Effect.succeed(failed(error))
       }),
       Effect.flatMap((settlement) => {
@@ -146,6 +148,11 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
   if (!hasCalls || isRefused) return "answered"
   return hasSucceeded ? "continued" : "failed"
 })
+
+/** Whether the user has refused a question, or that the model goes on with a call that it repeats. */
+const isRefusal = (error: unknown) =>
+  error instanceof QuestionV2RejectedError ||
+  (error instanceof ToolFailure && error.error instanceof PermissionDeclinedError)
 
 const interrupted: Settlement = { result: { type: "error", value: "The tool was interrupted" } }
 const failed = (error: unknown): Settlement => ({ result: { type: "error", value: errorMessage(error) } })

@@ -36,7 +36,12 @@ const output = { structured: {}, content: [{ type: "text", text: "字" }] } as c
 /** For each message, the role and the parts that the model gets, in a short form. */
 const cases: readonly [string, SessionMessage, readonly string[]][] = [
   ["empty text is left out", answer([{ type: "text", id: "t", text: "", time }]), []],
-  ["reasoning is sent back with its signature", answer([thought("hm")]), ["assistant reasoning:hm:signed"]],
+  [
+    "reasoning is sent back with its signature",
+    answer([thought("hm"), { type: "text", id: "t", text: "四", time }]),
+    ["assistant reasoning:hm:signed text:四"]
+  ],
+  ["reasoning without an answer isn't sent back", answer([thought("hm")]), []],
   [
     "the reasoning of a failed answer isn't sent back",
     answer([thought("hm"), { type: "text", id: "t", text: "四", time }], { error: { type: "e", message: "" } }),

@@ -135,7 +135,7 @@ function answered(message: AssistantMessage, isSameModel: boolean): readonly Mes
   const results = message.content.flatMap((item) =>
     item.type === "tool" && !item.provider?.executed ? [Message.tool(resultPart(item, marks))] : []
   )
-  if (content.length === 0) return results
+  if (!content.some(({ type }) => type !== "reasoning")) return results
   const { id, metadata } = message
   return [Message.make({ id, role: "assistant", content, ...(metadata && { metadata }) }), ...results]
 }

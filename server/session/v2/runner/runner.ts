@@ -2,6 +2,7 @@
 
 import { Cause, Context, Data, Effect, Exit, Layer, Result } from "effect"
 import { generateID } from "#common/identifier.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { ContextOverflowError } from "#common/message.ts"
 import { SessionEvent } from "#common/v2/event.ts"
 import type { SessionError, SessionMessage } from "#common/v2/message.ts"
@@ -36,8 +37,10 @@ import { watchFiles } from "#server/session/v2/runner/files.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
 import { makePreparation } from "#server/session/v2/runner/prepare.ts"
 import { makeTitle } from "#server/session/v2/runner/title.ts"
+import { askAboutRepetition, isCutShort } from "#server/session/v2/runner/turn.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { Truncate } from "#server/tool/truncate.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
 
 export class SessionRunner extends Context.Service<
@@ -72,6 +75,7 @@ export class SessionRunner extends Context.Service<
       Image.node,
       LLMClient.node,
       MCP.node,
+      PermissionV2.node,
       ReferenceGuidance.node,
       Session.node,
       SessionRunnerModel.node,
@@ -109,6 +113,7 @@ function* make() {
   const compaction = yield* makeCompaction(yield* ConfigV2)
   const { db } = yield* Database
   const events = yield* EventV2
+  const permission = yield* PermissionV2
   const prepare = yield* makePreparation
   const promote = yield* makePromotion
   const snapshots = yield* SnapshotV2
@@ -207,20 +212,22 @@ function* make() {
       client,
       info,
       request: isLast ? { ...request, toolChoice: { type: "none" } } : request,
-      runTool: ({ id, name, input }) =>
-        offered
-          .settle({
-            call: { id, name, input },
-            sessionID,
-            agent: agent.id,
-            assistantMessageID,
-            progress: (structured) =>
-              announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
-          })
-          .pipe(files.during(name, input)),
+      runTool: ({ id, name, input }) => {
+        const caller = { sessionID, agent: agent.id, assistantMessageID }
+        const progress = (structured: JsonRecord) =>
+          announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
+        return askAboutRepetition(permission, messages, { ...caller, toolCallID: id }, { tool: name, input }).pipe(
+          Effect.andThen(offered.settle({ ...caller, call: { id, name, input }, progress })),
+          files.during(name, input)
+        )
+      },
       changes: files.changes
     }).pipe(Effect.result)
-    if (Result.isSuccess(result)) return isLast ? "answered" : result.success
+    if (Result.isSuccess(result)) {
+      if (isLast) return "answered"
+      const newest = (yield* store.message(assistantMessageID))?.message
+      return newest?.type === "assistant" && isCutShort(messages, newest) ? "continued" : result.success
+    }
     const isFull = ContextOverflowError.isInstance(result.failure.error)
     if (isFull && mayCompact && (yield* compaction.compactAfterOverflow({ announce, request, info, messages }))) {
       return compactedAfter(messages)

@@ -1,0 +1,38 @@
+// What the model has done since the user's last prompt, and whether it is getting anywhere.
+
+import { Effect } from "effect"
+import type { AssistantMessage, SessionMessage } from "#common/v2/message.ts"
+import { isAskedAgain } from "#server/session/loop/final-answer.ts"
+import { isStuck } from "#server/session/tool/repetition.ts"
+import { assertFor } from "#server/tool/v2/call.ts"
+import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { explainingRefusal } from "#server/tool/v2/permission/refusal.ts"
+import type { ToolContextV2 } from "#server/tool/v2/tool.ts"
+
+const answersIn = (messages: readonly SessionMessage[]) =>
+  messages
+    .slice(messages.findLastIndex(({ type }) => type === "user") + 1)
+    .filter((message) => message.type === "assistant")
+
+/** Whether the model has to be asked again after its newest answer, which `messages` doesn't contain yet. */
+export const isCutShort = (messages: readonly SessionMessage[], newest: AssistantMessage) =>
+  isAskedAgain([...answersIn(messages), newest].map(({ content: parts, ...answer }) => ({ ...answer, parts })))
+
+/** Asks the user if the model repeats a call although nothing new comes of it. */
+export const askAboutRepetition = Effect.fnUntraced(function* (
+  permission: PermissionV2["Service"],
+  messages: readonly SessionMessage[],
+  context: ToolContextV2,
+  call: { readonly tool: string; readonly input: unknown }
+) {
+  const finished = answersIn(messages)
+    .flatMap(({ content }) => content)
+    .flatMap((item) =>
+      item.type === "tool" && item.state.status === "completed"
+        ? [{ tool: item.name, input: item.state.input, output: JSON.stringify(item.state.content) }]
+        : []
+    )
+  if (!isStuck(finished, call)) return
+  const { tool } = call
+  yield* assertFor(context, permission, { action: "doom_loop", resources: [tool], save: [tool], metadata: { ...call } })
+}, explainingRefusal)

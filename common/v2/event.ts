@@ -58,6 +58,8 @@ export const SessionEvent = {
     metadata: optional(JsonRecord)
   }),
   ContextUpdated: durable("context.updated", { messageID: MessageID, text }),
+  /** A provider has accepted a request only without the files of these messages. */
+  FilesRefused: durable("files.refused", { messageIDs: Schema.Array(MessageID), model: SessionModel, reason: text }),
   /** Copies a message of the conversation that this one was forked from. */
   MessageCopied: durable("message.copied", { message: SessionMessage }),
   Moved: durable("moved", { location: LocationRef, subdirectory: text, projectID: optional(text) }),

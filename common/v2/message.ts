@@ -29,12 +29,15 @@ const of = <const Type extends string, const Fields extends Schema.Struct.Fields
 const created = Schema.Struct({ created: Time })
 const span = Schema.Struct({ created: Time, completed: optional(Time) })
 const metadata = optional(JsonRecord)
+/** Why a provider didn't accept the files of a message, by model. That model gets this text in place of them. */
+const refused = optional(Schema.Record(text, text))
 
 const UserMessage = of("user", {
   metadata,
   text,
   files: optional(Schema.Array(FileAttachment)),
   agents: optional(Schema.Array(AgentAttachment)),
+  refused,
   time: created
 })
 
@@ -147,7 +150,8 @@ const AssistantMessage = of("assistant", {
   finish: optional(text),
   cost: optional(Schema.Finite),
   tokens: optional(TokenUsage),
-  error: optional(SessionError)
+  error: optional(SessionError),
+  refused
 })
 export type AssistantMessage = typeof AssistantMessage.Type
 export type ShellMessage = typeof ShellMessage.Type

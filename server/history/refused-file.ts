@@ -6,37 +6,58 @@ import type { ProviderModel } from "#common/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { mimeToModality } from "#server/provider/message.ts"
 
-/** Some servers repeat the whole file in their error. */
-const MAX_REASON_LENGTH = 500
+export interface Model {
+  readonly providerID: string
+  readonly id: string
+}
 
-const keyOf = ({ providerID, id }: ProviderModel) => `${providerID}/${id}`
+/** An answer of either runtime. */
+interface Answer {
+  readonly model: Model
+  readonly finish?: string
+  readonly error?: unknown
+}
+
+export const modelKey = ({ providerID, id }: Model) => `${providerID}/${id}`
+
+/** Some servers repeat the whole file in their error. */
+export const shortReason = (reason: string) => reason.slice(0, 500).toWellFormed()
+
+export const refusalText = (name: string, reason: string) =>
+  `The provider refused the file "${name}", so it isn't shown to you. Inform the user. Its words: ${reason}`
 
 /** Returns the text that the model gets in place of the file, or undefined if it gets the file. */
-export function refusalOf({ refused = {}, filename, mime }: FilePart, model: ProviderModel) {
-  const reason = refused[keyOf(model)]
-  if (reason === undefined) return undefined
-  return `The provider refused the file "${filename ?? mime}", so it isn't shown to you. Inform the user. Its words: ${reason}`
+export function refusalOf({ refused = {}, filename, mime }: FilePart, model: Model) {
+  const reason = refused[modelKey(model)]
+  return reason === undefined ? undefined : refusalText(filename ?? mime, reason)
+}
+
+/** Returns the messages that this model gets for the first time with the next request. */
+export function notYetAccepted<Message>(
+  history: readonly Message[],
+  model: Model,
+  answerIn: (message: Message) => Answer | undefined
+) {
+  const accepted = history.findLastIndex((message) => {
+    const answer = answerIn(message)
+    const isWhole = answer?.finish !== undefined && answer.error === undefined
+    return isWhole && modelKey(answer.model) === modelKey(model)
+  })
+  // The last answer itself counts too, because the results of its tools are sent after it.
+  return history.slice(Math.max(accepted, 0))
 }
 
 /** Returns the ids of the parts whose files this model gets for the first time with the next request. */
 export function partsWithNewFiles(history: readonly StoredMessage[], model: ProviderModel): ReadonlySet<string> {
-  const accepted = history.findLastIndex(
-    ({ info }) =>
-      info.role === "assistant" &&
-      info.providerID === model.providerID &&
-      info.modelID === model.id &&
-      info.finish !== undefined &&
-      info.error === undefined
-  )
-  // The last answer itself counts too, because the results of its tools are sent after it.
-  const parts = history.slice(Math.max(accepted, 0)).flatMap((message) => message.parts)
+  const parts = notYetAccepted(history, model, ({ info }) =>
+    info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
+  ).flatMap((message) => message.parts)
   return new Set(parts.filter((part) => filesIn(part).some((file) => isShown(file, model))).map(({ id }) => id))
 }
 
 export function withRefusal(part: Part, model: ProviderModel, reason: string): Part {
-  const words = reason.slice(0, MAX_REASON_LENGTH).toWellFormed()
   const mark = (file: FilePart) =>
-    isShown(file, model) ? { ...file, refused: { ...file.refused, [keyOf(model)]: words } } : file
+    isShown(file, model) ? { ...file, refused: { ...file.refused, [modelKey(model)]: shortReason(reason) } } : file
   if (part.type === "file") return mark(part)
   if (part.type !== "tool" || part.state.status !== "completed") return part
   return { ...part, state: { ...part.state, attachments: filesIn(part).map(mark) } }

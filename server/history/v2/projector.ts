@@ -12,6 +12,7 @@ import { fromRow as sessionFromRow, type SessionRow } from "#server/history/sess
 import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { cutOffAnswer } from "#server/history/v2/cut-off.ts"
+import { withRefusal } from "#server/history/v2/refused-file.ts"
 import { fromOwnRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
@@ -104,6 +105,12 @@ function* make() {
       return updateSession(sessionID, { ...place, ...(projectID && { project_id: projectID }), time_updated })
     },
 
+    "session.next.files.refused": Effect.fnUntraced(function* ({ sessionID, messageIDs, ...refusal }) {
+      const rows = yield* db<MessageRow>`
+        SELECT id, type, data FROM session_message
+        WHERE session_id = ${sessionID} AND ${db.in("id", messageIDs)}`
+      yield* Effect.forEach(rows, (row) => rewrite(sessionID, withRefusal(fromOwnRow(row), refusal)), { discard: true })
+    }),
     "session.next.shell.ended": Effect.fnUntraced(function* ({ sessionID, callID, output, timestamp }) {
       const shell = yield* find<ShellMessage>(sessionID, "shell", db`data ->> 'callID' = ${callID}`)
       if (shell !== undefined) yield* rewrite(sessionID, { ...completed(shell, timestamp), output })

@@ -23,7 +23,7 @@ export function toWire(message: SessionMessage): WireMessage {
       return { id, type, command, shellID, status, output: { output, truncated: false }, time }
     }
     case "assistant": {
-      const { metadata: _note, snapshot: _snapshot, content, ...answer } = message
+      const { metadata: _note, snapshot: _snapshot, refused: _refused, content, ...answer } = message
       return { ...answer, content: content.map(wireItem) }
     }
     case "compaction": {

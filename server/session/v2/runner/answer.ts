@@ -44,11 +44,11 @@ interface AnswerInput {
 
 /**
  * A failed answer. If the model had begun to write, the message contains that text and the error. Otherwise there is no
- * message until `tell` is run, because a retry may still succeed.
+ * message until `tell` is run, because another attempt may still succeed.
  */
 export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
   readonly error: StoredError
-  readonly tell: Effect.Effect<void>
+  readonly tell?: Effect.Effect<void>
   readonly mayRepeat: boolean
 }> {}
 
@@ -134,7 +134,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     }
     if (error === undefined) return undefined
     yield* fail(error)
-    return new AnswerFailed({ error, tell: Effect.void, mayRepeat: mayRepeat(info) })
+    return new AnswerFailed({ error, mayRepeat: mayRepeat(info) })
   })
 
   const failure = yield* Effect.uninterruptibleMask((restore) =>

@@ -18,6 +18,7 @@ import { announceIn } from "#server/history/v2/announce.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLMClient } from "#server/llm/client.ts"
+import type { LLMRequest } from "#server/llm/model.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Documents } from "#server/project/document/documents.ts"
 import { Image } from "#server/project/image.ts"
@@ -29,7 +30,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { isRemark, mostFailedSteps, onlyFailures, tooLong } from "#server/session/loop/progress.ts"
-import { policy } from "#server/session/retry.ts"
+import { mayConcernFile, policy } from "#server/session/retry.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
 import { answer, AnswerFailed, toSessionError } from "#server/session/v2/runner/answer.ts"
 import { makePromotion } from "#server/session/v2/runner/attachment.ts"
@@ -176,7 +177,9 @@ function* make() {
         // The user may have chosen another model since the last attempt.
         const current = (yield* store.get(session.id)) ?? session
         const result = yield* Effect.result(takeStep(current, announce, options))
-        if (Result.isFailure(result) && result.failure instanceof AnswerFailed) untold = result.failure.tell
+        if (Result.isFailure(result) && result.failure instanceof AnswerFailed) {
+          untold = result.failure.tell ?? Effect.void
+        }
         return yield* Effect.fromResult(result)
       })
       const retries = policy({
@@ -196,7 +199,7 @@ function* make() {
     { step, mayCompact }: StepOptions
   ): Effect.fn.Return<Outcome, Error> {
     const { id: sessionID } = session
-    const { agent, info, ref, messages, offered, request } = yield* prepare(session, announce)
+    const { agent, info, ref, messages, offered, request, withoutNewFiles } = yield* prepare(session, announce)
     if (mayCompact && (yield* compaction.compactIfNeeded({ announce, request, info, messages }))) {
       return compactedAfter(messages)
     }
@@ -205,24 +208,33 @@ function* make() {
     yield* inBackground("generate title", title(session, info, messages))
     const files = watchFiles(snapshots)
     const assistantMessageID = generateID("message")
-    const result = yield* answer({
-      announce,
-      assistantMessageID,
-      begin: announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref }),
-      client,
-      info,
-      request: isLast ? { ...request, toolChoice: { type: "none" } } : request,
-      runTool: ({ id, name, input }) => {
-        const caller = { sessionID, agent: agent.id, assistantMessageID }
-        const progress = (structured: JsonRecord) =>
-          announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
-        return askAboutRepetition(permission, messages, { ...caller, toolCallID: id }, { tool: name, input }).pipe(
-          Effect.andThen(offered.settle({ ...caller, call: { id, name, input }, progress })),
-          files.during(name, input)
-        )
-      },
-      changes: files.changes
-    }).pipe(Effect.result)
+    const attempt = (request: LLMRequest) =>
+      answer({
+        announce,
+        assistantMessageID,
+        begin: announce(SessionEvent.StepStarted, { assistantMessageID, agent: agent.id, model: ref }),
+        client,
+        info,
+        request: isLast ? { ...request, toolChoice: { type: "none" } } : request,
+        runTool: ({ id, name, input }) => {
+          const caller = { sessionID, agent: agent.id, assistantMessageID }
+          const progress = (structured: JsonRecord) =>
+            announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
+          return askAboutRepetition(permission, messages, { ...caller, toolCallID: id }, { tool: name, input }).pipe(
+            Effect.andThen(offered.settle({ ...caller, call: { id, name, input }, progress })),
+            files.during(name, input)
+          )
+        },
+        changes: files.changes
+      })
+    /** A refusal may be about a new file. Only if the model answers without it, the file was the reason. */
+    const leaveOutFiles = Effect.fnUntraced(function* (failure: AnswerFailed) {
+      const { error, tell } = failure
+      const isAboutFile = tell !== undefined && mayConcernFile(error) && "message" in error.data
+      const other = isAboutFile ? yield* withoutNewFiles(`${error.data.message}`) : undefined
+      return yield* other === undefined ? failure : Effect.tap(attempt(other.request), other.store)
+    })
+    const result = yield* Effect.result(Effect.catch(attempt(request), leaveOutFiles))
     if (Result.isSuccess(result)) {
       if (isLast) return "answered"
       const newest = (yield* store.message(assistantMessageID))?.message

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { PermissionRequest } from "#common/permission.ts"
@@ -33,6 +34,30 @@ it.live("a turn works on the project's files, and streams every word at once", (
       assert.isBelow(order.indexOf("session.status"), order.indexOf("message.part.delta"))
       assert.strictEqual(order.filter((type) => type === "session.idle").length, 1)
     })
+  })
+)
+
+it.live("a command sees the files as the edits before it in the same answer leave them", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const config = { permission: { "*": "allow", edit: "ask" } } as const
+    const server = yield* startServer({ model: model.url, config })
+    const script = { filePath: join(server.project, "作图.sh"), content: "echo 图" }
+    model.say([{ call: "write", with: script }, { call: "bash", with: { command: "sh 作图.sh" } }], "好了")
+    yield* Effect.promise(async () => {
+      const events = server.events()
+      await events.next()
+      const turn = server.prompt(await server.session(), "作图")
+      for await (const { type, properties } of events) {
+        if (type !== "permission.asked") continue
+        // The command must not use this time.
+        await sleep(500)
+        await server.request("POST", `/permission/${properties.id}/reply`, { reply: "once" })
+        break
+      }
+      await turn
+    })
+    assert.strictEqual(model.requests[1]!.body.messages.at(-1).content.trim(), "图")
   })
 )
 

@@ -1,6 +1,7 @@
 // Prepares the tools of a step for the calls of the model.
 
 import { Effect, Result } from "effect"
+import { findAgentTool } from "#common/agent-tools.ts"
 import type { AgentInfo } from "#common/agent.ts"
 import { isRecord } from "#common/json.ts"
 import type { StoredMessage } from "#common/message.ts"
@@ -67,7 +68,11 @@ export const makeToolSet = Effect.gen(function* () {
     // Tools are called outside of this fiber, and need its context.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
+    /** The edits of this answer. Calls behind them, such as a command that runs an edited script, see their result. */
+    const edits: Promise<unknown>[] = []
+
     const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
+      const earlierEdits = isEdit(tool) ? [] : [...edits]
       const context: ToolContext = {
         sessionID,
         messageID,
@@ -100,8 +105,8 @@ export const makeToolSet = Effect.gen(function* () {
         const output = { ...result, ...(attachments !== undefined && { attachments }) }
         return yield* plugins.trigger("tool.execute.after", after, output)
       })
-      return work.pipe(
-        processor.watchFiles(tool, args, callID),
+      return Effect.promise(() => Promise.allSettled(earlierEdits)).pipe(
+        Effect.andThen(processor.watchFiles(tool, args, callID)(work)),
         Effect.flatMap(withFittingPictures),
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.onExit((exit) => processor.completeToolCall(callID, exit))
@@ -120,12 +125,18 @@ export const makeToolSet = Effect.gen(function* () {
       tools[tool.id] = {
         description: tool.description,
         inputSchema: fromTool(tool),
-        execute: (args, { id }) => run(call(tool, args, id))
+        execute(args, { id }) {
+          const result = run(call(tool, args, id))
+          if (isEdit(tool)) edits.push(result)
+          return result
+        }
       }
     }
     return tools
   })
 })
+
+const isEdit = ({ id }: Tool | RawTool) => findAgentTool(id)?.permission === "edit"
 
 /** Interrupts the work that it races with, `lingerMs` after the signal. */
 const interruptAfter = (signal: AbortSignal, lingerMs: number) =>

@@ -42,10 +42,12 @@ it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
 it.live("a turn with any kind of broken answer ends, and says how", () =>
   Effect.gen(function* () {
     const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
+    const done = { content: "改摘要", status: "completed", priority: "high" }
     const thrice = (reply: Reply) => [reply, reply, reply]
     const cases: readonly (readonly [replies: readonly Reply[], finish: string, error?: string])[] = [
       [[[], "好了"], "stop"],
       [[{ call: "glob", with: { pattern: "*" } }, { thinking: "接着改" }, { thinking: "接着改" }], "stop"],
+      [[["改完了", { call: "todowrite", with: { todos: [done] } }], { thinking: "都做完了" }], "stop"],
       [[["不", { finish: "content_filter" }]], "content-filter", "ContentFilterError"],
       [thrice({ finish: "who knows" }), "unknown", "UnknownError"],
       [thrice({ finish: "tool_calls" }), "tool-calls", "UnknownError"],

@@ -43,7 +43,13 @@ it.live("a command sees the files as the edits before it in the same answer leav
     const config = { permission: { "*": "allow", edit: "ask" } } as const
     const server = yield* startServer({ model: model.url, config })
     const script = { filePath: join(server.project, "作图.sh"), content: "echo 图" }
-    model.say([{ call: "write", with: script }, { call: "bash", with: { command: "sh 作图.sh" } }], "好了")
+    model.say(
+      [
+        { call: "write", with: script },
+        { call: "bash", with: { command: "sh 作图.sh" } }
+      ],
+      "好了"
+    )
     yield* Effect.promise(async () => {
       const events = server.events()
       await events.next()
@@ -52,7 +58,7 @@ it.live("a command sees the files as the edits before it in the same answer leav
         if (type !== "permission.asked") continue
         // The command must not use this time.
         await sleep(500)
-        await server.request("POST", `/permission/${properties.id}/reply`, { reply: "once" })
+        await server.request("POST", `/permission/${(properties as PermissionRequest).id}/reply`, { reply: "once" })
         break
       }
       await turn

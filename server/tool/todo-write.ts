@@ -1,5 +1,6 @@
 import { Effect, Schema } from "effect"
 import { Todo } from "#common/session.ts"
+import { isEndedTodo } from "#common/todo.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { define } from "#server/tool/define.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -61,7 +62,7 @@ export const TodoWriteTool = define(
       execute: Effect.fnUntraced(function* ({ todos }: typeof parameters.Type, { sessionID, ask }: ToolContext) {
         yield* ask({ permission: "todowrite", patterns: ["*"], always: ["*"], metadata: {} })
         yield* list.update({ sessionID, todos })
-        const open = todos.filter(({ status }) => status !== "completed" && status !== "cancelled")
+        const open = todos.filter((todo) => !isEndedTodo(todo))
         return {
           title: `${open.length} todo${open.length === 1 ? "" : "s"} left`,
           output: listText(todos),

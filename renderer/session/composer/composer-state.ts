@@ -3,6 +3,7 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { PermissionReply } from "#common/permission.ts"
+import { isEndedTodo } from "#common/todo.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { activeEditor, editorOf, isEditorComposing } from "#renderer/prompt/composer/handle.ts"
 import { createTodoDock, todoState } from "#renderer/session/dock/todo-dock-state.ts"
@@ -61,7 +62,7 @@ export function createSessionComposerController() {
     state: () =>
       todoState({
         count: todos().length,
-        done: todos().every(({ status }) => status === "completed" || status === "cancelled"),
+        done: todos().every(isEndedTodo),
         live: blocked() || sync().data.session_working(params.id ?? "")
       })
   })

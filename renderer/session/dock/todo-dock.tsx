@@ -1,5 +1,6 @@
 import { createSignal, For, Index, Match, Switch } from "solid-js"
 import type { Todo } from "#common/session.ts"
+import { isEndedTodo } from "#common/todo.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { AnimatedNumber } from "#renderer/kit/display/text/animated-number.tsx"
 import { TextReveal } from "#renderer/kit/display/text/reveal.tsx"
@@ -86,7 +87,7 @@ function TodoList(props: { todos: readonly Todo[] }) {
               indeterminate={todo().status === "in_progress"}
               icon={todo().status === "in_progress" ? <span data-slot="session-todo-dot" /> : undefined}
             >
-              <TextStrikethrough text={todo().content} active={["completed", "cancelled"].includes(todo().status)} />
+              <TextStrikethrough text={todo().content} active={isEndedTodo(todo())} />
             </Checkbox>
           </li>
         )}

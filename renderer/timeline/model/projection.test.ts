@@ -44,6 +44,11 @@ function call(id: string, tool: string, running = false): Part {
     : { status: "error" as const, input, time, error: "" }
   return { id, messageID: "a1", sessionID: "s", type: "tool", tool, callID: id, state }
 }
+function listOf(...states: string[]): Part {
+  const [input, time] = [{ todos: states.map((status) => ({ content: "改", status })) }, { start: 1, end: 2 }]
+  const state = { status: "completed" as const, input, time, title: "", output: "", metadata: {} }
+  return { id: "l", messageID: "a1", sessionID: "s", type: "tool", tool: "todowrite", callID: "l", state }
+}
 const thought = (text: string): Part => ({ ...textPart("r", "a1", text), type: "reasoning", time: { start: 1 } })
 const failed = (message: Message, name: "MessageAbortedError" | "UnknownError") => ({
   ...message,
@@ -97,6 +102,16 @@ test.each<[string, Case, string]>([
     "an empty last step",
     { messages: [u1, a1, { ...a2, finish: "stop" }], parts: [p1] },
     "UserMessage AssistantPart Error"
+  ],
+  [
+    "an empty last step after the task list was completed",
+    { messages: [u1, a1, { ...a2, finish: "stop" }], parts: [p1, listOf("completed", "cancelled")] },
+    "UserMessage AssistantPart AssistantPart"
+  ],
+  [
+    "an empty last step with tasks left",
+    { messages: [u1, a1, { ...a2, finish: "stop" }], parts: [p1, listOf("completed", "pending")] },
+    "UserMessage AssistantPart AssistantPart Error"
   ],
   ["waiting for the first part", { messages: [u1, u2], status: "busy" }, "UserMessage TurnGap UserMessage Thinking"],
   ["the first part is there", { messages: [u1, a1], parts: [p1], status: "busy" }, "UserMessage AssistantPart"],

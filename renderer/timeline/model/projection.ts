@@ -4,6 +4,7 @@
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
 import type { AssistantMessage, Message, Part, StoredError, UserMessage } from "#common/message.ts"
 import type { FileDiff, SessionStatus } from "#common/session.ts"
+import { isClosingAnswer } from "#common/todo.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
 import { type FailureCause, failureCause, unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
@@ -186,9 +187,9 @@ function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCau
   if (error) return { cause: failureCause(error), text: errorText(error) }
   if (status !== "idle") return undefined
   if (finish === "length") return { cause: "length", text: "" }
-  return finish === "stop" && saysNothing(shown.filter(({ messageID }) => messageID === id))
-    ? { cause: "empty", text: "" }
-    : undefined
+  const shownOf = (id: string | undefined) => shown.filter(({ messageID }) => messageID === id)
+  const isEmpty = finish === "stop" && saysNothing(shownOf(id)) && !isClosingAnswer(shownOf(answers.at(-2)?.id))
+  return isEmpty ? { cause: "empty", text: "" } : undefined
 }
 
 const saysNothing = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")

@@ -1,6 +1,7 @@
 // Decides when a turn is over.
 
 import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
+import { type AnswerPart, isClosingAnswer } from "#common/todo.ts"
 
 /**
  * Returns the answer that completes the turn, or undefined if the newest prompt still needs work. A summary completes
@@ -30,13 +31,13 @@ export function finalAnswer(
 interface Answer {
   readonly finish?: string
   readonly error?: unknown
-  readonly parts: readonly { readonly type: string; readonly text?: string }[]
+  readonly parts: readonly AnswerPart[]
 }
 
-/** Some models stop after their reasoning. They are asked once more for each prompt. */
+/** Some models stop after their reasoning. They are asked once more for each prompt, unless they had said it all. */
 export function isAskedAgain(answers: readonly Answer[]) {
   const silent = answers.filter(isSilent)
-  return silent.length === 1 && silent[0] === answers.at(-1)
+  return silent.length === 1 && silent[0] === answers.at(-1) && !isClosingAnswer(answers.at(-2)?.parts ?? [])
 }
 
 /** Whether the model has ended its answer without any text. */

@@ -2,6 +2,7 @@
 
 import { Index, Show } from "solid-js"
 import { listOf, recordOf } from "#common/json.ts"
+import { isEndedTodo } from "#common/todo.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
@@ -13,7 +14,11 @@ export function TodoCard(props: ToolRendererProps) {
   const todos = () =>
     listOf([props.metadata["todos"], props.input["todos"]].find(Array.isArray))
       .map(recordOf)
-      .map((todo) => ({ content: textOf(todo["content"]), done: todo["status"] === "completed" }))
+      .map((todo) => ({
+        content: textOf(todo["content"]),
+        done: todo["status"] === "completed",
+        ended: isEndedTodo(todo)
+      }))
   const progress = () => (todos().length > 0 ? `${todos().filter((todo) => todo.done).length}/${todos().length}` : "")
   return (
     <BasicTool {...props} defaultOpen trigger={{ title: t("ui.tool.todos"), subtitle: progress() }}>
@@ -22,7 +27,7 @@ export function TodoCard(props: ToolRendererProps) {
           <Index each={todos()}>
             {(todo) => (
               <Checkbox readOnly checked={todo().done}>
-                <span data-slot="todo-content" data-completed={todo().done ? "completed" : undefined}>
+                <span data-slot="todo-content" data-completed={todo().ended ? "completed" : undefined}>
                   {todo().content}
                 </span>
               </Checkbox>

@@ -7,8 +7,9 @@ import { Effect } from "effect"
 import { parseChanges } from "#server/project/git/diff.ts"
 import { foldersOf, joinNames, lookAt, pathOf, splitNames } from "#server/project/git/name.ts"
 import { failingAs, inside, type Repository } from "#server/project/git/repository.ts"
-import { GitError, gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
+import { type GitOptions, gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
 import { enterNames } from "#server/project/git/scratch-index.ts"
+import { chooseFitting } from "#server/project/git/storage/room.ts"
 import { impossibleName, mimeType } from "#server/runtime/file/path.ts"
 import { isTemporary } from "#server/runtime/file/replace.ts"
 
@@ -18,7 +19,7 @@ interface RefreshInput {
   /** Changed files that this repository ignores are removed from the index. */
   readonly ignores?: Repository | undefined
   readonly maximumUntrackedFileBytes?: number
-  /** If the untracked files together are larger, large ones are left out. The refresh fails if that doesn't suffice. */
+  /** If the untracked files together are larger, what the user has collected is left out, and not what she writes. */
   readonly maximumUntrackedBytes?: number
   /** Files that are staged even if they are too large or ignored. */
   readonly including?: readonly string[]
@@ -31,6 +32,12 @@ interface RefreshInput {
  * space.
  */
 export const largeFileBytes = 2 * 1024 ** 2
+
+/**
+ * What each repository stores of untracked files, by its git directory. It may be less by now: the files are only counted
+ * again once they might be too many.
+ */
+const storedBytes = new Map<string, number>()
 
 /**
  * Returns the files that were left out for their size (`skipped`), and the other large ones, which took long (`large`).
@@ -51,20 +58,9 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const isLarge = (name: string) => sizeOf(name) > largeFileBytes
   const isTooLarge = (name: string) => sizeOf(name) > (input.maximumUntrackedFileBytes || Infinity)
   const added = untracked.filter((name) => !known.has(name))
-  const bytesWithout = (isLeftOut: (name: string) => boolean) =>
-    added.reduce((sum, name) => sum + (isLeftOut(name) ? 0 : sizeOf(name)), 0)
-  // A thesis must still be stored if there is a large collection of papers beside it.
-  const isLeftOut = [
-    isTooLarge,
-    (name: string) => isTooLarge(name) || (isLarge(name) && isCollected(name)),
-    (name: string) => isTooLarge(name) || isLarge(name)
-  ].find((rule) => bytesWithout(rule) <= (input.maximumUntrackedBytes ?? Infinity))
-  if (isLeftOut === undefined) {
-    return yield* new GitError({
-      message: `The folder holds too much to keep a copy of it: ${bytesWithout(isTooLarge)} bytes`
-    })
-  }
-  const skipped = added.filter(isLeftOut)
+  const small = new Map(added.filter((name) => !isTooLarge(name)).map((name) => [name, sizeOf(name)]))
+  const fitting = yield* fittingAmong(input, small)
+  const skipped = added.filter((name) => !fitting.has(name))
   for (const name of skipped) sizes.delete(name)
 
   // "update-index" takes exact names in linear time; "add" and "rm" would compare every file with every name.
@@ -76,19 +72,43 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   yield* input.beforeStaging?.([...dropped, ...sizes.keys()]) ?? Effect.void
   yield* update(["--force-remove"], [...dropped, ...placeholders])
   const names = [...sizes.keys()]
-  const large = names.filter(isLarge)
   const add = ["--add", "--remove", "--replace"]
+  const isCompressed = (name: string) => isLarge(name) || isMedia(name)
   yield* update(
     add,
-    names.filter((name) => !isLarge(name))
+    names.filter((name) => !isCompressed(name))
   )
-  // Most large files are compressed already, and compressing them again would take three times as long.
-  yield* update(add, large, ["core.looseCompression=0"])
-  return { skipped, large }
+  // Most of these are compressed already, and compressing them again would take four times as long.
+  yield* update(add, names.filter(isCompressed), ["core.looseCompression=0"])
+  return { skipped, large: names.filter(isLarge) }
 }, failingAs("refresh"))
 
-/** Images, audio, video and PDFs are usually collected, not edited. */
-const isCollected = (name: string) => /^(image|audio|video)\/|\/pdf$/.test(mimeType(name))
+/** Pictures, sound, films and PDFs. */
+const isMedia = (name: string) => /^(image\/(?!svg)|audio\/|video\/)|\/pdf$/.test(mimeType(name))
+
+/** Returns the new files for which the repository has room. */
+const fittingAmong = Effect.fnUntraced(function* (
+  { repository, scope, ignores = repository, maximumUntrackedBytes = Infinity }: RefreshInput,
+  added: ReadonlyMap<string, number>
+) {
+  const { gitDirectory, worktree } = repository
+  const total = (sizes: ReadonlyMap<string, number>) => sizes.values().reduce((sum, size) => sum + size, 0)
+  const before = storedBytes.get(gitDirectory) ?? (existsSync(join(gitDirectory, "index")) ? Infinity : 0)
+  const after = before + total(added)
+  if (added.size === 0 || after <= maximumUntrackedBytes) {
+    if (added.size > 0) storedBytes.set(gitDirectory, after)
+    return new Set(added.keys())
+  }
+  const list = (options: GitOptions) => Effect.map(gitOutput(["ls-files", "-z", "--", scope], options), splitNames)
+  const tracked = new Set(
+    ignores.gitDirectory === gitDirectory ? [] : yield* Effect.orElseSucceed(list(inside(ignores)), () => [])
+  )
+  const names = (yield* list(inside(repository))).filter((name) => !tracked.has(name))
+  const stored = yield* readableFiles(worktree, new Set(names))
+  const fitting = chooseFitting(added, stored, maximumUntrackedBytes)
+  storedBytes.set(gitDirectory, total(stored) + total(new Map([...added].filter(([name]) => fitting.has(name)))))
+  return fitting
+})
 
 /** Git lists the files of a nested repository only if the index names something in it, so a placeholder is added. */
 const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores }: RefreshInput) {

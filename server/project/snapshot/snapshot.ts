@@ -8,6 +8,7 @@ import { Config } from "#server/config/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { applyPlan, missingFolders, type Written } from "#server/project/snapshot/apply.ts"
+import { snapshotCleanUp } from "#server/project/snapshot/clean-up.ts"
 import { editedByOthers } from "#server/project/snapshot/edited.ts"
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/known-edits.ts"
 import { mayHaveExisted } from "#server/project/snapshot/left-out.ts"
@@ -75,7 +76,7 @@ export class Snapshot extends Context.Service<
   static readonly node = LayerNode.make({
     service: Snapshot,
     layer: Snapshot.layer,
-    dependencies: [Config.node, Git.node]
+    dependencies: [Config.node, Git.node, snapshotCleanUp]
   })
 }
 
@@ -111,7 +112,6 @@ function* make() {
     const work = Effect.gen(function* () {
       const store = yield* currentStore
       if (isFirst || (yield* store.isSlow)) yield* track()
-      if (isFirst && (yield* isEnabled)) yield* store.makeRoom
     })
     // The delay keeps the start of git from slowing down the request to the model.
     yield* Effect.forkIn(Effect.delay(Effect.ignore(work, { log: "Warn" }), "200 millis"), instance.scope)

@@ -8,8 +8,8 @@ import { Git } from "#server/project/git/git.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
+import { noteCapture } from "#server/project/snapshot/captures.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/fingerprint.ts"
-import { dropFormerStates } from "#server/project/snapshot/former-states.ts"
 import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/modes.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
@@ -34,7 +34,14 @@ export const MaxSnapshotFileBytes = Context.Reference("@kestrune/MaxSnapshotFile
 })
 /** A larger folder is likely a photo archive, and would need as much disk space again. */
 const maximumUntrackedBytes = 2 * 1024 ** 3
-const maximumFormerBytes = 2 * 1024 ** 3
+/** After this time, an unchanged folder is captured again, so that the cleaning knows that its snapshot is still used. */
+export const maxCaptureAgeMs = 60 * 60 * 1000
+
+/** Locks the store of a folder. The lock of a killed server expires after a few seconds. */
+export const lockStore =
+  (gitDirectory: string) =>
+  <A, E>(work: Effect.Effect<A, E>) =>
+    Flock.withLock(`snapshot:${gitDirectory}`, work, { staleMs: 6000, maxDelayMs: 250 })
 
 export type Store = Effect.Success<typeof makeStore>
 
@@ -54,16 +61,16 @@ export const makeStore = Effect.gen(function* () {
   let slow: LeftOut["files"] = new Map()
   let last: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
-  /** A lock of a killed server expires after a few seconds. */
-  const locked = <A, E>(work: Effect.Effect<A, E>) =>
-    Flock.withLock(`snapshot:${gitDirectory}`, work, { staleMs: 6000, maxDelayMs: 250 })
+  const locked = lockStore(gitDirectory)
 
   const fingerprint = () =>
     takeFingerprint(directory, (path) => last?.capture.leftOut.unknown.has(path.slice(worktree.length + 1)) ?? false)
 
   const unlessKnown = <E>(look: Effect.Effect<Capture, E>) =>
     Effect.suspend(() =>
-      last?.fingerprint !== undefined && isSame(last.fingerprint, fingerprint())
+      last?.fingerprint !== undefined &&
+      Date.now() - last.capture.time < maxCaptureAgeMs &&
+      isSame(last.fingerprint, fingerprint())
         ? Effect.succeed({ ...last.capture, time: Date.now() })
         : look
     )
@@ -93,6 +100,7 @@ export const makeStore = Effect.gen(function* () {
         Effect.andThen(stage(project, including))
       )
     )
+    yield* Effect.try(() => noteCapture(gitDirectory, state.hash))
     yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
     last = { capture: { ...state, time }, fingerprint: before }
     return last.capture
@@ -136,9 +144,7 @@ export const makeStore = Effect.gen(function* () {
       Effect.catch(({ message }) => Effect.as(Effect.logWarning("tracked files not listed", { error: message }), []))
     )
 
-  const makeRoom = dropFormerStates(repository, locked, maximumFormerBytes)
-
-  return { repository, directory, locked, capture, scan, isSlow, makeRoom }
+  return { repository, directory, locked, capture, scan, isSlow }
 })
 
 /**

@@ -36,11 +36,12 @@ export class Database extends Context.Service<
   /** Opens the database in a file, or in memory for ":memory:". */
   static readonly at = (file: string) => Layer.effect(Database, open(file)).pipe(Layer.provide(Reactivity.layer))
 
-  static readonly layer = Layer.suspend(() =>
-    Database.at(databasePath(Path.data, channel, Flag.KESTRUNE_DISABLE_CHANNEL_DB, Flag.KESTRUNE_DB))
-  )
+  static readonly layer = Layer.suspend(() => Database.at(databaseFile()))
   static readonly node = LayerNode.makeGlobalNode({ service: Database, layer: Database.layer })
 }
+
+/** Returns the file of this server's database, or ":memory:". */
+export const databaseFile = () => databasePath(Path.data, channel, Flag.KESTRUNE_DISABLE_CHANNEL_DB, Flag.KESTRUNE_DB)
 
 /**
  * Like `withTransaction`, but without a savepoint if a transaction is open already. Savepoints were a quarter of the

@@ -55,7 +55,8 @@ export const changedTree = Effect.fnUntraced(
     // A deleted file has the mode 0, which removes it from the index.
     const stdin = joinNames(files.map(({ path, after }) => `${after.mode} ${after.id}\t${path}`))
     yield* gitOutput(["update-index", "-z", "--index-info"], { ...gitOptions, stdin })
-    return (yield* gitOutput(["write-tree"], gitOptions)).toString().trim()
+    // Old snapshots may lack large files that nobody can take back any more.
+    return (yield* gitOutput(["write-tree", "--missing-ok"], gitOptions)).toString().trim()
   },
   Effect.scoped,
   failingAs("write_tree")
@@ -67,6 +68,8 @@ export const changes = Effect.fnUntraced(function* (comparison: Comparison, { fo
   return parseChanges(yield* gitOutput(args, inside(comparison.repository)))
 }, failingAs("list_files"))
 
+const side = ({ mode, id }: Change["before"]) => (Number(mode) === 0 ? undefined : id)
+
 /** Compares two trees, with a constant number of git processes for any number of files. */
 export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   const { repository, paths } = input
@@ -76,18 +79,27 @@ export const treeDiff = Effect.fnUntraced(function* (input: TreeDiffInput) {
   if (changed.length === 0) return []
   const names = changed.map(({ path }) => path)
   const fitArguments = names.join("").length < 20_000 && names.every((name) => name.isWellFormed())
-  const compared = [...(yield* trees(input)), ...(changed.length < all.length && fitArguments ? names : [])]
   // Diffs of texts above 16 MB are useless, and with this limit git needn't read large binary files to recognise them.
   const gitOptions = { ...inside(repository), config: ["core.bigFileThreshold=16m"] }
-  const [counts, patches] = yield* Effect.all(
-    [
-      Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], gitOptions), parseCounts),
-      Effect.map(readPatch(compared, gitOptions, input), patchesByFile)
-    ],
-    { concurrency: 2 }
-  )
+  const compare = (compared: readonly string[]) =>
+    Effect.all(
+      [
+        Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], gitOptions), parseCounts),
+        Effect.map(readPatch(compared, gitOptions, input), patchesByFile)
+      ],
+      { concurrency: 2 }
+    )
+  const withoutLost = Effect.gen(function* () {
+    const sides = ({ before, after }: Change) => [before, after].map(side).filter((id) => id !== undefined)
+    const found = yield* findObjects(changed.flatMap(sides), gitOptions)
+    const present = changed.filter((change) => sides(change).every((id) => found.has(id)))
+    return yield* compare([input.from, yield* changedTree(repository, input.from, present), "--"])
+  })
+  const [counts, patches] = yield* compare([
+    ...(yield* trees(input)),
+    ...(changed.length < all.length && fitArguments ? names : [])
+  ]).pipe(Effect.catch(() => withoutLost))
   const binaries = changed.filter(({ path }) => counts.get(path)?.isBinary)
-  const side = ({ mode, id }: { mode: string; id: string }) => (Number(mode) === 0 ? undefined : id)
   const texts = yield* utf16Changes(
     binaries.map(({ path, before, after }) => ({ path, before: side(before), after: side(after) })),
     inside(repository),

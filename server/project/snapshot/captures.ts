@@ -1,0 +1,24 @@
+// Notes when each snapshot was taken: a step uses its snapshots before the conversation refers to them. The caller must
+// hold the lock of the store.
+
+import { appendFileSync, readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+
+const fileIn = (gitDirectory: string) => join(gitDirectory, "captures")
+
+export const noteCapture = (gitDirectory: string, hash: string) =>
+  appendFileSync(fileIn(gitDirectory), `${Date.now()} ${hash}\n`)
+
+/** Returns the snapshots that were taken since, and forgets the others. */
+export function capturesSince(gitDirectory: string, timeMs: number) {
+  let text = ""
+  try {
+    text = readFileSync(fileIn(gitDirectory), "utf8")
+  } catch {
+    // Earlier versions took no notes.
+    return []
+  }
+  const recent = Array.from(text.matchAll(/^(\d+) (\w+)$/gm)).filter(([, time]) => Number(time) >= timeMs)
+  writeFileSync(fileIn(gitDirectory), recent.map(([line]) => `${line}\n`).join(""))
+  return [...new Set(recent.map(([, , hash]) => hash!))]
+}

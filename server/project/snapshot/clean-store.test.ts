@@ -1,0 +1,60 @@
+import { readdirSync, rmSync, utimesSync } from "node:fs"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { cleanStore, executeCleaning, planCleaning } from "#server/project/snapshot/clean-store.ts"
+import { Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { configured } from "#test/configured.ts"
+import { instanceIn } from "#test/instance.ts"
+import { newFolder, sh, stateOf } from "#test/repository.ts"
+
+const hourMs = 60 * 60 * 1000
+const nobody = { files: new Map(), unfinished: new Set<string>(), heldSince: Infinity }
+
+/** Makes the store look as if it had last been used yesterday. */
+function age(store: string) {
+  const yesterday = new Date(Date.now() - 24 * hourMs)
+  for (const name of readdirSync(store, { recursive: true, encoding: "utf8" })) {
+    utimesSync(join(store, name), yesterday, yesterday)
+  }
+  rmSync(join(store, "captures"))
+}
+
+it.live.each(["loose", "packed"])("keeps %s objects that a step needs again while they are to be removed", (kind) => {
+  const folder = newFolder("mkdir 章; echo 0 > 章/论文.tex; echo 0 > 笔记.md")
+  const store = join(Path.data, "snapshot", Hash.fast(`${folder}\0.`))
+  const change = Effect.fnUntraced(function* (text: number) {
+    const snapshots = yield* Snapshot
+    const before = yield* snapshots.track()
+    assert.isDefined(before)
+    sh(folder, `echo ${text} | tee 章/论文.tex > 笔记.md; head -c 100000 /dev/zero | tr '\\0' ${text} > 数据`)
+    return (yield* snapshots.patch(before))?.patch
+  })
+  const work = Effect.gen(function* () {
+    for (const text of [1, 2, 3]) yield* change(text)
+    if (kind === "packed") yield* cleanStore(store, nobody, hourMs)
+    age(store)
+    yield* change(4)
+
+    const first = stateOf(folder)
+    const plan = yield* planCleaning(store, nobody, hourMs)
+    const patches = [yield* change(1), yield* change(5), yield* change(2)].filter((patch) => patch !== undefined)
+    // The server may end at any time.
+    yield* Effect.timeoutOption(executeCleaning(plan), "30 millis")
+    yield* executeCleaning(plan)
+    yield* cleanStore(store, nobody, hourMs)
+
+    const last = stateOf(folder)
+    const snapshots = yield* Snapshot
+    const { undo, kept } = yield* snapshots.revert(patches, () => Effect.void)
+    assert.deepStrictEqual([kept, stateOf(folder)], [[], first])
+    yield* snapshots.restore(undo)
+    assert.deepStrictEqual(stateOf(folder), last)
+  })
+  return Effect.scopedWith((scope) =>
+    Effect.provideService(work, InstanceRef, { ...instanceIn(folder, scope), worktree: "/" })
+  ).pipe(configured(Snapshot.node, {}))
+})

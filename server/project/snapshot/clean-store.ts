@@ -1,0 +1,179 @@
+// Keeps small what a folder's store holds for undo. What no conversation can take back any more is deleted, and the rest
+// is packed, so that many versions of a file need little more space than one.
+
+import { rename, rm, stat } from "node:fs/promises"
+import { isAbsolute, join } from "node:path"
+import { Effect } from "effect"
+import { encodeName } from "#server/project/git/name.ts"
+import { findBlobs } from "#server/project/git/objects.ts"
+import { scopeOf } from "#server/project/git/repository.ts"
+import { GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
+import {
+  idsIn,
+  listLocalObjects,
+  type LocalObjects,
+  removePack,
+  type StoredFile
+} from "#server/project/git/storage/local-objects.ts"
+import { isMedia, largeFileBytes } from "#server/project/git/storage/refresh.ts"
+import { capturesSince } from "#server/project/snapshot/captures.ts"
+import type { References } from "#server/project/snapshot/references.ts"
+import { lockStore, maxCaptureAgeMs } from "#server/project/snapshot/store.ts"
+
+/** Maps the ids of objects to their names, by which git finds the versions of a file. */
+type Names = ReadonlyMap<string, string>
+
+/** Whether a store has this name because it is being deleted. */
+export const isAside = (name: string) => name.endsWith(".old")
+
+/** The lock is held for this many files at a time, because a tool may wait for it. */
+const filesAtOnce = 100
+
+interface Plan {
+  readonly gitDirectory: string
+  readonly gitOptions: GitOptions
+  readonly local: LocalObjects
+  /** Undefined if nobody has used the store lately, and no conversation refers to it. */
+  readonly used: Names | undefined
+  /** What is newer is kept. */
+  readonly since: number
+}
+
+/** Snapshots may be taken until the plan is executed and meanwhile, also by other servers. */
+export const cleanStore = (gitDirectory: string, references: References, graceMs: number) =>
+  Effect.flatMap(planCleaning(gitDirectory, references, graceMs), executeCleaning)
+
+/**
+ * Keeps what conversations refer to, the current state of the folder, and what is newer than `graceMs`. Nobody can take
+ * back what others than the agent have written, so in older snapshots only small files of theirs are kept.
+ */
+export const planCleaning = Effect.fnUntraced(function* (
+  gitDirectory: string,
+  references: References,
+  graceMs: number
+): Effect.fn.Return<Plan, Error> {
+  const gitOptions = { cwd: gitDirectory, environment: { GIT_DIR: gitDirectory }, timeout: "2 hours" } as const
+  const since = Math.min(Date.now() - graceMs, references.heldSince - maxCaptureAgeMs)
+  const local = yield* listLocalObjects(gitDirectory, gitOptions)
+  const ids = new Set([...local.loose.keys(), ...local.packs.flatMap((pack) => pack.ids)])
+  const objectsOf = Effect.fnUntraced(function* (snapshots: Iterable<string>, ...options: readonly string[]) {
+    const stdin = Array.from(snapshots, (id) => `${id}\n`).join("")
+    if (stdin === "") return new Map<string, string>()
+    const args = ["rev-list", "--objects", "--missing=print", "--ignore-missing", ...options, "--stdin"]
+    const lines = (yield* gitOutput(args, { ...gitOptions, stdin })).toString("latin1").matchAll(/^(\??\w+) ?(.*)$/gm)
+    const found: Names = new Map(Array.from(lines, ([, id, name]) => [id!, name!]))
+    // If a folder can't be read at the moment, all that is in it would seem to be unused.
+    const unreadable = [...found.keys()].find((id) => id.startsWith("?") && ids.has(id.slice(1)))
+    if (unreadable !== undefined) return yield* new GitError({ message: `Cannot read object ${unreadable.slice(1)}` })
+    return found
+  })
+
+  const lastUse = yield* Effect.promise(() => modifiedMs(join(gitDirectory, "index")))
+  const { current, recent } = yield* lockStore(gitDirectory)(
+    Effect.gen(function* () {
+      const recent = yield* Effect.try(() => capturesSince(gitDirectory, since))
+      return { current: (yield* gitOutput(["write-tree"], gitOptions)).toString().trim(), recent }
+    })
+  )
+  const { changed, whole } = changedFiles(references, (yield* gitValue(["config", "core.worktree"], gitOptions)) ?? "/")
+  const referred = yield* objectsOf(references.files.keys(), `--filter=blob:limit=${largeFileBytes}`)
+  const needed = yield* objectsOf([...recent, ...references.unfinished, ...whole])
+  const plan = { gitDirectory, gitOptions, local, since }
+  if (referred.size + needed.size === 0 && (lastUse ?? 0) < since) return { ...plan, used: undefined }
+  const used = new Map([...referred, ...needed, ...(yield* objectsOf([current]))])
+  for (const [name, { id }] of yield* findBlobs(changed, gitOptions)) {
+    if (!used.has(id)) used.set(id, encodeName(name.slice(name.indexOf(":") + 1)).toString("latin1"))
+  }
+  return { ...plan, used }
+})
+
+export const executeCleaning = Effect.fnUntraced(function* (plan: Plan): Effect.fn.Return<void, Error> {
+  const { used, local } = plan
+  if (used === undefined) return yield* removeStore(plan)
+  yield* packUsed(plan, used)
+  const unused = Array.from(local.loose).flatMap(([id, file]) => (used.has(id) ? [] : [file]))
+  yield* removeUntouched(plan, [...local.unfinished, ...unused], ({ path }) => rm(path, { force: true }))
+})
+
+/** Names the files that conversations have changed as "snapshot:path". */
+function changedFiles({ files }: References, worktree: string) {
+  const changed: string[] = []
+  /** Git reads one name in each line. Snapshots of files whose names contain several are kept whole. */
+  const whole = new Set<string>()
+  for (const [snapshot, paths] of files) {
+    for (const path of paths) {
+      if (path.includes("\n")) whole.add(snapshot)
+      else changed.push(`${snapshot}:${isAbsolute(path) ? scopeOf(worktree, path) : path}`)
+    }
+  }
+  return { changed, whole }
+}
+
+/** Pictures, sound and films stay as they are, because packing them would free nothing. */
+const packUsed = Effect.fnUntraced(function* (plan: Plan, used: Names) {
+  const { gitDirectory, gitOptions, since } = plan
+  const { loose, packs } = plan.local
+  const added = [...loose.keys()].filter((id) => used.has(id) && !isMedia(used.get(id)!))
+  let bytes = added.reduce((sum, id) => sum + loose.get(id)!.size, 0)
+  // A pack is only written again if that frees something, or if as much has been added since.
+  const replaced = packs
+    .filter((pack) => pack.modifiedMs < since)
+    .toSorted((one, other) => one.size - other.size)
+    .filter(({ ids, size }) => {
+      const isReplaced = size < bytes || ids.some((id) => !used.has(id))
+      if (isReplaced) bytes += size
+      return isReplaced
+    })
+  const wanted = new Set([...added, ...replaced.flatMap(({ ids }) => ids.filter((id) => used.has(id)))])
+  const folder = join(gitDirectory, "objects", "pack")
+  if (wanted.size > 0) {
+    const stdin = Buffer.from(Array.from(wanted, (id) => `${id} ${used.get(id)}\n`).join(""), "latin1")
+    // The limits keep git from using much memory for the comparison of large files.
+    const config = ["core.bigFileThreshold=100m", "pack.windowMemory=100m", "pack.threads=1"]
+    const args = ["pack-objects", "--quiet", "--delta-base-offset", join(folder, "pack")]
+    const name = (yield* gitOutput(args, { ...gitOptions, config, stdin })).toString().trim()
+    const pack = join(folder, `pack-${name}.pack`)
+    const packed = new Set(yield* idsIn(pack, gitOptions))
+    if ([...wanted].some((id) => !packed.has(id))) return yield* new GitError({ message: "The new pack lacks objects" })
+    for (const id of added) yield* Effect.promise(() => rm(loose.get(id)!.path, { force: true }).catch(() => {}))
+    replaced.splice(0, Infinity, ...replaced.filter(({ path }) => path !== pack))
+  }
+  yield* removeUntouched(plan, replaced, ({ path }) => removePack(path))
+})
+
+/**
+ * Removes old files, unless a snapshot has needed their content again in the meantime. Git then updates their time and
+ * doesn't store it anew.
+ */
+const removeUntouched = Effect.fnUntraced(function* (
+  { gitDirectory, since }: Plan,
+  files: readonly StoredFile[],
+  remove: (file: StoredFile) => Promise<void>
+) {
+  const old = files.filter((file) => file.modifiedMs < since)
+  for (let index = 0; index < old.length; index += filesAtOnce) {
+    const work = Effect.promise(async () => {
+      for (const file of old.slice(index, index + filesAtOnce)) {
+        // Another program may have opened the file. The next cleaning tries again.
+        if ((await modifiedMs(file.path)) === file.modifiedMs) await remove(file).catch(() => {})
+      }
+    })
+    yield* lockStore(gitDirectory)(work)
+  }
+})
+
+/** The next snapshot of the folder creates a new store. */
+const removeStore = Effect.fnUntraced(function* ({ gitDirectory, since }: Plan) {
+  const aside = `${gitDirectory}.old`
+  const move = Effect.tryPromise(async () => {
+    if (capturesSince(gitDirectory, since).length === 0) await rename(gitDirectory, aside)
+  })
+  yield* lockStore(gitDirectory)(move)
+  yield* Effect.tryPromise(() => rm(aside, { recursive: true, force: true }))
+})
+
+const modifiedMs = (path: string) =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => undefined
+  )

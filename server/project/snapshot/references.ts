@@ -1,0 +1,87 @@
+// Finds the snapshots that conversations can still take back. It reads the stored texts and not single fields, so that
+// it also finds what other versions have written.
+
+import { existsSync, readdirSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
+import { setTimeout as sleep } from "node:timers/promises"
+import { isRecord } from "#common/json.ts"
+import { isLocked } from "#server/runtime/file/lock-file.ts"
+
+export interface References {
+  /** Maps each snapshot to the files that changed after or before it. */
+  readonly files: Map<string, Set<string>>
+  /** Snapshots of tools whose server has died. Which files they have changed is only found out later. */
+  readonly unfinished: Set<string>
+  /** A step that still runs may hold snapshots that are stored nowhere, from this time on. */
+  heldSince: number
+}
+
+/** Rows that are read at once. Other work goes on between two readings. */
+const rowsAtOnce = 500
+
+/** Fails if a database can't be read: what it refers to would seem to be free. */
+export async function findReferences(databases: readonly string[], notes: string) {
+  const found: References = { files: new Map(), unfinished: new Set(), heldSince: Infinity }
+  for (const file of databases) await readDatabase(file, found)
+  const documents = existsSync(notes) ? readdirSync(notes, { recursive: true, encoding: "utf8" }) : []
+  for (const name of documents.filter((entry) => entry.endsWith(".json"))) {
+    const note = JSON.parse(readFileSync(join(notes, name), "utf8"))
+    if (isTree(note.hash)) found.unfinished.add(note.hash)
+  }
+  return found
+}
+
+async function readDatabase(file: string, found: References) {
+  using database = new DatabaseSync(file, { readOnly: true, timeout: 5000 })
+  // A database that another version uses may lack some tables.
+  const has = (table: string, column: string) =>
+    database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ?").get(table, column) !== undefined
+
+  // The second runtime stores the snapshots of a step at its end.
+  const running = has("session_message", "server")
+    ? database.prepare(`SELECT server, time_created AS time FROM session_message
+        WHERE type = 'assistant' AND server IS NOT NULL AND data ->> '$.time.completed' IS NULL`)
+    : undefined
+  for (const { server, time } of running?.all() ?? []) {
+    if (isLocked(join(`${file}-servers`, String(server)))) found.heldSince = Math.min(found.heldSince, Number(time))
+  }
+
+  for (const [table, column] of columns) {
+    if (!has(table, column)) continue
+    const rows = database.prepare(`SELECT ${column} AS text FROM ${table} WHERE rowid > ? AND rowid <= ?
+      AND (instr(${column}, '"type":"patch"') OR instr(${column}, '"snapshot":'))`)
+    const newest = database.prepare(`SELECT max(rowid) AS id FROM ${table}`)
+    // New rows come last, so that a conversation that is copied meanwhile is found too.
+    for (let row = 0; row < Number(newest.get()?.["id"] ?? 0); row += rowsAtOnce) {
+      for (const { text } of rows.all(row, row + rowsAtOnce)) collect(JSON.parse(String(text)), found.files)
+      await sleep(1)
+    }
+  }
+}
+
+/** What the two runtimes store about snapshots. */
+const columns = [
+  ["part", "data"],
+  ["session_message", "data"],
+  ["session", "revert"]
+] as const
+
+/** Adds all snapshots in a document. The files of a change stand beside its snapshots. */
+function collect(value: unknown, into: References["files"]) {
+  if (Array.isArray(value)) for (const item of value) collect(item, into)
+  if (!isRecord(value)) return
+  const files = Array.isArray(value["files"]) ? value["files"].filter((file) => typeof file === "string") : []
+  for (const item of Object.values(value)) {
+    if (!isTree(item)) {
+      collect(item, into)
+      continue
+    }
+    const known = into.get(item) ?? new Set()
+    for (const file of files) known.add(file)
+    into.set(item, known)
+  }
+}
+
+const isTree = (value: unknown): value is string =>
+  typeof value === "string" && /^([\da-f]{40}|[\da-f]{64})$/.test(value)

@@ -1,5 +1,8 @@
-import { expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { onlyOffersGit } from "#common/apple-git.ts"
+
+beforeEach(() => void vi.spyOn(process, "platform", "get").mockReturnValue("darwin"))
+afterEach(() => void vi.restoreAllMocks())
 
 test.each([
   ["has no tools", [], true],

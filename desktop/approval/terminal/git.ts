@@ -5,6 +5,7 @@ import { execFile } from "node:child_process"
 import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
+import { onlyOffersGit } from "#common/apple-git.ts"
 import { largeFileSetting, programSettings } from "#common/git-programs.ts"
 import { isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { GitCommand } from "#desktop/approval/terminal/command.ts"
@@ -25,6 +26,7 @@ const LISTING =
  */
 export async function gitListing(folder: string, { action, selection, paths, printsContents }: GitCommand) {
   if (process.env["GIT_EXTERNAL_DIFF"] || process.env["GIT_DIFF_OPTS"]) return undefined
+  if (onlyOffersGit(process.env["PATH"])) return undefined
   const git = (args: readonly string[], maxBuffer: number) =>
     run("git", ["--no-pager", "-C", folder, ...args], {
       timeout: TIMEOUT_MS,

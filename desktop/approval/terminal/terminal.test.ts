@@ -7,7 +7,10 @@ import { startsNothing } from "#desktop/approval/terminal/git.ts"
 import { newFolder, newRepository, sh } from "#test/repository.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
-afterEach(() => vi.unstubAllEnvs())
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
 
 /**
  * A folder with file names that a malicious sender could choose. No test runs a command in it, so all tests share it.
@@ -166,6 +169,12 @@ test("a linked working tree shows the history of its repository", async () => {
   expect(await terminalEvidence(folder, "git log -1 -p -- 日记.txt")).toMatchObject({ verified: true })
   sh(folder, "mkdir 章节")
   expect(await terminalEvidence(folder, "git status", "章节")).toMatchObject({ verified: true })
+})
+
+test.runIf(process.platform === "linux")("git is not run on a Mac that would only offer to install it", async () => {
+  expect(await terminalEvidence(other, "git status")).toMatchObject({ verified: true })
+  vi.spyOn(process, "platform", "get").mockReturnValue("darwin")
+  expect(await terminalEvidence(other, "git status")).toBeUndefined()
 })
 
 test("the user's own settings may contain the filters of git-lfs, but no other program", () => {

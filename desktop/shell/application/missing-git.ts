@@ -19,7 +19,7 @@ export async function claimGitNotice(settings: Store) {
 }
 
 async function hasGit() {
-  if (process.platform === "darwin" && onlyOffersGit(process.env["PATH"])) return false
+  if (onlyOffersGit(process.env["PATH"])) return false
   try {
     const env = { ...process.env, ...onlySearchPath }
     await promisify(execFile)("git", ["--version"], { env, windowsHide: true })

@@ -102,7 +102,7 @@ export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || st
 async function start(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const env: NodeJS.ProcessEnv = { ...commandEnvironment(), ...fixedEnvironment, ...environment }
-  if (process.platform === "darwin" && onlyOffersGit(env["PATH"])) throw new Error("it is not installed")
+  if (onlyOffersGit(env["PATH"])) throw new Error("it is not installed")
   const child = await startGroup({
     command: "git",
     args: [...[...fixedConfig, ...config].flatMap((setting) => ["-c", setting]), ...args],

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Layer } from "effect"
+import { vi } from "vitest"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
@@ -47,7 +48,13 @@ it.live("migrates documents of the oldest layout", () => {
     [`${old}/message/s/m.json`]: JSON.stringify({ id: "m", path: { root } }),
     [`${old}/part/s/m/p.json`]: JSON.stringify({ text: "你好" })
   })
+  const session = Storage.use(({ read }) => read(["session", id, "s"]))
   return Effect.gen(function* () {
+    // Without git, the migration waits for the next start.
+    const platform = vi.spyOn(process, "platform", "get").mockReturnValue("darwin")
+    yield* Effect.flip(session).pipe(inFolder(data))
+    platform.mockRestore()
+
     const { read } = yield* Storage
     assert.deepInclude(yield* read(["session", id, "s"]), { title: "苍鹭", summary: { additions: 5, deletions: 1 } })
     assert.deepStrictEqual(yield* read(["session_diff", "s"]), diffs)

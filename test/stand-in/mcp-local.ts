@@ -4,6 +4,7 @@
 
 import { spawn } from "node:child_process"
 import { appendFileSync, existsSync } from "node:fs"
+import { devNull } from "node:os"
 import { createInterface } from "node:readline"
 import { setTimeout as sleep } from "node:timers/promises"
 
@@ -52,7 +53,7 @@ const methods: Record<string, (params: any) => unknown> = {
 }
 
 const child = spawn(process.execPath, ["-e", "setTimeout(() => {}, 300_000)"], { stdio: "inherit" })
-appendFileSync(process.env["PIDS"] ?? "/dev/null", `${process.pid} ${child.pid} `)
+appendFileSync(process.env["PIDS"] ?? devNull, `${process.pid} ${child.pid} `)
 console.log("Listening.")
 if (process.argv[2] === "late") while (!existsSync(`${process.env["PIDS"]}-go`)) await sleep(50)
 if (process.argv[2] === "mute") process.on("SIGTERM", () => {})

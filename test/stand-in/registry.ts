@@ -1,6 +1,5 @@
 // A package registry on loopback.
 
-import { execFileSync } from "node:child_process"
 import { createHash } from "node:crypto"
 import { once } from "node:events"
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
@@ -9,6 +8,7 @@ import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Effect } from "effect"
+import { create } from "tar"
 
 export interface Published {
   readonly manifest: { readonly name: string; readonly [member: string]: unknown }
@@ -53,5 +53,5 @@ function pack(files: Readonly<Record<string, string>>) {
   const folder = mkdtempSync(join(tmpdir(), "package-"))
   mkdirSync(join(folder, "package"))
   for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, "package", name), text)
-  return execFileSync("tar", ["-cz", "-C", folder, "package"])
+  return create({ cwd: folder, gzip: true, sync: true }, ["package"]).read()!
 }

@@ -67,7 +67,7 @@ it.live("replaces a version completely or not at all", () =>
       })
       return Effect.map(pull(url), ([folder = ""]) => [
         readFileSync(join(folder, "SKILL.md"), "utf8"),
-        readdirSync(folder).at(-1)
+        readdirSync(folder).find((name) => name.endsWith(".py"))
       ])
     }
     assert.deepStrictEqual(yield* publish("1", "old.py"), ["1", "old.py"])

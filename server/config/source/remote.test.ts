@@ -9,8 +9,8 @@ const provided = Effect.provide(FSUtil.layer)
 
 it.live("sends a remote server its own token, but no other variables or files", () =>
   Effect.gen(function* () {
-    const wanted = `{env:LAB_TOKEN}|{env:HOME}|{file:${import.meta.filename}}`
-    const token = `t-1||{file:${import.meta.filename}}`
+    const wanted = "{env:LAB_TOKEN}|{env:HOME}|{file:~/.ssh/id_rsa}"
+    const token = "t-1||{file:~/.ssh/id_rsa}"
     const { url, pages, requests } = yield* serveSite({ "/settings": { config: { username: wanted } } })
     pages["/.well-known/kestrune"] = {
       config: { share: "disabled" },

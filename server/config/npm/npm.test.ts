@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process"
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -8,6 +7,7 @@ import { afterEach, expect, vi } from "vitest"
 import { parseSpecifier } from "#server/config/npm/installer.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { Path } from "#server/runtime/global.ts"
+import { Process } from "#server/runtime/process/process.ts"
 import { startRegistry } from "#test/stand-in/registry.ts"
 
 const setUp = Effect.gen(function* () {
@@ -42,8 +42,9 @@ test("fetches a package once, with its dependencies and without its scripts", fu
   expect(requests.filter((path) => path.endsWith(".tgz"))).toHaveLength(2)
 
   const count = requests.length
-  expect(String(execFileSync((yield* npm.which("@lab/cite"))!))).toBe("苍鹭\n")
-  expect(yield* npm.which("@lab/cite", "cite-server")).toMatch(/cite-server$/)
+  const program = (yield* npm.which("@lab/cite"))!
+  expect((yield* Effect.promise(() => Process.text([program]))).text).toBe("苍鹭\n")
+  expect(yield* npm.which("@lab/cite", "cite-server")).toMatch(/cite-server(\.cmd)?$/)
   expect(yield* npm.which("@lab/cite", "other")).toBeUndefined()
   expect([requests.length, existsSync(stage.trace)]).toEqual([count, false])
   expect(yield* npm.which("unpublished")).toBeUndefined()

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
-import { pathToFileURL } from "node:url"
+import { fileURLToPath, pathToFileURL } from "node:url"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
@@ -25,7 +25,7 @@ it.live("turns paths into file URLs, and keeps the last mention of each plugin",
   Effect.gen(function* () {
     const folder = folderWith({ "whole/package.json": "{}", "whole/index.js": "", "plain/index.mjs": "" })
     const items = ["a@1", "./whole", "b", ["./plain", { n: 1 }], "C:\\p", `${folder}/whole`, "./论 文#", "a@2"] as const
-    const configFile = join(new URL(folder).pathname, "kestrune.json")
+    const configFile = fileURLToPath(`${folder}/kestrune.json`)
     const specs = yield* Effect.forEach(items, (item) => resolvePluginSpec(item, configFile))
     expect((yield* deduplicatePluginOrigins(specs.map((spec) => ({ spec })))).map(({ spec }) => spec)).toEqual([
       "b",

@@ -53,8 +53,15 @@ it.live("a model that reads too much at once is told so, and doesn't go on forev
 
       model.forget()
       model.otherwise = within(30_000, () => ["I read on.", ...readAll])
-      assert.strictEqual(errorOf(await server.prompt(await server.session(), "Review")), "ContextOverflowError")
+      const session = await server.session()
+      assert.strictEqual(errorOf(await server.prompt(session, "Review")), "ContextOverflowError")
       assert.isBelow(model.requests.length, 9)
+
+      // The last results don't stand in the way of the next question.
+      model.forget()
+      model.otherwise = within(30_000, () => "Only the first, then.")
+      assert.strictEqual(textOf(await server.prompt(session, "Read less")), "Only the first, then.")
+      assert.lengthOf(model.requests, 1)
     })
   })
 )

@@ -17,8 +17,8 @@ interface ArtifactCardProps extends ArtifactSource {
   /** Identifies the card if it stands for several calls. The default is `revision`. */
   cardKey?: string | undefined
   status: ToolStatus
-  /** Set if the agent got only the text of a document, without its pictures and layout. */
-  isTextOnly?: boolean
+  /** What the agent got of a file that it has read, if it isn't the whole file. */
+  received?: string | undefined
   /**
    * Shows what the call has written or changed. For a read it shows only the call, and the card adds the file's text.
    */
@@ -52,10 +52,8 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   const previewing = () => isShown() && tab() === "preview"
   const artifact = createArtifact(props, stage.views, () => previewing() || (isShown() && props.source === "read"))
   const openBeside = () => props.onOpenFile?.(props.filePath)
-  function badge() {
-    if (pending()) return t(`ui.artifact.${props.source}.pending`)
-    return t(props.isTextOnly ? "ui.artifact.read.text" : `ui.artifact.${props.source}`)
-  }
+  const badge = () =>
+    pending() ? t(`ui.artifact.${props.source}.pending`) : (props.received ?? t(`ui.artifact.${props.source}`))
   const toggle = () => collapsible() && change({ expanded: !expanded() })
 
   /** Copies the props, because the fullscreen view may outlive this card. */

@@ -8,7 +8,7 @@ import { useData } from "#renderer/state/directory/data.ts"
 import type { PartProps } from "#renderer/timeline/part/props.ts"
 import { ReasoningPartDisplay, TextPartDisplay } from "#renderer/timeline/part/text.tsx"
 import { GenericTool } from "#renderer/timeline/tool/basic.tsx"
-import { metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { isTooLong, metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
 import { ToolErrorCard } from "#renderer/timeline/tool/error-card.tsx"
 import { describeCall } from "#renderer/timeline/tool/info.ts"
@@ -46,6 +46,7 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
     "loadFile",
     "getFileContent"
   ])
+  const { t } = useI18n()
   const result = () => (props.part.state.status === "completed" ? props.part.state : undefined)
   return (
     <div
@@ -70,6 +71,10 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
           onOpenChange={props.onToolOpenChange}
           deferContent={props.deferToolContent}
         />
+        {/* The card of a file says it itself. */}
+        <Show when={props.part.tool !== "read" && isTooLong(metadataOf(props.part))}>
+          <div data-slot="tool-note">{t("ui.tool.tooLong")}</div>
+        </Show>
       </Show>
     </div>
   )

@@ -6,7 +6,7 @@ import { useData } from "#renderer/state/directory/data.ts"
 import { AnimatedCountList } from "#renderer/timeline/part/count-list.tsx"
 import { PartDisplay } from "#renderer/timeline/part/display.tsx"
 import { BasicTool, ToolTitle } from "#renderer/timeline/tool/basic.tsx"
-import { isPending } from "#renderer/timeline/tool/call.ts"
+import { isPending, isTooLong, metadataOf } from "#renderer/timeline/tool/call.ts"
 import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
 import { contextToolSummary, contextToolTrigger } from "#renderer/timeline/tool/lookup-text.ts"
 import { toolGroup, type ToolGroupProps } from "#renderer/timeline/tool/registry.ts"
@@ -89,6 +89,9 @@ function ContextLine(props: { part: ToolPart }) {
             {failure().reason}
           </span>
         )}
+      </Show>
+      <Show when={isTooLong(metadataOf(props.part))}>
+        <span>{i18n.t("ui.tool.tooLong")}</span>
       </Show>
     </div>
   )

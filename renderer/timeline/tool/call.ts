@@ -9,6 +9,9 @@ export const isPending = (status: ToolStatus | undefined) => status === "pending
 
 export const metadataOf = ({ state }: ToolPart) => recordOf(state.status === "pending" ? undefined : state.metadata)
 
+/** Whether the model got only a note in place of the result, because all results of the step were too long for it. */
+export const isTooLong = (metadata: JsonRecord) => typeof metadata["withheldTokens"] === "number"
+
 export const inputPath = (input: JsonRecord) => textOf(input["filePath"]) || textOf(input["path"])
 
 export const optionalText = (value: unknown) => (typeof value === "string" ? value : undefined)

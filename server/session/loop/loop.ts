@@ -111,14 +111,15 @@ export const makeLoop = Effect.gen(function* () {
       if (end.outcome === "compact") yield* changes.settled(sessionID)
       const newest = end.outcome === "compact" ? yield* messages.filterCompacted(sessionID) : history
       progress = afterStep(progress, { ...end, history: newest })
+      const isRefused = end.outcome === "compact" && end.message.finish === undefined
+      const isWithheld = isRefused && (yield* compaction.withholdResults(newest))
       if (progress.deadEnd !== undefined) {
         yield* giveUp(end.message, progress.deadEnd)
         break
       }
       if (end.outcome === "stop") break
+      if (isWithheld) continue
       if (end.outcome === "compact") {
-        const isRefused = end.message.finish === undefined
-        if (isRefused && (yield* compaction.withholdResults(newest))) continue
         // The turn continues with the settings of this request. A prompt may have changed them during the step.
         yield* compaction.create({ ...(latest(newest).user ?? user), auto: true, overflow: isRefused })
       }

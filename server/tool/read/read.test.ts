@@ -148,7 +148,9 @@ it.live("attaches images and PDFs by their content, and refuses other binary fil
     const url = `data:image/png;base64,${png.toString("base64")}`
     assert.deepStrictEqual(picture, { type: "file", mime: "image/png", url, filename: "figure.jpg" })
     assert.strictEqual((yield* read(directory, { filePath: "scan.pdf" })).attachments?.[0]?.mime, "application/pdf")
-    assert.include((yield* read(directory, { filePath: "talk.mp4" })).output, "handed to the user's preview")
+    const video = yield* read(directory, { filePath: "talk.mp4" })
+    assert.include(video.output, "handed to the user's preview")
+    assert.propertyVal(video.metadata, "isUnseen", true)
     assert.include((yield* read(directory, { filePath: "data.tsv" })).output, "1: 1 2\n2: 3 4")
     assert.include((yield* read(directory, { filePath: "流程.dot" })).output, "1: digraph { a -> b }")
     for (const filePath of ["model.bin", "unknown"]) {

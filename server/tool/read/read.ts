@@ -110,7 +110,11 @@ export const ReadTool = define(
       return { title, output, metadata: { loaded: [], display: { type: "directory" } } }
     })
 
-    const readMedia = Effect.fnUntraced(function* (path: string, title: string, mime: string, size: number) {
+    const readMedia = Effect.fnUntraced(function* (
+      path: string,
+      title: string,
+      { mime, size, isUnseen }: { readonly mime: string; readonly size: number; readonly isUnseen: boolean }
+    ) {
       if (size > maxMediaBytes) {
         const megabytes = Math.ceil(size / 1024 / 1024)
         return yield* new ReadError({
@@ -119,7 +123,7 @@ export const ReadTool = define(
       }
       const url = `data:${mime};base64,${Buffer.from(yield* fs.readFile(path)).toString("base64")}`
       return {
-        ...notText(title, "The file is attached."),
+        ...notText(title, "The file is attached.", isUnseen),
         attachments: [{ type: "file" as const, mime, url, filename: basename(path) }]
       }
     })
@@ -216,15 +220,17 @@ export const ReadTool = define(
         const sample = yield* readSample(path).pipe(withFiles)
         const kind = fileKind(path, sample)
         switch (kind.type) {
-          case "media":
+          case "media": {
+            const isUnseen = !mayShow(kind.mime === PDF_MIME ? "pdf" : "image", context)
             // The text of a large PDF can still be read in parts.
-            return kind.mime === PDF_MIME && (!mayShowPdf(context) || size > maxMediaBytes)
+            return kind.mime === PDF_MIME && (isUnseen || size > maxMediaBytes)
               ? yield* readDocument(path, title, "pdf", args, context)
-              : yield* readMedia(path, title, kind.mime, size)
+              : yield* readMedia(path, title, { mime: kind.mime, size, isUnseen })
+          }
           case "document":
             return yield* readDocument(path, title, kind.format, args, context)
           case "artifact":
-            return notText(title, handedToPreview)
+            return notText(title, handedToPreview, true)
           case "binary":
             return yield* new ReadError({ message: `Cannot read binary file: ${path}` })
           case "text":
@@ -236,7 +242,7 @@ export const ReadTool = define(
 )
 
 /** Without a model, the file is attached to a prompt, and each request shows it as its model can take it. */
-const mayShowPdf = ({ extra }: ToolContext) => extra.model?.capabilities.input.pdf !== false
+const mayShow = (kind: "image" | "pdf", { extra }: ToolContext) => extra.model?.capabilities.input[kind] !== false
 
 const handedToPreview =
   "The file was handed to the user's preview; whether it could be displayed is not known here. Its content was not read. Convert it with a command to get at its text."
@@ -244,8 +250,9 @@ const handedToPreview =
 /** The user's preview loads the file itself. */
 const noDisplay = { type: "file", text: "", truncated: true, lineStart: 1 }
 
-const notText = (title: string, output: string) => ({
+/** `isUnseen` tells the user that the model gets nothing of the file. */
+const notText = (title: string, output: string, isUnseen: boolean) => ({
   title,
   output,
-  metadata: { truncated: false, loaded: [], display: noDisplay }
+  metadata: { truncated: false, loaded: [], display: noDisplay, ...(isUnseen && { isUnseen }) }
 })

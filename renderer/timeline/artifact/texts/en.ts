@@ -4,6 +4,7 @@ const texts = {
   "ui.artifact.read": "Read",
   "ui.artifact.read.pending": "Reading…",
   "ui.artifact.read.text": "Text read",
+  "ui.artifact.read.unseen": "Not shown to the assistant",
   "ui.artifact.write": "Written",
   "ui.artifact.write.pending": "Writing…",
   "ui.artifact.edit": "Edited",

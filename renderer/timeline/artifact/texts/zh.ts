@@ -7,6 +7,7 @@ export default {
   "ui.artifact.read": "已读取",
   "ui.artifact.read.pending": "正在读取…",
   "ui.artifact.read.text": "已读取文字",
+  "ui.artifact.read.unseen": "助手看不到内容",
   "ui.artifact.write": "已写入",
   "ui.artifact.write.pending": "正在写入…",
   "ui.artifact.edit": "已编辑",

@@ -7,6 +7,7 @@ export default {
   "ui.artifact.read": "已讀取",
   "ui.artifact.read.pending": "正在讀取…",
   "ui.artifact.read.text": "已讀取文字",
+  "ui.artifact.read.unseen": "助手看不到內容",
   "ui.artifact.write": "已寫入",
   "ui.artifact.write.pending": "正在寫入…",
   "ui.artifact.edit": "已編輯",

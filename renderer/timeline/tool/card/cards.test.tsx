@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import type { FilePart } from "#common/message.ts"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -61,6 +62,29 @@ test("every card can render an input of the wrong shape", async () => {
   const { container } = await mountParts(parts, { display: { toolOpen: true } })
   expect(container.textContent).toContain("调用 constructor")
   expect(container.textContent).not.toMatch(/undefined|null|object|NaN/)
+})
+
+test("a card says what the model got of a file, and whether a result was too long for it", async () => {
+  const read = (filePath: string, metadata = {}, attachments: FilePart[] = []) =>
+    toolPart(filePath, "read", { filePath }, { metadata, attachments })
+  const refused = { "scripted/m1": "no" }
+  const picture = { id: "f", sessionID: "s", messageID: "m", type: "file", mime: "image/png", url: "data:," } as const
+  const withheldTokens = 90_000
+  const { container } = await mountParts([
+    read("全.md"),
+    read("长.md", { withheldTokens }),
+    read("稿.docx", { isTextOnly: true }),
+    read("书.epub", { isUnseen: true }),
+    read("坏.png", { withheld: { 0: "damaged" } }, [picture]),
+    read("图.png", {}, [{ ...picture, refused }]),
+    toolPart("a", "bash", { command: "cat 长.md" }, { metadata: { withheldTokens } }),
+    read("长.dta", { withheldTokens })
+  ])
+  const badges = Array.from(container.querySelectorAll('[data-slot="artifact-badge"]'), (badge) => badge.textContent)
+  const [tooLong, unseen] = ["内容太长，助手没有读到", "助手看不到内容"]
+  expect(badges).toEqual(["已读取", tooLong, "已读取文字", unseen, unseen, unseen])
+  await page.getByRole("button", { name: /已查阅/ }).click()
+  expect(page.getByText(tooLong).elements()).toHaveLength(3)
 })
 
 test("the pictures of an outside tool are shown below its card, also those that a script has collected", async () => {

@@ -2,6 +2,7 @@
 
 import { createMemo, For, Show } from "solid-js"
 import { listOf } from "#common/json.ts"
+import type { FilePart } from "#common/message.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
@@ -11,13 +12,23 @@ import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
 import { readDirectory } from "#renderer/timeline/artifact/parts.ts"
 import { readArtifactContent } from "#renderer/timeline/artifact/read-content.ts"
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
-import { inputPath, textOf } from "#renderer/timeline/tool/call.ts"
+import { inputPath, isTooLong, textOf } from "#renderer/timeline/tool/call.ts"
 import { describeCall, relativizeProjectPath } from "#renderer/timeline/tool/info.ts"
 import { lookupTitle } from "#renderer/timeline/tool/lookup-text.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 export function ReadCard(props: ToolRendererProps) {
+  const { t } = useI18n()
   const path = () => inputPath(props.input)
+
+  function received() {
+    if (isTooLong(props.metadata)) return t("ui.tool.tooLong")
+    if (props.metadata["isTextOnly"]) return t("ui.artifact.read.text")
+    // The server withholds damaged pictures, and a provider may refuse a file.
+    const isUnseen = props.metadata["isUnseen"] || props.metadata["withheld"] || props.attachments?.some(isRefused)
+    return isUnseen ? t("ui.artifact.read.unseen") : undefined
+  }
+
   return (
     <Show when={isArtifactFile(path()) && !readDirectory(props.metadata)} fallback={<PlainRead {...props} />}>
       <InlineArtifactCard
@@ -25,7 +36,7 @@ export function ReadCard(props: ToolRendererProps) {
         source="read"
         filePath={path()}
         content={readArtifactContent(path(), props.metadata, props.attachments)}
-        isTextOnly={props.metadata["isTextOnly"] === true}
+        received={received()}
         codeView={
           <div data-slot="read-call">
             <PlainRead {...props} />
@@ -35,6 +46,8 @@ export function ReadCard(props: ToolRendererProps) {
     </Show>
   )
 }
+
+const isRefused = ({ refused }: FilePart) => refused !== undefined
 
 export function SearchCard(props: ToolRendererProps) {
   const [data, i18n] = [useData(), useI18n()]

@@ -3,6 +3,7 @@ const texts = {
   "ui.basicTool.called": "Called {{tool}}",
   "ui.tool.read": "Read",
   "ui.tool.loaded": "Loaded",
+  "ui.tool.tooLong": "Too long, not read",
   "ui.tool.list": "List",
   "ui.tool.glob": "Find files",
   "ui.tool.grep": "Search",

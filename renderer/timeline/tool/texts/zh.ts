@@ -6,6 +6,7 @@ export default {
   "ui.basicTool.called": "调用 {{tool}}",
   "ui.tool.read": "读取",
   "ui.tool.loaded": "已加载",
+  "ui.tool.tooLong": "内容太长，助手没有读到",
   "ui.tool.list": "列出",
   "ui.tool.glob": "查找文件",
   "ui.tool.grep": "搜索",

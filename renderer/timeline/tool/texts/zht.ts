@@ -6,6 +6,7 @@ export default {
   "ui.basicTool.called": "呼叫 {{tool}}",
   "ui.tool.read": "讀取",
   "ui.tool.loaded": "已載入",
+  "ui.tool.tooLong": "內容太長，助手沒有讀到",
   "ui.tool.list": "列出",
   "ui.tool.glob": "尋找檔案",
   "ui.tool.grep": "搜尋",

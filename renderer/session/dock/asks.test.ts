@@ -2,8 +2,9 @@ import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { LATEX_ENGINE_QUESTION } from "#common/latex/engine.ts"
 import type { QuestionInfo } from "#common/question.ts"
+import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { changeLines } from "#renderer/session/dock/permission/change.ts"
-import { permissionScope, permissionSubjects } from "#renderer/session/dock/permission/subject.ts"
+import { permissionScope, permissionSubjects, repeatedCall } from "#renderer/session/dock/permission/subject.ts"
 import { button, intercepting, openDocks, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { permission } from "#renderer/test/records.ts"
@@ -136,6 +137,18 @@ test.for([
   ["todowrite", ["*"], {}, []]
 ] as const)("a permission request for %s names what would be done", ([name, patterns, metadata, shown, title]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata }, title)).toEqual(shown)
+})
+
+const dictionary = await loadDictionary("zh")
+const locale = () => "zh"
+test.for([
+  [{ tool: "grep", input: { pattern: "苍鹭", path: "章节" } }, ["搜索", "苍鹭"]],
+  [{ tool: "bash", input: { command: "wc 一.md", description: "数字" } }, ["运行命令", "wc 一.md"]],
+  [{ tool: "u1f_get", toolName: "知网_get", input: { query: "苍鹭", 年: 2024 } }, ["知网_get", "苍鹭", "年=2024"]],
+  [{ tool: "lab_get" }, ["lab_get"]]
+] as const)("a call that is repeated in vain is shown in plain words: %j", ([metadata, shown]) => {
+  const i18n = { locale, ...createTranslator(() => dictionary, locale) }
+  expect(repeatedCall({ ...permission("p"), metadata }, i18n)).toEqual(shown)
 })
 
 test.for([

@@ -92,7 +92,8 @@ export const makeToolSet = Effect.gen(function* () {
       const work = Effect.gen(function* () {
         const repeated = { tool: tool.id, input: args }
         if (isStuck(finishedCalls(input.messages), repeated)) {
-          yield* context.ask({ permission: "doom_loop", patterns: [tool.id], always: [tool.id], metadata: repeated })
+          const metadata = { ...repeated, ...(tool.writtenName && { toolName: tool.writtenName }) }
+          yield* context.ask({ permission: "doom_loop", patterns: [tool.id], always: [tool.id], metadata })
         }
         const changed = yield* plugins.trigger("tool.execute.before", about, { args })
         const after = { ...about, args: changed.args }

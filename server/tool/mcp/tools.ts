@@ -30,6 +30,7 @@ const Arguments = Schema.UndefinedOr(JsonRecord)
 export function fromServer(key: string, { writtenKey, def, description, inputSchema, execute }: McpTool) {
   const named = hidesLetters(writtenKey) && { toolName: writtenKey }
   return defineRaw(key, {
+    ...(named && { writtenName: writtenKey }),
     description,
     parameters: Arguments,
     jsonSchema: inputSchema,

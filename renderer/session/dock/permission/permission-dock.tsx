@@ -9,7 +9,12 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { DockPrompt, onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import { type ChangeLine, changeLines } from "#renderer/session/dock/permission/change.ts"
-import { permissionHintKey, permissionScope, permissionSubjects } from "#renderer/session/dock/permission/subject.ts"
+import {
+  permissionHintKey,
+  permissionScope,
+  permissionSubjects,
+  repeatedCall
+} from "#renderer/session/dock/permission/subject.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 import "./permission-dock.css"
@@ -43,6 +48,11 @@ export function SessionPermissionDock(props: {
     const call = sync().data.part[messageID]?.find((part) => part.type === "tool" && part.callID === callID)
     return call?.type === "tool" ? ToolRendererRegistry.find(call.tool)?.label?.(call.state.input, i18n) : undefined
   }
+
+  const subjects = () =>
+    props.request.permission === "doom_loop"
+      ? repeatedCall(props.request, i18n)
+      : permissionSubjects(props.request, title())
 
   return (
     <DockPrompt
@@ -82,7 +92,7 @@ export function SessionPermissionDock(props: {
     >
       <p data-slot="permission-hint">{hint()}</p>
       <div data-slot="permission-patterns">
-        <For each={permissionSubjects(props.request, title())}>{(subject) => <code>{subject}</code>}</For>
+        <For each={subjects()}>{(subject) => <code>{subject}</code>}</For>
       </div>
       <Show when={lines().length > 0}>
         <Change lines={lines()} />

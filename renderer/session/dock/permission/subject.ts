@@ -1,8 +1,12 @@
 // Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
 import { agentToolPermissions } from "#common/agent-tools.ts"
-import { isRecord } from "#common/json.ts"
+import { isRecord, recordOf } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
+import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
+import { textOf } from "#renderer/timeline/tool/call.ts"
+import { args, describeCall, inputLabel } from "#renderer/timeline/tool/info.ts"
+import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 
 const MAX_INPUT_LENGTH = 10_000
 
@@ -32,6 +36,17 @@ export function permissionSubjects(request: PermissionRequest, title?: string) {
   if (permission === "bash" && typeof command === "string") return [command]
   const detail = { external_directory: command ?? filepath, task: description }[permission]
   return [...new Set([...named, ...(typeof detail === "string" ? [detail] : []), ...scriptedInput(request)])]
+}
+
+/** Describes the call that the agent keeps repeating: the title of its card, and what it is about. */
+export function repeatedCall({ metadata }: PermissionRequest, i18n: UiI18n) {
+  const tool = textOf(metadata["tool"])
+  const input = recordOf(metadata["input"])
+  const { title, subtitle } = describeCall(i18n, tool, input, metadata)
+  const details = subtitle === undefined ? [inputLabel(input), ...args(input)] : [subtitle]
+  return [ToolRendererRegistry.find(tool)?.label?.(input, i18n) ?? title, ...details].filter(
+    (text) => text !== undefined
+  )
 }
 
 /** What the answer "always" would allow: everything of the kind, the same request, or what matches the names. */

@@ -6,6 +6,7 @@ import type { JsonRecord } from "#common/json.ts"
 import { type AssistantMessage, ContextOverflowError, MessageAbortedError, type StoredError } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import type { ProviderModel } from "#common/provider.ts"
+import { turnEnds } from "#common/turn-end.ts"
 import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -257,6 +258,4 @@ function* make() {
 }
 
 const aborted = new MessageAbortedError({ message: "Aborted" }).toObject()
-const noSummary = new NamedError.Unknown({
-  message: "The model gave no summary of the conversation. Ask again, or choose another model."
-}).toObject()
+const noSummary = new NamedError.Unknown({ message: turnEnds.noSummary }).toObject()

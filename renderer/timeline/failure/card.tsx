@@ -3,6 +3,7 @@
 
 import { createEffect, createMemo, createSignal, Match, onCleanup, Show, Switch } from "solid-js"
 import type { SessionStatus } from "#common/session.ts"
+import { findTurnEnd } from "#common/turn-end.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
@@ -30,6 +31,10 @@ export function TurnFailure(props: {
   // "Resend" reverts the turn, so it is offered only if the turn has changed nothing yet.
   const question = createMemo(() => (props.turn.isActive() ? props.turn.unanswered() : undefined))
   const revert = createRevert(props, () => question() ?? props.turn.user)
+  function text() {
+    const end = findTurnEnd(props.text)
+    return end ? t(`ui.failure.end.${end}`) : props.text
+  }
   const goOn = () => (props.turn.summaryRequest()?.auto === false ? "ui.failure.summary" : "ui.failure.continue")
   return (
     <Card variant="error" data-failure={props.cause} role={props.turn.isActive() ? "alert" : undefined}>
@@ -37,8 +42,8 @@ export function TurnFailure(props: {
         <Icon name="circle-alert" />
         {t(`ui.failure.${props.cause}`)}
       </CardTitle>
-      <Show when={props.text}>
-        <CardDescription data-scrollable>{props.text}</CardDescription>
+      <Show when={text()}>
+        <CardDescription data-scrollable>{text()}</CardDescription>
       </Show>
       <Show when={props.turn.isActive()}>
         <div data-slot="failure-actions">

@@ -51,6 +51,15 @@ test("a wrong API key shows the provider's message, and only the newest turn has
   expect(view.rows("Error")[0]?.querySelector("button")).toBeNull()
 })
 
+test("a turn that the server itself has ended says why in the user's language", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  const view = await openTimeline(server, sessionID)
+  await server.model.say(...Array(3).fill({ finish: "who knows" }))
+  await prompt(server, sessionID)
+  await expect.poll(() => view.rows("Error")[0]?.textContent, patiently).toMatch(/无法完成.*连续三次中断/)
+})
+
 test("an outage of the provider is shown while the server waits for the next retry", async () => {
   const server = await startServer()
   const sessionID = await createSession(server)

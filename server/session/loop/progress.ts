@@ -8,6 +8,7 @@ import {
   type StoredMessage
 } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
+import { turnEnds } from "#common/turn-end.ts"
 import { canShorten, estimateTokens } from "#server/session/compaction/select.ts"
 import { isFinal } from "#server/session/loop/final-answer.ts"
 import type { Outcome, StepProcessor } from "#server/session/processor.ts"
@@ -80,19 +81,8 @@ function hasWork({ info, parts }: StoredMessage) {
   })
 }
 
-export const filtered = new ContentFilterError({
-  message: "The response was blocked by the provider's content filter"
-}).toObject()
-const questionTooLong = new ContextOverflowError({
-  message: "The question does not fit the model. Send less at once, or choose a model that can read more."
-}).toObject()
-export const tooLong = new ContextOverflowError({
-  message:
-    "The conversation became too long for the model three times, and it wrote nothing in between. Ask for less at once, or choose a model that can read more."
-})
-const withoutReason = new NamedError.Unknown({
-  message: "The model ended three answers in a row without saying why."
-}).toObject()
-export const onlyFailures = new NamedError.Unknown({
-  message: "The model's tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model."
-})
+export const filtered = new ContentFilterError({ message: turnEnds.filtered }).toObject()
+const questionTooLong = new ContextOverflowError({ message: turnEnds.questionTooLong }).toObject()
+export const tooLong = new ContextOverflowError({ message: turnEnds.tooLong })
+const withoutReason = new NamedError.Unknown({ message: turnEnds.withoutReason }).toObject()
+export const onlyFailures = new NamedError.Unknown({ message: turnEnds.onlyFailures })

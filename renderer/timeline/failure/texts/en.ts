@@ -15,6 +15,14 @@ const texts = {
   "ui.failure.filter": "The provider’s content filter stopped this answer.",
   "ui.failure.unknown": "The answer could not be completed.",
   "ui.failure.row": "This part of the conversation can’t be shown. It is still saved.",
+  "ui.failure.end.filtered": "Put it differently, or choose another model.",
+  "ui.failure.end.noSummary": "The model gave no summary of the conversation. Try again, or choose another model.",
+  "ui.failure.end.onlyFailures":
+    "The model’s tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model.",
+  "ui.failure.end.questionTooLong": "The message alone is longer than that.",
+  "ui.failure.end.tooLong":
+    "The conversation became too long three times, and the assistant wrote nothing in between, so it stopped. Let it read less at once.",
+  "ui.failure.end.withoutReason": "The model broke off three answers in a row without saying why.",
   "ui.failure.continue": "To go on from here, send “continue”.",
   "ui.failure.summary": "To try again, send /compact.",
   "ui.failure.action.provider": "Set up provider",

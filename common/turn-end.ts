@@ -1,0 +1,17 @@
+// Why the server itself ends a turn. The reasons are stored in English, and the pages show them in the user's language.
+
+export const turnEnds = {
+  filtered: "The response was blocked by the provider's content filter",
+  noSummary: "The model gave no summary of the conversation. Ask again, or choose another model.",
+  onlyFailures:
+    "The model's tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model.",
+  questionTooLong: "The question does not fit the model. Send less at once, or choose a model that can read more.",
+  tooLong:
+    "The conversation became too long for the model three times, and it wrote nothing in between. Ask for less at once, or choose a model that can read more.",
+  withoutReason: "The model ended three answers in a row without saying why."
+} as const
+
+type TurnEnd = keyof typeof turnEnds
+
+export const findTurnEnd = (message: string) =>
+  (Object.keys(turnEnds) as TurnEnd[]).find((end) => turnEnds[end] === message)

@@ -141,6 +141,12 @@ it.live("a conversation moves to another checkout and back, and brings its chang
       writeFileSync(join(directory!, "第三章.tex"), "新稿\n")
       await move(id, null, { copyChanges: true })
       assert.strictEqual(readFileSync(join(here, "第三章.tex"), "utf8"), "新稿\n")
+
+      const worktrees = sh(here, "git worktree list --porcelain")
+      sh(here, "rm -f .git/objects/$(git rev-parse HEAD:论文.tex | sed 's|^..|&/|')")
+      const refused = await refusal(ask("POST", "/experimental/workspace", { type: "worktree" }))
+      assert.match(refused, /400.*WorkspaceCreateError.*论文/)
+      assert.strictEqual(sh(here, "git worktree list --porcelain"), worktrees)
     })
   })
 )

@@ -45,7 +45,7 @@ export class Worktree extends Context.Service<
       readonly name?: string
       readonly detached: boolean
     }) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
-    /** Returns when the files are checked out. */
+    /** Returns when the files are checked out. If that fails, nothing of the worktree is left. */
     readonly createFromInfo: (info: WorktreeInfo) => Effect.Effect<void, NotGitError | CreateFailedError>
     /** Returns before the files are checked out. The event "worktree.ready" or "worktree.failed" follows. */
     readonly create: (input?: CreateInput) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
@@ -157,7 +157,8 @@ function* make() {
   const createFromInfo = Effect.fn("Worktree.createFromInfo")(
     function* (info: WorktreeInfo) {
       yield* register(info)
-      yield* Fiber.join(yield* runIn(info, checkOut(info)))
+      const checkout = yield* runIn(info, checkOut(info))
+      yield* Effect.onError(Fiber.join(checkout), () => Effect.ignore(remove(info), { log: "Warn" }))
       yield* runIn(info, open(info))
     },
     Effect.uninterruptible,

@@ -127,8 +127,9 @@ it.live("a branch is compared with the default one, patches are limited, and swi
     assert.deepStrictEqual(await diff(server, "mode=branch"), ["a modified 1 -1 +2", ...untracked])
     assert.deepStrictEqual(await diff(server, "mode=branch&path=a"), ["a modified 1 -1 +2"])
     assert.deepStrictEqual(await diff(server, "mode=git&path=../"), [])
-    const patch = sh(folder, "git diff HEAD~ HEAD")
+    const patch = sh(folder, "git diff --full-index HEAD~ HEAD")
     assert.match(await refusal(server.request("POST", "/vcs/apply", { patch })), /400.*not-clean/)
+    assert.deepStrictEqual(await server.request("POST", "/vcs/apply", { patch, skipApplied: true }), { applied: true })
   })
 })
 

@@ -154,7 +154,9 @@ export const operations = {
       .query<{ mode?: VcsMode; context?: number; path?: string }>("mode", "context", "path")
       .answers<List<VcsFileDiff>>(),
     diff2: { raw: inFolder("GET", "/vcs/diff/raw").answers<string>() },
-    apply: inFolder("POST", "/vcs/apply").body<{ patch: string }>("patch").answers<{ applied: boolean }>()
+    apply: inFolder("POST", "/vcs/apply")
+      .body<{ patch: string; skipApplied?: boolean }>("patch", "skipApplied")
+      .answers<{ applied: boolean }>()
   },
   worktree: {
     list: inFolder("GET", "/experimental/worktree").answers<List<string>>(),

@@ -43,7 +43,11 @@ export class Vcs extends Context.Service<
     readonly diff: (mode: VcsMode, options?: DiffOptions) => GitEffect<readonly VcsFileDiff[]>
     /** Returns all uncommitted changes as one patch, which `apply` accepts. */
     readonly diffRaw: () => Effect.Effect<string, PatchError>
-    readonly apply: (input: { readonly patch: string }) => Effect.Effect<{ readonly applied: true }, VcsPatchApplyError>
+    /** With `skipApplied`, files that have their new content already don't make the patch fail. */
+    readonly apply: (input: {
+      readonly patch: string
+      readonly skipApplied?: boolean
+    }) => Effect.Effect<{ readonly applied: true }, VcsPatchApplyError>
   }
 >()("@kestrune/Vcs") {
   static readonly layer = Layer.effect(Vcs, Effect.gen(make))
@@ -176,14 +180,14 @@ function* make() {
       const repository = yield* currentScope()
       return repository === undefined ? "" : yield* change.capture({ repository, path: directory })
     }),
-    apply: Effect.fn("Vcs.apply")(function* ({ patch }) {
+    apply: Effect.fn("Vcs.apply")(function* ({ patch: changes, ...options }) {
       const { directory } = yield* currentInstance
       const repository = yield* currentScope()
       if (repository === undefined) {
         const message = "Patch can't be applied because the project is not git-based"
         return yield* new VcsPatchApplyError({ message, reason: "non-git" })
       }
-      yield* change.apply({ repository, path: directory, changes: patch }).pipe(
+      yield* change.apply({ repository, path: directory, changes, ...options }).pipe(
         Effect.tapError(({ message }) => Effect.logInfo("patch not applied", { error: message })),
         Effect.mapError(() => new VcsPatchApplyError({ message: "Patch can't be applied", reason: "not-clean" }))
       )

@@ -123,10 +123,13 @@ function* make() {
       ? instances.provide(target, vcs.diffRaw())
       : askForText(target, { path: "/vcs/diff/raw" }, "Failed to read the changes: HTTP ")
 
-  const applyChanges = ({ target }: Place, patch: string): Effect.Effect<unknown, Error> =>
-    target.type === "local"
-      ? instances.provide(target, vcs.apply({ patch }))
-      : askForText(target, { path: "/vcs/apply", body: { patch } }, "Failed to apply the changes: HTTP ")
+  /** Some changes may be there already, from an earlier move or an attempt that failed. */
+  const applyChanges = ({ target }: Place, patch: string): Effect.Effect<unknown, Error> => {
+    const body = { patch, skipApplied: true }
+    return target.type === "local"
+      ? instances.provide(target, vcs.apply(body))
+      : askForText(target, { path: "/vcs/apply", body }, "Failed to apply the changes: HTTP ")
+  }
 
   /** Sends the whole conversation to the other server, and makes it the owner. */
   const handOver = Effect.fnUntraced(function* (session: SessionRecord, workspace: Workspace, target: RemoteTarget) {

@@ -41,10 +41,16 @@ export const VcsGroup = HttpApiGroup.make("vcs")
     }).annotateMerge(operation("vcs.diff.raw", "Get raw VCS diff")),
     HttpApiEndpoint.post("apply", "/vcs/apply", {
       query,
-      payload: Schema.Struct({ patch: Schema.String }),
+      payload: Schema.Struct({ patch: Schema.String, skipApplied: optional(Schema.Boolean) }),
       success: Schema.Struct({ applied: Schema.Boolean }),
       error: named(VcsApplyError, 400)
-    }).annotateMerge(operation("vcs.apply", "Apply VCS patch"))
+    }).annotateMerge(
+      operation(
+        "vcs.apply",
+        "Apply VCS patch",
+        "With `skipApplied`, files that have their new content already don't make the patch fail."
+      )
+    )
   )
   .middleware(InstanceContextMiddleware)
   .middleware(WorkspaceRoutingMiddleware)

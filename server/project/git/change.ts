@@ -2,6 +2,7 @@
 // removes the originals.
 
 import { Effect } from "effect"
+import { withoutApplied } from "#server/project/git/applied.ts"
 import { confirmCopies, removeOriginals } from "#server/project/git/carried.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { patchFiles } from "#server/project/git/patched.ts"
@@ -31,9 +32,18 @@ const capture = ({ repository: { worktree }, path }: Folder) =>
     return [tracked, yield* readPortablePatch(untracked.compared, untracked.gitOptions)].filter(Boolean).join("\n")
   }).pipe(Effect.scoped, failingAs("capture", path))
 
+interface Application extends Folder {
+  readonly changes: string
+  /** Leaves files as they are that have their new content already. Otherwise, they make the patch fail. */
+  readonly skipApplied?: boolean
+}
+
 /** Applies the whole patch or nothing. */
-const apply = ({ repository, path, changes }: Folder & { readonly changes: string }) =>
-  patchFiles(repository.worktree, changes).pipe(Effect.uninterruptible, failingAs("apply", path))
+const apply = ({ repository: { worktree }, path, changes, skipApplied = false }: Application) =>
+  Effect.gen(function* () {
+    const missing = skipApplied ? yield* withoutApplied(worktree, changes) : changes
+    if (missing !== "" || !skipApplied) yield* patchFiles(worktree, missing)
+  }).pipe(Effect.uninterruptible, failingAs("apply", path))
 
 /**
  * Removes the changes that a patch has carried to another working tree: untracked files are deleted, others restored

@@ -5,40 +5,15 @@ import { copyFileSync, lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync }
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import { contentOf, isFile, isTaken, makeAside, removeEmptyFolders } from "#server/project/git/aside.ts"
-import { fileFromPatchChunk, splitGitPatch } from "#server/project/git/diff.ts"
+import { contentOf, isTaken, makeAside, removeEmptyFolders } from "#server/project/git/aside.ts"
 import { foldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
-import { canHash, hashFiles } from "#server/project/git/objects.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
-
-/** Leaves out files that have their new content already. Git would refuse the whole patch because of them. */
-export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes: string) {
-  const chunks = splitGitPatch({ bytes: Buffer.from(changes), truncated: false })
-  const targets = chunks.map((chunk) => ({ chunk, ...targetOf(worktree, chunk) }))
-  const unlike = targets.flatMap(({ name, id, content }) => (isFile(content) && content !== id ? name : []))
-  const ids = yield* hashFiles(worktree, unlike.filter(canHash))
-  const missing = targets.filter(
-    ({ name, id, content }) => id === undefined || (content !== id && ids.get(name) !== id)
-  )
-  if (missing.length === chunks.length) return yield* patchAll(worktree, changes)
-  if (missing.length > 0) yield* patchAll(worktree, Buffer.concat(missing.map(({ chunk }) => chunk)).toString())
-})
-
-/** Returns the file that a chunk changes, its content, and the complete id of its new one. */
-function targetOf(worktree: string, chunk: Buffer) {
-  const name = fileFromPatchChunk(chunk)
-  // Chunks that also change a file's mode or name have other headers.
-  const header = /^.*\n(?:(?:new|deleted) file mode 100\d+\n)?index \w{40,}\.\.(\w{40,})/
-  const id = header.exec(chunk.toString("latin1"))?.[1]
-  if (name === undefined || id === undefined) return { name: "", id: undefined, content: undefined }
-  return { name, id: id.replace(/^0+$/, ""), content: contentOf(worktree, name) }
-}
 
 /**
  * Git deletes old files before it knows whether the new ones fit on the disk. So it patches copies, and these replace
  * the originals only when all of them are written.
  */
-const patchAll = Effect.fnUntraced(function* (worktree: string, changes: string) {
+export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes: string) {
   const gitOptions = { cwd: worktree, stdin: changes }
   // A renamed file is listed with its new name, and in reverse with its old one.
   const listings = yield* Effect.forEach([[], ["--reverse"]], (direction) =>

@@ -127,7 +127,7 @@ function* make() {
     const repository = yield* repo.discover(path)
     if (repository === undefined) return yield* new ApplyChangesError(notGit("Destination"))
     yield* Effect.mapError(
-      change.apply({ repository, path, changes }),
+      change.apply({ repository, path, changes, skipApplied: true }),
       ({ message }) => new ApplyChangesError({ message })
     )
   })

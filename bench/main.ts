@@ -20,6 +20,7 @@ import {
   cat,
   coldTurn,
   delta,
+  eventsOfTurn,
   firstDelta,
   firstSteps,
   memoryAtRest,
@@ -66,6 +67,14 @@ const rows: readonly Row[] = [
       name: "without"
     }))
   ),
+  {
+    work: "events of 80 steps beside a table",
+    unit: "MiB",
+    ours: eventsOfTurn(server, 80),
+    beside: eventsOfTurn(server, 8),
+    name: "of 8 steps",
+    runs: 1
+  },
   { work: "revert of 500 files", unit: "ms", ours: revert(server, 500), beside: rewrite(500), name: "writing them" },
   {
     work: "revert after 20,000 messages",

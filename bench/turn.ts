@@ -2,6 +2,7 @@
 
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "#bench/side.ts"
@@ -107,6 +108,28 @@ export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", cal
       return { step: median(times), peak: memoryOf(server, "VmHWM"), cpu: cpuTimeOf(server) }[figure]
     }).pipe(Effect.scoped)
   )
+
+/** The size of the events that a turn stores which creates a table of 900 kB and then changes a text at every step. */
+export const eventsOfTurn = (program: string, steps: number): Side =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ program, model: model.url })
+    const table = { call: "bash", with: { command: "seq -f '%.0f,苍鹭,在洞庭湖越冬,0.84147098' 1 20000 > 数据.csv" } }
+    const edits = Array.from({ length: steps - 1 }, (_, step) => ({
+      call: "bash",
+      with: { command: `echo ${step} >> 论文.md` }
+    }))
+    return Effect.promise(async () => {
+      const session = await server.session()
+      model.say(table, ...edits, "Done.")
+      await server.prompt(session, "Go on.")
+      const db = new DatabaseSync(join(server.data, "kestrune.db"), { readOnly: true })
+      const stored = db.prepare("SELECT sum(octet_length(data)) AS bytes FROM event WHERE aggregate_id = ?")
+      const bytes = Number(stored.get(session.id)!["bytes"])
+      db.close()
+      return bytes / 1024 / 1024
+    })
+  })
 
 const deltas = 20_000
 

@@ -75,6 +75,35 @@ it.live("a turn in the home folder, which has no snapshots, isn't reported as ha
   })
 )
 
+it.live("the summary of a turn names all of its changes, however it ends", () =>
+  Effect.flatMap(start, ({ model, server, session }) =>
+    Effect.promise(async () => {
+      const hangs = { wait: 60_000 }
+      const ends = [
+        { reply: "done", end: async () => {} },
+        { reply: { status: 400, body: "no" }, end: async () => {} },
+        { reply: hangs, end: () => server.request("POST", `/session/${session.id}/abort`) },
+        { reply: hangs, end: () => server.request("POST", "/instance/dispose") },
+        { reply: hangs, end: () => server.crash() }
+      ]
+      for (const [index, { reply, end }] of ends.entries()) {
+        model.forget()
+        model.say(bash(`echo ${index} > 第一章.tex`), bash(`echo ${index} > 第二章.tex`), reply)
+        const turn = server.prompt(session, "go").catch(() => {})
+        await Effect.runPromise(model.request(2))
+        await end()
+        await turn
+        // After the crash, opening the folder completes the summary.
+        await server.request("GET", "/project/current")
+        const question = (await server.messages(session)).findLast(({ info }) => info.role === "user")!
+        const changed = () =>
+          server.request<FileDiff[]>("GET", `/session/${session.id}/diff?messageID=${question.info.id}`)
+        await until(async () => (await changed()).length === 2)
+      }
+    })
+  )
+)
+
 it.live("a revert can begin in the middle of an answer, or at the question of a later one", () =>
   Effect.flatMap(start, ({ model, server, session, post, read, ask }) =>
     Effect.promise(async () => {

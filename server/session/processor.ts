@@ -218,11 +218,12 @@ function* make() {
         message = { ...message, ...Struct.pick(parts.end() ?? message, ["cost", "tokens"]) }
       }
       yield* parts.finish
-      yield* changes.end
+      const isLast = message.error !== undefined || !calls.hasStarted() || calls.isRefused()
+      yield* changes.end(isLast)
       // Callers that wait for the turn need its file changes to be stored. After a stop or an error they wait only
       // briefly.
       if (message.error !== undefined) yield* Effect.timeoutOption(stepChanges.settled(sessionID), "500 millis")
-      else if (!calls.hasStarted() || calls.isRefused()) yield* stepChanges.settled(sessionID)
+      else if (isLast) yield* stepChanges.settled(sessionID)
       message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }
       yield* sessions.updateMessage(message)
     }).pipe(Effect.tapDefect((failure) => endLater(message, failure)))

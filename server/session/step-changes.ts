@@ -15,7 +15,8 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Key } from "#server/runtime/storage/key.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { canWrite, lacksRecord } from "#server/session/step-record.ts"
-import { SessionSummary } from "#server/session/summary.ts"
+import { SessionSummary, type Turn } from "#server/session/summary.ts"
+import { makeTurnSummaries } from "#server/session/turn-summary.ts"
 import { type Changes, watchWriting } from "#server/session/writing.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
@@ -26,8 +27,11 @@ export interface StepWatch {
     args: unknown,
     onBegin: Effect.Effect<void>
   ) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
-  /** Stores the step's patches and the turn's summary in the background, while the next step already runs. */
-  readonly end: Effect.Effect<void>
+  /**
+   * Stores the step's patches in the background, while the next step already runs. With `isLast`, also the last summary
+   * of the turn.
+   */
+  readonly end: (isLast: boolean) => Effect.Effect<void>
 }
 
 export class StepChanges extends Context.Service<
@@ -36,6 +40,8 @@ export class StepChanges extends Context.Service<
     readonly watch: (answer: AssistantMessage) => Effect.Effect<StepWatch>
     /** Returns when the changes of all finished steps of the session are stored. */
     readonly settled: (sessionID: string) => Effect.Effect<void>
+    /** Stores the last summaries of the session's turns in the background. `settled` waits for them too. */
+    readonly endTurns: (sessionID: string) => Effect.Effect<void>
     /** Stores the changes that tools had made in this folder when their server died. */
     readonly recover: () => Effect.Effect<void, NotFoundError | PlatformError.PlatformError>
   }
@@ -58,7 +64,7 @@ type Answer = Pick<AssistantMessage, "id" | "sessionID" | "parentID">
 
 /** Changes that are still being recorded. */
 interface Recording {
-  readonly answer: Answer
+  readonly answer: Pick<Answer, "sessionID"> & Partial<Answer>
   readonly fiber: Fiber.Fiber<void>
   /** Resolves to the snapshot after the changes. Later changes belong to the next period. */
   readonly captured?: Deferred.Deferred<Capture | undefined>
@@ -88,6 +94,7 @@ function* make() {
   const sessions = yield* Session
   const snapshots = yield* Snapshot
   const storage = yield* Storage
+  const summaries = yield* makeTurnSummaries
   const summary = yield* SessionSummary
   const currentRecordings = yield* perInstance(
     Effect.acquireRelease(
@@ -168,9 +175,10 @@ function* make() {
     })
 
     const finish = Effect.gen(function* () {
+      yield* summaries.begin(turnOf(answer))
       yield* Fiber.awaitAll(recorded)
       if (isComplete && last !== undefined) yield* mark(answer, "step-finish", last)
-      yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })
+      yield* summaries.changed(turnOf(answer))
     })
 
     return {
@@ -178,11 +186,22 @@ function* make() {
         hasSubagent ||= id === "task"
         return canWrite(id) ? writing.during(args, announcesChanges, onBegin) : (work) => work
       },
-      end: Effect.gen(function* () {
+      end: Effect.fnUntraced(function* (isLast) {
         yield* writing.end
         if (recorded.length > 0 || hasSubagent || !isComplete) yield* inBackground(finish, { answer })
+        if (isLast) yield* endTurns(answer.sessionID)
       })
     } satisfies StepWatch
+  })
+
+  const settled = Effect.fnUntraced(function* (sessionID: string) {
+    for (const { fiber } of yield* recordingsOf(sessionID)) yield* Fiber.await(fiber)
+  })
+
+  const endTurns = Effect.fnUntraced(function* (sessionID: string) {
+    const steps = (yield* recordingsOf(sessionID)).map(({ fiber }) => fiber)
+    const work = Effect.andThen(Fiber.awaitAll(steps), summaries.end(sessionID))
+    yield* inBackground(work, { answer: { sessionID } })
   })
 
   /**
@@ -238,21 +257,21 @@ function* make() {
         yield* store(note, found && { now: found.now, patches })
         // Later changes count as the user's, although the tool may have changed the same files before.
         if (meanwhile.length < files.length && !note.hasEnded) yield* mark(answer, "step-start", undefined)
-        yield* summary.summarize({ sessionID: answer.sessionID, messageID: answer.parentID })
+        yield* summary.summarize(turnOf(answer))
       }).pipe(
         Effect.onError(() => mark(answer, "step-start", undefined)),
         Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
       )
       yield* inBackground(work, { answer })
     }
+    for (const turn of yield* summaries.abandoned) yield* inBackground(summaries.complete(turn), { answer: turn })
   })
 
   return StepChanges.of({
     watch,
     recover: () => recover,
-    settled: Effect.fnUntraced(function* (sessionID) {
-      for (const { fiber } of yield* recordingsOf(sessionID)) yield* Fiber.await(fiber)
-    })
+    settled,
+    endTurns
   })
 }
 
@@ -267,4 +286,5 @@ const isFrom = (file: string, time: number) =>
     )
   )
 
+const turnOf = ({ sessionID, parentID: messageID }: Answer): Turn => ({ sessionID, messageID })
 const idsOf = ({ id, sessionID, parentID }: Answer): Answer => ({ id, sessionID, parentID })

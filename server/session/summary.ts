@@ -17,7 +17,7 @@ import { lacksRecord } from "#server/session/step-record.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 
 /** Identifies a turn by the user's message that started it. */
-interface Turn {
+export interface Turn {
   readonly sessionID: string
   readonly messageID: string
 }
@@ -125,7 +125,7 @@ const endOf = ({ time }: Extract<Part, { readonly type: "patch" }>) => time?.end
 const maxPatchesLength = 1_000_000
 
 /**
- * Leaves out the longest patches. The summary is stored and sent again with every step, and megabytes of changed data
+ * Leaves out the longest patches. The summary is stored and sent again while the turn runs, and megabytes of changed data
  * are of no use to the user.
  */
 export function withShortPatches(diffs: readonly FileDiff[]): readonly FileDiff[] {

@@ -51,6 +51,8 @@ export const makeLoop = Effect.gen(function* () {
    * model for one step.
    */
   const runLoop = Effect.fn("SessionPrompt.loop")(function* (sessionID: string, run: Run, ops: PromptOps) {
+    // However the run ends, the changes of its last steps have to be summarised.
+    yield* Effect.addFinalizer(() => changes.endTurns(sessionID))
     const session = yield* sessions.get(sessionID)
     let progress = noProgressYet
 
@@ -126,7 +128,7 @@ export const makeLoop = Effect.gen(function* () {
     }
 
     yield* inBackground("prune", compaction.prune({ sessionID }))
-  })
+  }, Effect.scoped)
 
   /** Ends the turn with an error that stays on its last answer. */
   const giveUp = Effect.fnUntraced(function* (message: AssistantMessage, error: StoredError) {

@@ -41,7 +41,8 @@ for (;;) {
 process.exit()
 
 async function start() {
-  if (!hasWindow) return run(process.execPath, [...serverFlags, join(root, "server/main.ts"), ...args])
+  const server = [join(root, "server/main.ts"), "--cors", pagesUrl]
+  if (!hasWindow) return run(process.execPath, [...serverFlags, ...server, ...args])
   await buildChanged(["server", "desktop"])
   const env = { ...process.env, ELECTRON_RENDERER_URL: pagesUrl }
   return run(process.execPath, [join(root, "scripts/desktop/open.ts"), root, ...args], { env })

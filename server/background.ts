@@ -6,7 +6,7 @@ import { join } from "node:path"
 import { useEnvProxy } from "#common/env-proxy.ts"
 import { lockFile } from "#server/runtime/file/lock-file.ts"
 import { Path } from "#server/runtime/global.ts"
-import { lockPath, recordPath } from "#server/service.ts"
+import { lockPath, recordPath, type ServiceInput, type ServiceRecord } from "#server/service.ts"
 
 export async function run() {
   const handedOver = once(process, "message")
@@ -16,18 +16,19 @@ export async function run() {
     rmSync(recordPath, { force: true })
     lock.close()
   })
-  const record = (fields: object) =>
+  const record = (fields: ServiceRecord) =>
     writeFileSync(recordPath, JSON.stringify({ pid: process.pid, ...fields }), { mode: 0o600 })
   record({})
 
-  const [{ KESTRUNE_SERVER_PASSWORD, ...secrets }] = await handedOver
-  Object.assign(process.env, secrets)
+  const [{ secrets, options }] = (await handedOver) as [ServiceInput]
+  const { KESTRUNE_SERVER_PASSWORD, ...others } = secrets
+  Object.assign(process.env, others)
   useEnvProxy(console.warn)
   try {
     const { serve } = await import("#server/serve.ts")
-    const credentials = { username: "kestrune", password: takePassword() ?? KESTRUNE_SERVER_PASSWORD }
-    const url = await serve({ hostname: "127.0.0.1", port: 0, ...credentials, log: { level: "info", print: false } })
-    record({ url })
+    const password = takePassword() ?? KESTRUNE_SERVER_PASSWORD
+    const url = await serve({ ...options, username: "kestrune", ...(password && { password }) })
+    record({ url, isOpen: !password })
     process.send?.({ url })
   } catch (error) {
     // Exits at once, so that the lock is released.

@@ -15,8 +15,9 @@ const usage = `Usage: npm run serve -- [command] [options]
   service stop       end it
 
   --hostname NAME    address to listen on (default 127.0.0.1)
-  --port NUMBER      port to listen on (default 4777; 0 picks a free one)
-  --print-logs       write the log to the terminal too
+  --port NUMBER      port to listen on (default 4777, in the background any free one; 0 picks a free one)
+  --cors ORIGIN      obey the pages of this origin too, such as http://localhost:5173. Can be repeated
+  --print-logs       write the log to the terminal too, except in the background
   --log-level LEVEL  debug, info, warn or error (default info)
   --version          print the version and end`
 
@@ -35,7 +36,8 @@ function readOptions() {
       allowPositionals: true,
       options: {
         hostname: { type: "string", default: "127.0.0.1" },
-        port: { type: "string", default: "4777" },
+        port: { type: "string" },
+        cors: { type: "string", multiple: true, default: [] },
         "print-logs": { type: "boolean", default: false },
         "log-level": { type: "string", default: "info" },
         version: { type: "boolean" },
@@ -52,13 +54,19 @@ const isLevel = (text: string): text is (typeof levels)[number] => levels.some((
 
 const { values, positionals } = readOptions()
 const { hostname, "print-logs": print, ...options } = values
+const hasOptions = process.argv.length - 2 > positionals.length
 const level = options["log-level"].toLowerCase()
 if (options.help === true || options.version === true) {
   console.log(options.help === true ? usage : version)
   process.exit()
 }
-const port = /^\d+$/.test(options.port) && Number(options.port) < 65_536 ? Number(options.port) : undefined
-if (port === undefined) fail(`"${options.port}" is no port number.`)
+const port = options.port === undefined ? undefined : Number(/^\d+$/.exec(options.port)?.[0])
+if (port !== undefined && !(port < 65_536)) fail(`"${options.port}" is no port number.`)
+const cors = options.cors.map((text) => {
+  const origin = URL.parse(text)?.origin ?? fail(`"${text}" is no origin, such as http://localhost:5173.`)
+  // The standard gives custom schemes no origin.
+  return origin === "null" ? text : origin
+})
 if (!isLevel(level)) fail(`"${options["log-level"]}" is no log level; there are ${levels.join(", ")}.`)
 
 if (!isLoopback(hostname) && !process.env["KESTRUNE_SERVER_PASSWORD"]) {
@@ -71,10 +79,17 @@ if (import.meta.main) enableCompileCache(join(import.meta.dirname, "../node_modu
 const commands: Record<string, () => Promise<string | void>> = {
   serve: async () => {
     const { serve } = await import("#server/serve.ts")
-    const address = await serve({ hostname, port, log: { level, print } })
+    const address = await serve({ hostname, port: port ?? 4777, cors, log: { level, print } })
     return `kestrune server listening on ${address}${process.env["KESTRUNE_SERVER_PASSWORD"] ? "" : `\n${openToAll}`}`
   },
-  "service start": async () => (await import("#server/service.ts")).start(),
+  "service start": async () => {
+    const { start } = await import("#server/service.ts")
+    const { url, isOpen, isNew } = await start({ hostname, port: port ?? 0, cors, log: { level, print: false } })
+    // Other programs read the standard output, which is the address alone.
+    console.log(url)
+    if (isOpen) console.error(openToAll)
+    if (!isNew && hasOptions) console.error("It was running already, so the options have no effect.")
+  },
   "service status": async () => (await import("#server/service.ts")).status(),
   "service stop": async () => (await import("#server/service.ts")).stop(),
   // "service start" runs this in the background.

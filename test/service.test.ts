@@ -1,12 +1,13 @@
 // The commands with which the desktop runs a server in the background.
 
 import { execFile } from "node:child_process"
-import { existsSync, readFileSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { beforeAll, expect, onTestFinished, test } from "vitest"
 import { serverFlags } from "#common/server-flags.ts"
 import { buildChanged } from "#scripts/build/build.ts"
+import { freePort } from "#test/free-port.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { environmentIn, release } from "#test/server.ts"
 
@@ -15,11 +16,12 @@ beforeAll(() => buildChanged(["server"]))
 function service(environment = {}) {
   const home = scratchFolder({ "state/kestrune/password": "秘密" }, 0o600)
   const env = { ...environmentIn(home), QUORVEL_BROWSER_TOKEN: "token-1", ...environment }
-  const command = async (name: string) =>
-    (await promisify(execFile)(process.execPath, [...serverFlags, release, "service", name], { env })).stdout.trim()
+  const run = (...args: readonly string[]) =>
+    promisify(execFile)(process.execPath, [...serverFlags, release, "service", ...args], { env })
+  const command = async (name: string) => (await run(name)).stdout.trim()
   onTestFinished(async () => void (await command("stop")))
   const file = (name: string) => join(home, "state/kestrune", name)
-  return { command, file, pid: () => Number(JSON.parse(readFileSync(file("service.json"), "utf8")).pid) }
+  return { run, command, file, pid: () => Number(JSON.parse(readFileSync(file("service.json"), "utf8")).pid) }
 }
 
 async function health(url: string, password?: string) {
@@ -43,6 +45,20 @@ test("only one server runs in the background, its password can't be read by othe
   await command("stop")
   expect(await command("status")).toBe("stopped")
   await expect(health(next)).rejects.toThrow()
+})
+
+test("`start` takes the options of its help, and says if the server asks for no password", async () => {
+  const { run, command, file } = service()
+  const port = String(await freePort())
+  const first = await run("start", "--port", port, "--hostname", "localhost", "--log-level", "error")
+  expect(first).toEqual({ stdout: `http://localhost:${port}\n`, stderr: "" })
+  expect(await run("start", "--port", "1")).toEqual({ ...first, stderr: expect.stringContaining("no effect") })
+  await command("stop")
+  const logs = file("../../data/kestrune/log")
+  expect(readdirSync(logs).map((name) => readFileSync(join(logs, name), "utf8"))).toEqual([""])
+
+  expect((await run("start")).stderr).toContain("every user of this computer")
+  await command("stop")
 })
 
 test("`stop` ends a server that hangs, and `start` says why a server can't start", async () => {

@@ -3,9 +3,10 @@
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
+import { schemePort } from "#common/scheme-port.ts"
 import { frameFile } from "#desktop/host/browser/frame-files.ts"
 import { exchangeParcel } from "#desktop/host/browser/parcels.ts"
-import { fromBrowser, handlerOf, schemePort } from "#desktop/host/browser/scheme.ts"
+import { fromBrowser, handlerOf } from "#desktop/host/browser/scheme.ts"
 import { report } from "#desktop/host/failure.ts"
 
 const frameHost = `localhost:${schemePort + 1}`

@@ -1,15 +1,10 @@
 // Implements the program's private schemes. The browser doesn't support new schemes, so `mq://renderer/a` is loaded as
 // `http://localhost:6174/a`, and renamed in every address that the main process sees.
 
+import { schemePort } from "#common/scheme-port.ts"
 import type { Like } from "#desktop/host/like.ts"
 
 type Handler = (request: Request) => Response | Promise<Response>
-
-/**
- * Nothing listens on this port. A resolver rule redirects it, so that the origin of the pages is the same at every
- * start.
- */
-export const schemePort = 6174
 
 const handlers = new Map<string, Handler>()
 let registrationOpen = true

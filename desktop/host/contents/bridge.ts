@@ -2,8 +2,8 @@
 
 import { randomUUID } from "node:crypto"
 import { readFileSync } from "node:fs"
+import { schemePort } from "#common/scheme-port.ts"
 import { leaveParcel, parcelPath, takeParcel } from "#desktop/host/browser/parcels.ts"
-import { schemePort } from "#desktop/host/browser/scheme.ts"
 import { ipcMain, type IpcMain } from "#desktop/host/contents/ipc.ts"
 import { pageScript, type Page } from "#desktop/host/contents/page.ts"
 import { report } from "#desktop/host/failure.ts"

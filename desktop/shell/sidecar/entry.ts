@@ -10,7 +10,6 @@ import {
   type StartCommand,
   USERNAME
 } from "#desktop/shell/sidecar/message.ts"
-import { RENDERER_ORIGIN } from "#desktop/shell/window/page/address.ts"
 
 interface Listener {
   stop: () => Promise<void>
@@ -38,14 +37,14 @@ parent.on("message", ({ data }) => {
 process.on("SIGINT", () => undefined)
 process.on("SIGTERM", () => isStopping || void stop())
 
-async function start({ hostname, port, password, userDataPath, environment }: StartCommand) {
+async function start({ hostname, port, password, pageOrigin, userDataPath, environment }: StartCommand) {
   Object.assign(process.env, { ...environment, KESTRUNE_SERVER_USERNAME: USERNAME, KESTRUNE_SERVER_PASSWORD: password })
   process.env["XDG_STATE_HOME"] ??= userDataPath
   trustSystemCertificates()
   useEnvProxy(console.warn)
 
   const server: { listen: (options: object) => Promise<Listener> } = createRequire(import.meta.url)("../server.js")
-  listener = await server.listen({ port, hostname, username: USERNAME, password, cors: [RENDERER_ORIGIN] })
+  listener = await server.listen({ port, hostname, username: USERNAME, password, cors: [pageOrigin] })
   // The server has already read them. If they stayed in the environment, code in a project could use them to approve
   // its own permission requests.
   delete process.env["KESTRUNE_SERVER_USERNAME"]

@@ -9,6 +9,8 @@ export interface StartCommand {
   hostname: string
   port: number
   password: string
+  /** The origin of the window's pages, which is that of a development server in `npm run dev`. */
+  pageOrigin: string
   userDataPath: string
   /**
    * Secrets for the server's plugins. They are sent as a message, because other programs can read a process's initial
@@ -35,13 +37,14 @@ export type SidecarReport = { type: "ready" } | { type: "error"; error: Serializ
 
 export function parseCommand(data: unknown): SidecarCommand | undefined {
   if (!isRecord(data)) return undefined
-  const { type, hostname, port, password, userDataPath, environment, address } = data
+  const { type, hostname, port, password, pageOrigin, userDataPath, environment, address } = data
   if (type === "stop") return { type }
   if (type === "proxy" && typeof address === "string") return { type, address }
   if (type !== "start" || typeof hostname !== "string" || typeof port !== "number") return undefined
-  if (typeof password !== "string" || typeof userDataPath !== "string") return undefined
+  if (typeof password !== "string" || typeof pageOrigin !== "string" || typeof userDataPath !== "string")
+    return undefined
   const secrets = Object.entries(isRecord(environment) ? environment : {}).map(([name, value]) => [name, String(value)])
-  return { type, hostname, port, password, userDataPath, environment: Object.fromEntries(secrets) }
+  return { type, hostname, port, password, pageOrigin, userDataPath, environment: Object.fromEntries(secrets) }
 }
 
 export function serializeError(error: unknown): SerializedError {

@@ -7,6 +7,7 @@ import type { Spawn } from "#desktop/shell/sidecar/launch.ts"
 import type { SidecarCommand } from "#desktop/shell/sidecar/message.ts"
 import { workingDirectory } from "#desktop/shell/sidecar/working-directory.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
+import { pageOrigin } from "#desktop/shell/window/page/address.ts"
 
 const SIDECAR_SERVICE_NAME = "Quorvel agent server"
 
@@ -38,7 +39,8 @@ export function createSpawn(entryPath: string, userDataPath: string, secrets: ()
     running.add(child)
     child.once("exit", () => running.delete(child))
     child.once("spawn", () => write("utility", "sidecar spawned", { pid: child.pid }))
-    const command = { type: "start", ...address, userDataPath, environment: secrets() } as const
+    const own = { pageOrigin: pageOrigin(), userDataPath, environment: secrets() }
+    const command = { type: "start", ...address, ...own } as const
     return startSidecar(child, () => terminate(child), command, entryPath)
   }
 }

@@ -20,7 +20,8 @@ function supervise(manners: Manner[], prepared: Promise<unknown> = Promise.resol
   const supervisor = createSupervisor({
     prepared,
     launch: createLaunch((address, account) => {
-      const command = { type: "start", ...address, userDataPath: account?.userID ?? "signed out" } as const
+      const own = { pageOrigin: "mq://renderer", userDataPath: account?.userID ?? "signed out" }
+      const command = { type: "start", ...address, ...own } as const
       const child = standIn(manners.shift() ?? "serves", command)
       children.push(child)
       return startSidecar(child, child.exit, command, "entry.mjs")

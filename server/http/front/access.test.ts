@@ -50,12 +50,13 @@ it.each([
 })
 
 it.each([
-  ["http://localhost:5173", undefined],
+  ["http://localhost:6174", undefined],
   ["mq://renderer", undefined],
   ["https://lab.test", undefined],
   ["http://127.0.0.1:4777", undefined],
-  ["https://localhost:5173", 403],
-  ["http://localhost.evil.test:80", 403],
+  ["http://localhost:8000", 403],
+  ["http://127.0.0.1:8888", 403],
+  ["http://localhost.evil.test:6174", 403],
   ["null", 403]
 ])("admits requests from a page of %s: %s", (origin, status) => {
   const options = { cors: ["https://lab.test"] }
@@ -67,7 +68,8 @@ it.each([
   ["a picture on a foreign page", { "sec-fetch-site": "cross-site", referer: "https://evil.test/" }, 403],
   ["one that hides its page", { "sec-fetch-site": "cross-site" }, 403],
   ["one on another port", { "sec-fetch-site": "same-site", referer: "http://127.0.0.1/" }, 403],
-  ["one on our own page", { "sec-fetch-site": "cross-site", referer: "http://localhost:5173/a" }, undefined],
+  ["one on the app's page", { "sec-fetch-site": "cross-site", referer: "http://localhost:6174/a" }, undefined],
+  ["one on a received page", { "sec-fetch-site": "same-site", referer: "http://localhost:8000/a" }, 403],
   ["an address that the user types", { "sec-fetch-site": "none" }, undefined]
 ])("a request without an origin: %s", (_name, headers, status) => {
   assert.strictEqual(judge({}, headers), status)

@@ -47,6 +47,7 @@ export function makeAccess(options: AccessOptions) {
 
   return Access.of({
     cors,
+    hasPassword: expected !== undefined,
     isOwnPage: (request) => isOwnPage(request, options),
     refusal: (request, { hasTicket } = { hasTicket: false }) => {
       if (expected !== undefined) {
@@ -72,9 +73,9 @@ const unauthorized = HttpServerResponse.empty({
   headers: { "www-authenticate": 'Basic realm="kestrune"' }
 })
 const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
-const originForbidden = forbidden("Pages of this origin may not use this server without a password.")
+const originForbidden = forbidden("Pages of this origin may not use this server. `--cors ORIGIN` admits them.")
 const rememberedPasswordForbidden = forbidden(
-  "Pages of this origin may not use the password that the browser remembers."
+  "Pages of this origin may not use the password that the browser remembers. `--cors ORIGIN` admits them."
 )
 const hostForbidden = forbidden(
   "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."

@@ -1,21 +1,29 @@
 // Decides which web pages may read the server's responses (CORS).
 
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { schemePort } from "#common/scheme-port.ts"
 
-const ownPages = ["http://localhost:", "http://127.0.0.1:", "mq://renderer"]
+/** Origins of the app's pages. */
+const ownPages = ["mq://renderer", `http://localhost:${schemePort}`]
 /** Origins of the previous desktop shell, which differ between operating systems. */
 const earlierPages = ["mq://localhost", "http://mq.localhost", "https://mq.localhost"]
 
-/** Requests without an origin don't come from foreign pages. */
+/**
+ * Requests without an origin don't come from foreign pages. A page on another port of this computer is foreign too: it
+ * may be a file that the user has received, or the output of a notebook.
+ */
 export const isAllowedCorsOrigin = (origin: string | undefined, { cors = [] }: CorsOptions) =>
-  !origin ||
-  ownPages.some((start) => origin.startsWith(start)) ||
-  earlierPages.includes(origin) ||
-  cors.includes(origin)
+  !origin || [...ownPages, ...earlierPages, ...cors].includes(origin)
+
+/** Any page on this computer may read the responses of a server with a password, because it has to know it. */
+const mayRead = (origin: string | undefined, options: CorsOptions) =>
+  isAllowedCorsOrigin(origin, options) ||
+  (options.hasPassword === true && /^http:\/\/(localhost|127\.0\.0\.1):/.test(origin!))
 
 export interface CorsOptions {
   /** Additional origins, such as that of a hosted web application, in the exact form that browsers send. */
   readonly cors?: readonly string[]
+  readonly hasPassword?: boolean
 }
 
 const permissions = {
@@ -27,9 +35,7 @@ const permissions = {
 
 /** Returns the response to a preflight request, or undefined for other requests. */
 export const preflightAnswer = ({ method, headers }: HttpServerRequest.HttpServerRequest, options: CorsOptions) =>
-  method === "OPTIONS" &&
-  headers["access-control-request-method"] !== undefined &&
-  isAllowedCorsOrigin(headers["origin"], options)
+  method === "OPTIONS" && headers["access-control-request-method"] !== undefined && mayRead(headers["origin"], options)
     ? HttpServerResponse.empty({ status: 204, headers: permissions })
     : undefined
 
@@ -41,7 +47,7 @@ export function withCorsHeaders(
 ) {
   if (!origin) return response
   const varying = withVary(response, "Origin")
-  return isAllowedCorsOrigin(origin, options)
+  return mayRead(origin, options)
     ? HttpServerResponse.setHeader(varying, "access-control-allow-origin", origin)
     : varying
 }

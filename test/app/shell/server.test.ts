@@ -35,7 +35,13 @@ function forkServer() {
   return child
 }
 
-const startCommand = () => ({ type: "start", hostname: "127.0.0.1", password: "p", userDataPath: scratchFolder() })
+const startCommand = () => ({
+  type: "start",
+  hostname: "127.0.0.1",
+  password: "p",
+  pageOrigin: "mq://renderer",
+  userDataPath: scratchFolder()
+})
 
 const serverPid = (userData: string) => Number(/pid: (\d+)/.exec(logOf(userData, "utility"))?.[1])
 const isRunning = (pid: number) =>

@@ -2,7 +2,7 @@
 
 export const RENDERER_SCHEME = "mq"
 export const RENDERER_HOST = "renderer"
-export const RENDERER_ORIGIN = `${RENDERER_SCHEME}://${RENDERER_HOST}`
+const RENDERER_ORIGIN = `${RENDERER_SCHEME}://${RENDERER_HOST}`
 const PAGE_PATH = "/index.html"
 
 let developmentUrl: URL | null = null
@@ -14,7 +14,8 @@ export function useDevelopmentServer(address: string | undefined) {
 }
 
 export const developmentOrigin = () => developmentUrl?.origin
-export const pageUrl = () => `${developmentOrigin() ?? RENDERER_ORIGIN}${PAGE_PATH}`
+export const pageOrigin = () => developmentOrigin() ?? RENDERER_ORIGIN
+export const pageUrl = () => `${pageOrigin()}${PAGE_PATH}`
 
 export function isRendererUrl(address: string | undefined) {
   const url = URL.parse(address ?? "")

@@ -53,6 +53,11 @@ describe("finds the permission patterns of commands", () => {
     ["git -C a status", ["git -C a status"], ["git -C a status"]],
     ["CD src", ["CD src"], ["CD *"]],
 
+    // Files that other programs run need a permission of their own.
+    ["echo a > ./.latexmkrc", ["echo a > ./.latexmkrc", "> ./.latexmkrc"], ["echo *", "> ./.latexmkrc"]],
+    ["cd .husky; cp ../a b; ls > c", ["cp ../a b", "ls > c", "> b", "> c"], ["cp *", "ls *", "> b", "> c"]],
+    ["cat .husky/a > b; ls .vscode", ["cat .husky/a > b", "ls .vscode"], ["cat *", "ls *"]],
+
     // With a wildcard in the command, "always" would allow other commands too.
     ["git * push", ["git * push"], []],
     ["./*.sh a", ["./*.sh a"], []],

@@ -1,9 +1,10 @@
-// Finds the folders outside the project that a command line touches.
+// Finds the files and folders that a command line touches and that need a permission besides that for the command.
 
-import { isAbsolute, parse, resolve, sep } from "node:path"
+import { isAbsolute, parse, posix, resolve, sep } from "node:path"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
-import { outsidePattern, type ProjectFolders } from "#server/tool/external-directory.ts"
+import { outsidePattern, type ProjectFolders, projectPath } from "#server/tool/external-directory.ts"
+import { needsOwnPermission } from "#server/tool/file/rules.ts"
 import {
   bareName,
   isDevice,
@@ -27,6 +28,11 @@ const FILES = new Set(
 const WINDOWS_FILES = new Set(
   `ac clc copy cpi del dir erase gc gci md mi mkdir move ni rd ren rename ri rmdir rni robocopy sc type
   xcopy`.split(/\s+/)
+)
+
+/** Of all these commands, the ones that only read. */
+const READERS = new Set(
+  `cat dir gc gci get-childitem get-content head ls tail type wc ${[...CWD].join(" ")}`.split(/\s+/)
 )
 
 /** Converts a path of the shell to one for Node. */
@@ -66,6 +72,19 @@ export async function foldersOutside(
   }
   return [...outside]
 }
+
+/**
+ * Returns the files that the line may change and that other programs run, or that configure this one. A file is treated
+ * as if it were below every folder that the line enters.
+ */
+export function protectedFiles(steps: readonly ShellStep[], cwd: string, instance: ProjectFolders) {
+  const commands = steps.filter((step) => typeof step !== "string")
+  const entered = [projectPath(instance, cwd), ...commands.filter(isMove).flatMap(pathsOf)]
+  const changed = commands.flatMap((command) => (isReader(command) ? command.files.flatMap(pathOf) : pathsOf(command)))
+  return changed.filter((path) => !isDevice(path) && needsOwnPermission(posix.join(...entered, path), ""))
+}
+
+const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())
 
 /** Whether the command only changes the directory. */
 export function isMove({ prefix, words, files, ignoresCase, isGuess }: ShellCommand) {

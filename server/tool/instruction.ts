@@ -6,8 +6,8 @@ import type { StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { staysIn } from "#server/config/markdown/definition.ts"
 import { expand } from "#server/config/permission/rule.ts"
+import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
@@ -118,10 +118,7 @@ function* make() {
 
 /** Returns undefined if the file does not exist. */
 export const readInstructions = (fs: FSUtil["Service"], path: string) =>
-  fs.readFile(path).pipe(
-    Effect.map(readableText),
-    Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
-  )
+  Effect.catchReason(readSettingsText(fs, path), "PlatformError", "NotFound", () => Effect.undefined)
 
 /** These files are read without asking, so a link in a downloaded project must not be able to expose a private key. */
 export async function isProjectText(path: string, root: string) {

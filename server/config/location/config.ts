@@ -5,9 +5,9 @@ import { Context, Effect, Layer } from "effect"
 import { Policy } from "#server/config/location/policy.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { directories, filesOf, isOwnFile, projectFiles, ranked } from "#server/config/paths.ts"
+import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { reviewFolder } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -88,8 +88,7 @@ const readFile = Effect.fnUntraced(function* (
   path: string,
   heldIn: string | undefined
 ): Effect.fn.Return<readonly ConfigEntry[], never, FSUtil> {
-  const text = yield* FSUtil.use((fs) => fs.readFile(path)).pipe(
-    Effect.map(readableText),
+  const text = yield* FSUtil.use((fs) => readSettingsText(fs, path)).pipe(
     Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined),
     Effect.orDie
   )

@@ -8,9 +8,9 @@ import { normalize } from "#server/config/agent/config.ts"
 import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
 import { OmitNativeRules, refusedPermissions } from "#server/config/lowering/lower.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validate } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
@@ -59,7 +59,7 @@ const skipUnlessRules = Effect.fnUntraced(function* (
   error: DefinitionError | PlatformError.PlatformError
 ) {
   const fs = yield* FSUtil
-  const text = yield* Effect.orElseSucceed(Effect.map(fs.readFile(path), readableText), () => "")
+  const text = yield* Effect.orElseSucceed(readSettingsText(fs, path), () => "")
   const [, settings = ""] = text.split(/^---/m)
   if ("data" in error && /^(permissions?|tools)\s*[:：]/m.test(settings)) return yield* Effect.fail(error)
   return yield* skip(path, error)

@@ -3,8 +3,8 @@
 import { Effect, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { ConfigFrontmatterError } from "#server/config/error.ts"
+import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 export interface Markdown {
@@ -12,11 +12,14 @@ export interface Markdown {
   readonly content: string
 }
 
+/** The parser takes a second for 100 kB, and a minute for 1 MB. */
+const maxSettingsLength = 32 * 1024
+
 class YamlError extends Schema.TaggedError<YamlError>()("YamlError", { message: Schema.String }) {}
 
 export const readFrontmatterFile = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil
-  const text = readableText(yield* fs.readFile(path))
+  const text = yield* readSettingsText(fs, path)
   return yield* Effect.mapError(parseFrontmatter(text), (cause) => {
     const message = `${path}: Failed to parse YAML frontmatter: ${cause.message}`
     return new ConfigFrontmatterError({ path, message }, { cause })
@@ -30,6 +33,7 @@ const parse = Effect.fnUntraced(function* (text: string) {
   if (!/^---[ \t]*\r?\n/.test(text)) return { data: {}, content: text }
   const [head, block = ""] = /^---[^\n]*\n((?:[^\n]*\n)*?)---[^\n]*\n?/.exec(text) ?? []
   if (head === undefined) return yield* new YamlError({ message: 'the closing line "---" is missing' })
+  if (block.length > maxSettingsLength) return yield* new YamlError({ message: "the settings are too long" })
   const yaml = yield* Effect.promise(() => import("yaml"))
   const data = yield* Effect.try({
     // The "pretty" errors of the parser quote the file, which may contain a key.

@@ -24,8 +24,11 @@ it.effect.each<[string, object, string]>([
   Effect.map(parseFrontmatter(text), (read) => assert.deepStrictEqual<unknown>(read, { data, content }))
 )
 
-it.effect.each(["---\nuse-when: a: b\n---\n", "---\n- a\n---\n", "---\nedit: deny\nB"])("refuses %j", (text) =>
-  Effect.flip(parseFrontmatter(text))
+const tooLong = `---\n${Array.from({ length: 1e5 }, (_, index) => `k${index}: v\n`).join("")}---\n`
+
+it.effect.each(["---\nuse-when: a: b\n---\n", "---\n- a\n---\n", "---\nedit: deny\nB", tooLong])(
+  "refuses %.30j",
+  (text) => Effect.flip(parseFrontmatter(text))
 )
 
 it.live("finds agents, modes and commands by their folders", () =>

@@ -10,9 +10,9 @@ import { lower, nativeKeys } from "#server/config/lowering/lower.ts"
 import { type FilledSetting, filledSettings } from "#server/config/text/as-written.ts"
 import { jsonc } from "#server/config/text/jsonc.ts"
 import { type ConfigSource, substitute } from "#server/config/text/placeholder.ts"
+import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validate } from "#server/config/text/validate.ts"
 import { withholdText } from "#server/config/trust/withhold.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** The settings of one file, text or folder. */
@@ -33,8 +33,7 @@ export const loadFile = Effect.fnUntraced(function* (path: string, env: ConfigSo
 /** Returns undefined if the file doesn't exist. */
 export const readConfigFile = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil
-  return yield* fs.readFile(path).pipe(
-    Effect.map(readableText),
+  return yield* readSettingsText(fs, path).pipe(
     Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined),
     Effect.mapError((cause) => new ConfigInvalidError({ path, message: cause.message }, { cause }))
   )

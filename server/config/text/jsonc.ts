@@ -47,9 +47,13 @@ export function repeatedMember(text: string) {
   return repeated
 }
 
+/** One mistake can cause an error at each of the following words, and they are quoted with their line. */
+const maxErrors = 10
+const maxQuotedLine = 1000
+
 function report({ written, writtenOffset }: ConfigText, errors: readonly ParseError[]) {
   const text = hideSecrets(written)
-  const lines = errors.flatMap(({ error, offset }) => {
+  const lines = errors.slice(0, maxErrors).flatMap(({ error, offset }) => {
     const before = text.slice(0, writtenOffset(offset)).split("\n")
     const number = before.length
     const column = (before.at(-1) ?? "").length + 1
@@ -57,7 +61,7 @@ function report({ written, writtenOffset }: ConfigText, errors: readonly ParseEr
     const start = `   Line ${number}: `
     return [
       `${printParseErrorCode(error)} at line ${number}, column ${column}`,
-      ...(line ? [start + line, `${" ".repeat(start.length + column - 1)}^`] : [])
+      ...(line && line.length <= maxQuotedLine ? [start + line, `${" ".repeat(start.length + column - 1)}^`] : [])
     ]
   })
   return ["", "--- JSONC Input ---", text, "--- Errors ---", ...lines, "--- End ---"].join("\n")

@@ -4,7 +4,7 @@ import { Effect } from "effect"
 import { parseJson } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { resolveWritten } from "#server/config/paths.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
+import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** A text with filled placeholders, and the original. Only the original may be shown, since it contains no secrets. */
@@ -93,7 +93,7 @@ const variable = (name: string, { env = {}, isRemote }: Environment) =>
 const readReference = Effect.fnUntraced(function* (token: string, name: string, source: ConfigSource) {
   const fs = yield* FSUtil
   const file = resolveWritten(source.directory, name)
-  const content = yield* Effect.catch(Effect.map(fs.readFile(file), readableText), (cause) => {
+  const content = yield* Effect.catch(readSettingsText(fs, file), (cause) => {
     const message = `bad file reference: "${token}"${cause.reason._tag === "NotFound" ? ` ${file} does not exist` : ""}`
     return Effect.fail(new ConfigInvalidError({ path: source.path, message }, { cause }))
   })

@@ -12,6 +12,7 @@ import { fileForUpdates } from "#server/config/source/project-file.ts"
 import { readConfigFile } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
+import { readSettingsText } from "#server/config/text/settings-text.ts"
 import type { OpenFolder } from "#server/config/trust/agreement.ts"
 import { fingerprint, type Held, identify } from "#server/config/trust/held.ts"
 import { Trust } from "#server/config/trust/trust.ts"
@@ -142,7 +143,7 @@ const inDefinition = Effect.fnUntraced(function* (path: string, folder: string) 
 
 const packagesOf = Effect.fnUntraced(function* (folder: string) {
   const fs = yield* FSUtil
-  const read = (name: string) => Effect.orElseSucceed(fs.readFileStringSafe(join(folder, name)), () => undefined)
+  const read = (name: string) => Effect.orElseSucceed(readSettingsText(fs, join(folder, name)), () => undefined)
   const manifest = yield* read("package.json")
   const packages = manifest === undefined ? [] : dependenciesIn(manifest)
   if (packages.length === 0) return []

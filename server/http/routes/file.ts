@@ -1,7 +1,7 @@
 // Routes that list, read and search the files of a folder without opening it.
 
 import { isUtf8 } from "node:buffer"
-import { access, readFile } from "node:fs/promises"
+import { access } from "node:fs/promises"
 import { basename, dirname, join, relative, resolve } from "node:path"
 import { Effect, IgnoreFile, PathFilter, Schema, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"
@@ -142,7 +142,8 @@ const toLegacyMatch = ({ entry, text, line, offset, submatches }: FileMatch): Le
 })
 
 const ignoredIn = Effect.fnUntraced(function* (root: string) {
-  const read = (name: string) => Effect.promise(() => readFile(join(root, name), "utf8").catch(() => ""))
+  const fs = yield* FSUtil
+  const read = (name: string) => Effect.orElseSucceed(fs.readFileString(join(root, name)), () => "")
   const filter = IgnoreFile.gitignore((yield* Effect.forEach([".gitignore", ".ignore"], read)).join("\n"))
   return (path: string, type: EntryType) =>
     PathFilter.excludes(filter, slashed(relative(root, path)), { directory: type === "directory" })

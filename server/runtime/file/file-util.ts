@@ -29,7 +29,11 @@ export class FSUtil extends Context.Service<
     readonly isDir: (path: string) => Effect.Effect<boolean>
     readonly existsSafe: (path: string) => Effect.Effect<boolean>
     readonly realPath: (path: string) => FileEffect<string>
-    readonly readFile: (path: string) => FileEffect<Uint8Array>
+    /**
+     * Fails if the file is larger than `maxBytes`. Like all functions that read, it also fails for pipes and devices: they
+     * would block one of the few threads for files, perhaps forever.
+     */
+    readonly readFile: (path: string, options?: { readonly maxBytes?: number }) => FileEffect<Uint8Array>
     /** Keeps the byte-order mark. */
     readonly readFileString: (path: string) => FileEffect<string>
     /** Returns undefined if the file does not exist. */
@@ -104,8 +108,18 @@ function* make() {
   }
 
   const existsSafe = (path: string) => Effect.orElseSucceed(fs.exists(path), () => false)
+  const refuseUnreadable = Effect.fnUntraced(function* (path: string, maxBytes = Infinity) {
+    const { type, size } = yield* fs.stat(path)
+    const tooLarge = size > maxBytes ? `Larger than ${maxBytes} bytes` : undefined
+    const problem = unreadable.has(type) ? "Not a regular file" : tooLarge
+    if (problem === undefined) return
+    const about = { module: "FileSystem", method: "readFile", pathOrDescriptor: path, description: problem }
+    return yield* Effect.fail(PlatformError.systemError({ _tag: "BadResource", ...about }))
+  })
+  const readFile = (path: string, { maxBytes }: { readonly maxBytes?: number } = {}) =>
+    Effect.andThen(refuseUnreadable(path, maxBytes), fs.readFile(path))
   const readFileString = (path: string) =>
-    Effect.map(fs.readFile(path), (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString())
+    Effect.map(readFile(path), (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString())
 
   return FSUtil.of({
     stat: (path) =>
@@ -118,11 +132,12 @@ function* make() {
     isDir: (path) => Effect.promise(() => isDirectory(path)),
     existsSafe,
     realPath: fs.realPath,
-    readFile: fs.readFile,
+    readFile,
     readFileString,
     readFileStringSafe: (path) =>
       Effect.catchReason(readFileString(path), "PlatformError", "NotFound", () => Effect.undefined),
-    stream: (path, options) => fs.stream(path, { bytesToRead: options?.bytes }),
+    stream: (path, options) =>
+      Stream.unwrap(Effect.as(refuseUnreadable(path), fs.stream(path, { bytesToRead: options?.bytes }))),
     readDirectoryEntries: (path) =>
       Effect.map(fs.readDirectoryEntries(path), (entries) =>
         entries.map(({ name, type }) => ({ name, type: entryTypes[type] ?? "other" }))
@@ -169,6 +184,8 @@ export const isDirectory = (path: string) =>
 
 const failure = (_tag: PlatformError.SystemErrorTag, method: string, pathOrDescriptor: string) => (cause: unknown) =>
   PlatformError.systemError({ _tag, module: "FileSystem", method, pathOrDescriptor, cause })
+
+const unreadable: ReadonlySet<FileSystem.File.Type> = new Set(["FIFO", "Socket", "CharacterDevice", "BlockDevice"])
 
 const entryTypes: Partial<Record<FileSystem.File.Type, "file" | "directory" | "symlink">> = {
   File: "file",

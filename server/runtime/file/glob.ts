@@ -15,19 +15,24 @@ export interface GlobOptions {
   readonly include?: "file" | "all"
 }
 
+/** A link can lead to a whole disk. */
+const maxLinkedFolders = 200
+
 /** Returns the matching paths below `cwd`, sorted. Ignores folders that can't be read. */
 async function scan(pattern: string, options: GlobOptions = {}): Promise<readonly string[]> {
   const { cwd = process.cwd(), absolute = false, dot = false, symlink = false, include = "file" } = options
   const whole = Pattern.make(pattern, { dot })
   const mayHoldMatches = folderTest(pattern, dot)
   const found: string[] = []
+  let linkedFolders = 0
 
   /** `above` contains the real paths of the parent folders, to stop at links that lead back to one of them. */
-  const visit = async (folder: string, above: readonly string[]) => {
+  const visit = async (folder: string, above: readonly string[], isLinked = false) => {
+    if (isLinked && ++linkedFolders > maxLinkedFolders) return
     const entries = await readdir(join(cwd, folder), { withFileTypes: true }).catch(() => [])
     if (entries.length === 0) return
-    const real = symlink ? await realpath(join(cwd, folder)) : folder
-    if (above.includes(real)) return
+    const real = symlink ? await realpath(join(cwd, folder)).catch(() => undefined) : folder
+    if (real === undefined || above.includes(real)) return
     await Promise.all(
       entries.map(async (entry) => {
         const path = folder + entry.name
@@ -35,7 +40,9 @@ async function scan(pattern: string, options: GlobOptions = {}): Promise<readonl
         if (target === undefined) return
         if ((include === "all" || !target.isDirectory()) && Pattern.match(whole, path)) found.push(path)
         const isOpen = symlink ? target.isDirectory() : entry.isDirectory()
-        if (isOpen && mayHoldMatches(path)) await visit(`${path}/`, [...above, real])
+        if (isOpen && mayHoldMatches(path)) {
+          await visit(`${path}/`, [...above, real], isLinked || entry.isSymbolicLink())
+        }
       })
     )
   }

@@ -86,11 +86,14 @@ const instructionLayer = Layer.effectDiscard(
       const found = yield* Effect.filter(all, (path) => Effect.promise(() => isProjectText(path, stop)))
       const own = yield* real(join(Path.config, fileName))
       const paths = new Set([own, ...(yield* Effect.forEach(found, real))])
-      const files = yield* Effect.forEach(
-        paths,
-        (path) => Effect.map(readInstructions(fs, path), (content) => ({ path, content })),
-        { concurrency: "unbounded" }
-      )
+      const read = (path: string) =>
+        Effect.map(readInstructions(fs, path), (content) => [{ path, content }]).pipe(
+          // No text, but a pipe, a folder or something very large.
+          Effect.catchReason("PlatformError", "BadResource", ({ message }) =>
+            Effect.as(Effect.logWarning("instructions left out", { source: path, error: message }), [])
+          )
+        )
+      const files = (yield* Effect.forEach(paths, read, { concurrency: "unbounded" })).flat()
       const isMissing = files.some(({ path, content }) => content === undefined && path !== own)
       return isMissing
         ? undefined

@@ -182,6 +182,19 @@ it.live("a patch changes all of its files or none", () => {
   )
 })
 
+it.live("needs a separate permission for a file that other programs run", () =>
+  withLocationTools(folderWith(), ({ call, asks }) =>
+    Effect.gen(function* () {
+      for (const path of [".latexmkrc", "AGENTS.md"]) yield* call("write", { path, content: "" })
+      assert.deepStrictEqual(asks, [
+        { action: "edit", resources: [".latexmkrc"] },
+        { action: "settings", resources: [".latexmkrc"] },
+        { action: "edit", resources: ["AGENTS.md"] }
+      ])
+    })
+  )
+)
+
 it.live("deletes a link, but not its target", () => {
   const directory = folderWith({ "论文.md": "text" })
   symlinkSync("论文.md", join(directory, "link.md"))

@@ -11,6 +11,7 @@ import { docOf } from "#test/office.ts"
 import { pdfOf } from "#test/pdf.ts"
 import { scriptedConfig, startServer, toldOf, toolStates } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
+import { until } from "#test/talk.ts"
 import { folderWith } from "#test/tool.ts"
 import { zipOf } from "#test/zip.ts"
 
@@ -80,6 +81,7 @@ it.live("attached documents are the same text in every request, also after a res
     model.say("绿地。", "是。")
     const session = yield* Effect.promise(() => server.session())
     yield* Effect.promise(() => server.request("POST", `/session/${session.id}/message`, { parts }))
+    yield* Effect.promise(() => until(() => model.titles.length > 0))
     yield* Effect.promise(server.crash)
     yield* Effect.promise(() => server.prompt(session, "确定？"))
     const [first, second] = model.requests.map(({ body }) => body.messages)
@@ -90,6 +92,11 @@ it.live("attached documents are the same text in every request, also after a res
       .join("\n")
     assert.include(text, paperText)
     assert.include(text, "3: 绿地")
+
+    // The user's own words are enough for a title.
+    const title = JSON.stringify(model.titles[0]!.body.messages)
+    assert.include(title, "讲什么？")
+    assert.notInclude(title, "绿地")
   })
 )
 

@@ -31,7 +31,7 @@ export const makeTitle = Effect.gen(function* () {
     const own = agent.model && (yield* providers.getModel(agent.model.providerID, agent.model.modelID))
     const model =
       own ?? (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
-    const context = history.slice(0, history.indexOf(first) + 1)
+    const context = [...history.slice(0, history.indexOf(first)), withoutFileTexts(first)]
     // `toModelMessages` leaves out the prompt of a subtask, which tells what the conversation is about.
     const promptMessages = first.parts.some((part) => part.type === "subtask")
       ? [{ role: "user" as const, content: first.parts.flatMap(taskWords).join("\n") }]
@@ -55,6 +55,12 @@ export const makeTitle = Effect.gen(function* () {
 
 const taskWords = (part: Part) =>
   part.type === "subtask" ? part.prompt : part.type === "text" && !part.ignored ? part.text : []
+
+/** What the user wrote is enough for a title. A local model would need minutes for the papers that came with it. */
+function withoutFileTexts(message: StoredMessage) {
+  const own = message.parts.filter((part) => part.type !== "text" || part.synthetic !== true)
+  return own.some(({ type }) => type === "text") ? { ...message, parts: own } : message
+}
 
 const isWritten = (message: StoredMessage): message is StoredMessage<UserMessage> =>
   message.info.role === "user" && message.parts.some((part) => part.type !== "text" || part.synthetic !== true)

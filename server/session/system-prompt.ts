@@ -66,7 +66,8 @@ const environmentText = (
     "Here is some useful information about the environment you are running in:",
     "<env>",
     `  Working directory: ${directory}`,
-    `  Workspace root folder: ${worktree}`,
+    // Outside of git, the worktree is the root of the disk, which is no place to work in.
+    `  Workspace root folder: ${project.vcs === "git" ? worktree : directory}`,
     `  Is directory a git repo: ${project.vcs === "git" ? "yes" : "no"}`,
     `  Platform: ${platform()}`,
     `  Today's date: ${now.toDateString()}`,

@@ -20,7 +20,7 @@ test("the agent adds a paper and finds a word of two characters in it, and the t
   )
   await desk.send("把论文加入知识库")
   await page.getByText("已加入", { exact: true }).waitFor()
-  await page.getByRole("button", { name: /^上传资料到知识库并解析/ }).click()
+  await page.getByRole("button", { name: /^把资料加入知识库/ }).click()
   await page.getByText("绿地.pdf和副本.pdf").waitFor()
   const id = /task_ids\W+([\da-f-]{36})/.exec(lastAnswer())?.[1]
 

@@ -129,8 +129,9 @@ test.for([
     { parameters: { path: "a.tex" } },
     ["write:latex.delete_file", "a.tex"]
   ],
-  ["quorvel_write", ["knowledge:upload"], { paths: ["文献", "a.pdf"] }, ["加入知识库", "文献", "a.pdf"], "加入知识库"],
+  ["quorvel_write", ["knowledge:upload"], { paths: ["文献", "a.pdf"] }, ["文献", "a.pdf"], "加入知识库"],
   ["quorvel_write", ["knowledge:add"], { paths: ["文献", "a.pdf"] }, ["文献", "a.pdf"], "上传资料"],
+  ["quorvel", ["papers:search"], { query: "热岛" }, ["热岛"], "检索学术论文"],
   ["quorvel_browser", ["https://a.test"], { url: "https://a.test/" }, ["https://a.test"], "打开网页"],
   ["quorvel_browser", ["https://a.test"], { url: "https://a.test/b" }, ["https://a.test", "https://a.test/b"]],
   ["library_delete", ["*"], { tool: "library_delete", input: { 书: "呐喊" } }, ['{"书":"呐喊"}']],

@@ -88,7 +88,7 @@ test("files that were not uploaded are listed but not counted", async () => {
   const { container } = await mountParts([toolPart("1", "quorvel_knowledge_upload", { paths: ["文献"] }, outcome)], {
     platform: createTestPlatform({ quorvel })
   })
-  expect(container.textContent).toContain("上传资料到知识库并解析：文献，1 项操作未完成")
+  expect(container.textContent).toContain("把资料加入知识库：文献，1 项操作未完成")
   await expect.element(page.getByRole("list")).toHaveTextContent("乙.pdf无法连接丙.pdf未上传")
 })
 

@@ -76,9 +76,11 @@ const PURPOSES = [
   [/^quorvel_write write:latex\.compile$/, "latexCompile"],
   [/^quorvel_write write:latex\.accept$/, "latexAccept"],
   [/^quorvel_write knowledge:add$/, "libraryAdd"],
+  [/^quorvel_write knowledge:upload$/, "libraryUpload"],
   [/^quorvel_write export:/, "productExport"],
   [/^quorvel_write metered:/, "productMetered"],
   [/^quorvel_write /, "productWrite"],
+  [/^quorvel papers:search$/, "papersSearch"],
   [/^quorvel /, "productRead"],
   [/^quorvel_browser /, "productBrowser"]
 ] as const
@@ -108,7 +110,7 @@ function productAsk({ permission, patterns, metadata }: PermissionRequest, title
     .filter((value) => typeof value === "string")
     // The pattern of the browser is the site, so the address of its home page would repeat it.
     .filter((value) => value !== `${patterns[0]}/`)
-  if (/^(latex|library)/.test(purpose)) return { purpose, subjects: details }
+  if (/^(latex|library|papers)/.test(purpose)) return { purpose, subjects: details }
   // The other sentences don't name the operation.
   const operation = purpose !== "productBrowser" && title ? [title] : patterns
   return { purpose, subjects: [...operation, ...details] }

@@ -33,10 +33,13 @@ const texts = {
   "session.permission.wants.latexAccept": "The assistant wants to accept suggested edits for you",
   "session.permission.wants.libraryAdd":
     "The assistant wants to read these files and add them to your library. They stay on this computer",
+  "session.permission.wants.libraryUpload": "The assistant wants to upload these files to your library",
   "session.permission.wants.productExport": "The assistant wants to save an exported file on this computer",
   "session.permission.wants.productMetered": "The assistant wants to use a feature that costs coins",
   "session.permission.wants.productBrowser": "The assistant wants to open or use this site in the research browser",
   "session.permission.wants.productWrite": "The assistant wants to change what you keep in Quorvel",
+  "session.permission.wants.papersSearch":
+    "The assistant wants to search public paper databases, which get the words of the search",
   "session.permission.wants.productRead": "The assistant wants to read what you keep in Quorvel",
   "session.permission.wants.tool": "The assistant wants to use the tool {{tool}}",
   "session.permission.change": "Proposed change",

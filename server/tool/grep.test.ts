@@ -16,7 +16,7 @@ it.live("groups matching lines by file, newest file first", () =>
     assert.strictEqual(yield* grep({ pattern: "样本(量|数)" }), `Found 3 matches\n${inB}\n\n${inA}`)
     assert.strictEqual(yield* grep({ pattern: "样本", include: "*.md" }), `Found 1 matches\n${inB}`)
     assert.strictEqual(yield* grep({ pattern: "样本", path: "a.tex" }), `Found 2 matches\n${inA}`)
-    assert.strictEqual(yield* grep({ pattern: "总体" }), "No files found")
+    assert.strictEqual(yield* grep({ pattern: "总体", include: "*.md" }), "No files found")
     assert.include(String(yield* Effect.exit(grep({ pattern: "" }))), "pattern is required")
 
     const { asks } = yield* callTool(GrepTool, { pattern: "样本" }, { directory })
@@ -27,6 +27,16 @@ it.live("groups matching lines by file, newest file first", () =>
         ["read", "b.md", "a.tex"]
       ]
     )
+  })
+)
+
+it.live("tells that documents were not searched", () =>
+  Effect.gen(function* () {
+    const directory = folderWith({ "论文.pdf": "%PDF-1.4 \0" })
+    for (const place of [{}, { path: "论文.pdf" }, { include: "*.pdf" }]) {
+      const { output } = yield* callTool(GrepTool, { pattern: "样本", ...place }, { directory })
+      assert.include(output, "were not searched")
+    }
   })
 )
 

@@ -2,6 +2,7 @@
 
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
+import { documentType } from "#common/document/format.ts"
 import type { FileMatch } from "#common/file.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -12,7 +13,7 @@ import { newestFirst } from "#server/tool/file/newest-first.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
-const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
+const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out, and the text of PDF and Office files is not searched: read those. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
 
 const parameters = Schema.Struct({
   pattern: Schema.String.annotate({ description: "The regex pattern to search for in file contents" }),
@@ -58,7 +59,9 @@ export const GrepTool = define(
         if (matches.length === 0) {
           // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
           yield* refuseHidden(context, target)
-          return { title: pattern, output: "No files found", metadata }
+          const mayBeDocument = (isFolder && !include) || documentType(include || target) !== undefined
+          const note = mayBeDocument ? ". PDF and Office files were not searched: read them." : ""
+          return { title: pattern, output: `No files found${note}`, metadata }
         }
 
         const byFile = Map.groupBy(matches, ({ entry }) => join(place.cwd, entry.path))

@@ -33,7 +33,7 @@ it.live("tools answer the same whatever a denied file contains, and whether or n
     const open = join(project, "open.txt")
     const calls: readonly (readonly [tool: string, args: object, told: string | RegExp])[] = [
       ["grep", { pattern: "token abc" }, `Found 1 matches\n${open}:\n  Line 1: token abc`],
-      ["grep", { pattern: "token abc", path: "door" }, "No files found"],
+      ["grep", { pattern: "token abc", path: "door", include: "*.txt" }, "No files found"],
       ["grep", { pattern: "token abd", path: "secret/key-2026.txt" }, denied],
       ["grep", { pattern: "token", path: "secret/2025" }, denied],
       ["grep", { pattern: "token", path: "secret/2024" }, denied],

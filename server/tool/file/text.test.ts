@@ -66,7 +66,7 @@ describe("a text file", () => {
     Effect.gen(function* () {
       const damaged = Buffer.concat([Buffer.from("很长的一篇论文"), gb(0xff), Buffer.from("结论")])
       assert.include((yield* Effect.flip(decode(damaged))).message, "utf-8")
-      assert.include((yield* Effect.flip(decode(Buffer.from("PK\x03\x04\0")))).message, "no utf-8 text")
+      assert.include((yield* Effect.flip(decode(Buffer.from("PK\x03\x04\0")))).message, "no text file")
       const western: TextFormat = { ...newFile, encoding: "windows-1252" }
       assert.include((yield* Effect.flip(encode("café 论文", western))).message, '"论"')
       assert.include((yield* Effect.flip(encode("a\uD800b", newFile))).message, "\\ud800")

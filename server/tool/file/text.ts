@@ -32,8 +32,12 @@ export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: 
 export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> {
   const { encoding, isDoubtful = false } = isUtf8(bytes) ? { encoding: "utf-8" as const } : guess(bytes)
   const whole = toText(bytes, encoding)
-  // A decoded text with NUL characters is binary data.
-  if (whole.includes("\0") || !toBytes(whole, encoding).equals(bytes)) {
+  if (whole.includes("\0")) {
+    return new TextFileError({
+      message: "This is no text file. Changing it as text would damage it: run a program that understands its format."
+    })
+  }
+  if (!toBytes(whole, encoding).equals(bytes)) {
     return new TextFileError({
       message: `The file holds bytes that are no ${encoding} text. Changing it as text would damage it.`
     })

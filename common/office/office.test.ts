@@ -37,6 +37,13 @@ test.for([
   expect(sheetTexts(file)).toEqual([{ title: "Sheet1", text: "姓名\t92.5" }])
 })
 
+test("a formula that was saved without its result is shown itself", () => {
+  const sheet = utils.aoa_to_sheet([["平均", 0, 3]])
+  sheet["B1"] = { t: "z", f: "AVERAGE(B2:B5)" }
+  const file = write(utils.book_new(sheet, "表"), { type: "buffer", bookType: "xlsx" })
+  expect(sheetTexts(file)).toEqual([{ title: "表", text: "平均\t=AVERAGE(B2:B5)\t3" }])
+})
+
 test.for<[string, (file: Uint8Array) => unknown, Uint8Array, string]>([
   ["a document with a password", readOldDocument, docOf({ body: "密", isLocked: true }), "password"],
   ["a newer file with a password", sheetTexts, containerOf({ EncryptedPackage: new Uint8Array(9) }), "password"],

@@ -13,14 +13,20 @@ export const modernWorkbook = (source: Uint8Array | string) =>
     return new Uint8Array<ArrayBuffer>(write(workbook, { type: "array", bookType: "xlsx", compression: true }))
   })
 
-/** Returns the name of each sheet, and the displayed texts of its cells, separated by tabs. */
+/**
+ * Returns the name of each sheet, and the displayed texts of its cells, separated by tabs. Programs other than Excel
+ * save formulas without their results, so those are shown themselves.
+ */
 export const sheetTexts = (source: Uint8Array | string) =>
   attempt(() => {
     const { SheetNames: names, Sheets: sheets } = open(source)
-    return names.map((name) => ({
-      title: name,
-      text: utils.sheet_to_csv(sheets[name]!, { FS: "\t", blankrows: false })
-    }))
+    return names.map((name) => {
+      const sheet = sheets[name]!
+      for (const cell of Object.values(sheet)) {
+        if (cell?.t === "z" && cell.f) Object.assign(cell, { t: "s", v: `=${cell.f}` })
+      }
+      return { title: name, text: utils.sheet_to_csv(sheet, { FS: "\t", blankrows: false }) }
+    })
   })
 
 function open(source: Uint8Array | string) {

@@ -15,16 +15,31 @@ const PIECES = /.{1,1000}$|.{1,1000}[。！？；.!?;]|.{1,1000}\s|.{1,1000}/gu
 /** The first line says what the others are. */
 export function linesOf(name: string, { pages, scanned }: DocumentText) {
   const format = documentType(name)?.format ?? "pdf"
-  const texts = pages.map((page, index) => withHeading(format, page, index + 1))
+  const texts = pages.map((page, index) =>
+    withHeading(format, page, index + 1).replace(/.+/g, (line) => line.match(PIECES)?.join("\n") ?? line)
+  )
   const text = texts.join("\n\n")
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
     ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${counted(scanned)}.`] : []),
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
-      : [])
+      : []),
+    // The model gets only the beginning of a long table, and wouldn't know of the sheets behind it.
+    ...(format === "sheets" && pages.length > 1 ? [`Sheets: ${placesOf(pages, texts)}.`] : [])
   ]
-  return `${notes.join(" ")}\n\n${text.replace(/.+/g, (line) => line.match(PIECES)?.join("\n") ?? line)}\n`
+  return `${notes.join(" ")}\n\n${text}\n`
+}
+
+function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
+  let line = 3
+  return pages
+    .map(({ title }, index) => {
+      const place = `${title} (line ${line})`
+      line += texts[index]!.split("\n").length + 1
+      return place
+    })
+    .join(", ")
 }
 
 function withHeading(format: DocumentFormat, { title, text }: DocumentPage, number: number) {

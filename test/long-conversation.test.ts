@@ -48,7 +48,10 @@ it.live("a model that reads too much at once is told so, and doesn't go on forev
     yield* Effect.promise(async () => {
       model.otherwise = within(30_000, (told) => (told.includes("did not fit (") ? "One by one, then." : readAll))
       assert.strictEqual(textOf(await server.prompt(await server.session(), "Review")), "One by one, then.")
-      assert.include(JSON.stringify(model.requests.at(-1)!.body), "These results did not fit (38,000 tokens).")
+      assert.include(
+        JSON.stringify(model.requests.at(-1)!.body),
+        "The results of this step did not fit (38,000 tokens together)."
+      )
       assert.lengthOf(model.requests, 3)
 
       model.forget()

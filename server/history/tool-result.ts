@@ -28,7 +28,7 @@ export function clearedOutput({ time, metadata }: Completed): string | undefined
   if (time.compacted === undefined) return undefined
   const tokens = metadata[withheldTokens]
   return typeof tokens === "number"
-    ? `These results did not fit (${tokens.toLocaleString("en")} tokens). Read less at once.`
+    ? `The results of this step did not fit (${tokens.toLocaleString("en")} tokens together). Read less at once.`
     : "[Old tool result content cleared]"
 }
 

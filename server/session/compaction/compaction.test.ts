@@ -47,6 +47,16 @@ describe("the request for a summary", () => {
     )
   })
 
+  it("contains what the agent has read, shortened no more than necessary, and its words in any case", () => {
+    const paper = `${"引".repeat(6000)}结果${"论".repeat(6000)}`
+    const notes = "记".repeat(3000)
+    const messages = [stored(question("A")), stored(answer("a", "A"), call("read", paper), notes, call("read", paper))]
+    assert.lengthOf(summaryRequest(messages, 100_000).match(/结果/g)!, 2)
+    const short = summaryRequest(messages, 50_000)
+    assert.isAbove(Buffer.byteLength(short), 35_000)
+    assert.include(short, notes)
+  })
+
   it("contains a long text completely if there is room, and an earlier summary in any case", () => {
     const paper = "鹭".repeat(30_000)
     const earlier = "摘".repeat(3000)

@@ -173,7 +173,7 @@ function* make() {
       const refusals = messages.filter(
         ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
       )
-      const maxBytes = Math.min(room(model) * 3, refused * 2) / 2 ** refusals.length
+      const maxBytes = (Math.min(room(model), refused) * 2) / 2 ** refusals.length
       const content = summaryRequest(head, Math.max(maxBytes, shortTokens * 4))
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
       const processor = yield* processors.create({ assistantMessage, sessionID, model })

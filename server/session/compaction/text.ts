@@ -12,7 +12,9 @@ interface Lengths {
   readonly aside: number
   readonly result: number
 }
-const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
+/** The longest result that a tool returns. What the agent has read is lost with the summary, unless it is in there. */
+const longestResult = 50_000
+const whole: Lengths = { text: Infinity, aside: Infinity, result: longestResult }
 
 /**
  * Returns the request for a summary, in about `maxBytes`. An earlier summary stays complete, because nothing else is
@@ -74,7 +76,11 @@ function fitted(messages: readonly StoredMessage[], maxBytes: number) {
   }
 }
 
-const shorter = ({ result }: Lengths): Lengths => ({ text: result * 5, aside: result / 2, result: result / 2 })
+/** Results are shortened first: they are the longest, and can be read again. */
+function shorter({ result }: Lengths): Lengths {
+  const isLong = result > 4000
+  return { text: isLong ? Infinity : result * 5, aside: isLong ? Infinity : result / 2, result: result * 0.7 }
+}
 
 export function serialize({ info, parts }: StoredMessage, lengths = whole) {
   if (info.role === "assistant") return parts.flatMap((part) => answerLines(part, lengths)).join("\n")

@@ -6,6 +6,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
 import { createOpenState } from "#renderer/timeline/tool/open.ts"
@@ -26,6 +27,7 @@ const IMAGES_MADE: Label = ["Image generated", "已生成图片", "已產生圖�
 
 export function QuorvelTool(props: ToolRendererProps) {
   const { t, locale } = useI18n()
+  const { webProducts: hasCloud = false } = usePlatform()
   const isLone = useContext(LoneCall)
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
@@ -38,7 +40,7 @@ export function QuorvelTool(props: ToolRendererProps) {
   const hasImages = createMemo(() => Boolean(findings()?.images.length))
   const sentence = createMemo(() => {
     const { tool, input, status } = props
-    const presentation = describeQuorvelTool(tool, input, locale())
+    const presentation = describeQuorvelTool(tool, input, locale(), hasCloud)
     if (!presentation) return tool
     const running = isPending(status)
     // Replaces the warning about costs with the actual price.

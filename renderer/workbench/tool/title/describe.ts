@@ -11,7 +11,12 @@ import {
   CAPABILITY_LABELS,
   EFFECT_LABELS
 } from "#renderer/workbench/tool/title/capabilities.ts"
-import { BROWSER_ACTION_LABELS, LATEX_KIND_LABELS, TOOL_LABELS } from "#renderer/workbench/tool/title/tools.ts"
+import {
+  BROWSER_ACTION_LABELS,
+  LATEX_KIND_LABELS,
+  LOCAL_TOOL_LABELS,
+  TOOL_LABELS
+} from "#renderer/workbench/tool/title/tools.ts"
 
 export interface ToolPresentation {
   /** Names the operation. */
@@ -24,8 +29,13 @@ export interface ToolPresentation {
 }
 
 /** Returns undefined for a tool without a title. */
-export function describeQuorvelTool(tool: string, input: JsonRecord, locale: string): ToolPresentation | undefined {
-  const label = rowOf(TOOL_LABELS, tool)
+export function describeQuorvelTool(
+  tool: string,
+  input: JsonRecord,
+  locale: string,
+  hasCloud = true
+): ToolPresentation | undefined {
+  const label = (hasCloud ? undefined : rowOf(LOCAL_TOOL_LABELS, tool)) ?? rowOf(TOOL_LABELS, tool)
   if (!label) return undefined
   const { title = label, subtitle, count, args = [] } = rowOf(DESCRIBERS, tool)?.(input) ?? {}
   const say = (words: Words) => (typeof words === "object" ? localize(words, locale) : words || undefined)

@@ -50,6 +50,11 @@ export const TOOL_LABELS: Labels = {
   quorvel_word_edit: ["Edit Lambrek document", "编辑Lambrek文稿", "編輯Lambrek文稿"]
 }
 
+/** The labels that differ without a cloud, because the files stay on this computer. */
+export const LOCAL_TOOL_LABELS: Labels = {
+  quorvel_knowledge_upload: ["Add documents to the knowledge base", "把资料加入知识库", "把資料加入知識庫"]
+}
+
 export const BROWSER_ACTION_LABELS: Labels = {
   open: ["Open research page", "打开研究网页", "開啟研究網頁"],
   snapshot: ["Read research page", "读取研究网页", "讀取研究網頁"],

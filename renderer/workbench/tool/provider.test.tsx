@@ -78,7 +78,7 @@ test("cards show what a call does and why it failed, and an unknown tool gets th
   await expect.element(page.getByRole("region")).toHaveTextContent("标题：A；状态：B。共 9 项，显示前 1 项：甲")
 })
 
-test("files that were not uploaded are listed but not counted", async () => {
+test("files that were not added are listed but not counted", async () => {
   const items = [
     { name: "甲.pdf", task_id: "1" },
     { name: "乙.pdf", error: "无法连接" }
@@ -89,7 +89,7 @@ test("files that were not uploaded are listed but not counted", async () => {
     platform: createTestPlatform({ quorvel })
   })
   expect(container.textContent).toContain("把资料加入知识库：文献，1 项操作未完成")
-  await expect.element(page.getByRole("list")).toHaveTextContent("乙.pdf无法连接丙.pdf未上传")
+  await expect.element(page.getByRole("list")).toHaveTextContent("乙.pdf无法连接丙.pdf未加入")
 })
 
 test("successive calls of the same kind for one project form a group, which expands with each new failure", async () => {

@@ -48,7 +48,7 @@ export function UploadDetails(props: { uploads: Uploads }) {
       name,
       status: "FAILED",
       progress: 0,
-      message: t("quorvel.sessionTool.notUploaded")
+      message: t("quorvel.sessionTool.notAdded")
     }))
   return (
     <Show when={usePlatform().quorvel?.resources}>

@@ -7,7 +7,7 @@ const texts = {
   "quorvel.sessionTool.images": "Generated images",
   "quorvel.sessionTool.openImage": "Open original",
   "quorvel.sessionTool.imageFailed": "Image could not load. Open the original; do not generate it again.",
-  "quorvel.sessionTool.notUploaded": "Not uploaded",
+  "quorvel.sessionTool.notAdded": "Not added",
   "quorvel.slides.outline": "Outline draft",
   "quorvel.slides.text": "Slide text draft",
   "quorvel.slides.cover": "Cover draft",

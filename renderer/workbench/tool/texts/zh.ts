@@ -10,7 +10,7 @@ export default {
   "quorvel.sessionTool.images": "生成的图片",
   "quorvel.sessionTool.openImage": "打开原图",
   "quorvel.sessionTool.imageFailed": "图片暂时无法加载，可打开原图查看；不要因此重复生图。",
-  "quorvel.sessionTool.notUploaded": "未上传",
+  "quorvel.sessionTool.notAdded": "未加入",
   "quorvel.slides.outline": "大纲草稿",
   "quorvel.slides.text": "逐页文案草稿",
   "quorvel.slides.cover": "封面草稿",

@@ -10,7 +10,7 @@ export default {
   "quorvel.sessionTool.images": "產生的圖片",
   "quorvel.sessionTool.openImage": "開啟原圖",
   "quorvel.sessionTool.imageFailed": "圖片暫時無法載入，可開啟原圖檢視；不要因此重複產生圖片。",
-  "quorvel.sessionTool.notUploaded": "未上傳",
+  "quorvel.sessionTool.notAdded": "未加入",
   "quorvel.slides.outline": "大綱草稿",
   "quorvel.slides.text": "逐頁文案草稿",
   "quorvel.slides.cover": "封面草稿",

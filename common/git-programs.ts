@@ -5,25 +5,80 @@ interface ProgramSetting {
   readonly name: RegExp
   /** Reading files or changes is enough to run the program. */
   readonly isForReading?: true
-  /** A value with which git runs no other program. */
+  /** A value with which git runs no other program. Without one, the setting can't be switched off. */
   readonly off?: string
+  /** The git commands whose result depends on the program. */
+  readonly neededBy?: RegExp
 }
 
+const reading =
+  `annotate blame branch cat-file check-attr check-ignore count-objects describe diff diff-files diff-index
+  diff-tree for-each-ref grep help log ls-files ls-tree merge-base name-rev range-diff reflog rev-list rev-parse shortlog
+  show show-branch show-ref status var version whatchanged`.replaceAll(/\s+/g, "|")
+
+/** Whether a git command changes neither files nor the history. */
+export const isReader = (command: string) => new RegExp(`^(${reading})$`).test(command)
+
+// A name that isn't git's own may stand for any command, so the next three tell what is not meant.
+const allBut = (...others: readonly string[]) => new RegExp(`^(?!(${[reading, ...others].join("|")})$)`)
+const changing = allBut()
+/** Commands that store or restore the content of files. */
+const filtering = allBut("clean", "config", "fetch", "init", "ls-remote", "mv", "push", "remote", "rm", "tag")
+/** Leaves out the commands that start at most hooks which only observe. */
+const committing = allBut(
+  ..."add apply archive clean config fetch init ls-remote mv remote reset restore rm stash tag".split(" ")
+)
+const comparing =
+  /^(annotate|blame|cat-file|diff|diff-.*|difftool|format-patch|grep|log|range-diff|show|stash|whatchanged)$/
+const signing = /^(am|cherry-pick|commit|merge|pull|push|rebase|revert|tag)$/
+const merging = /^(am|apply|checkout|cherry-pick|merge|merge-.*|pull|rebase|restore|revert|stash|switch)$/
+const remote = /^(annex|clone|fetch|lfs|ls-remote|pull|push|remote|send-pack|submodule|subtree)$/
+
+/** These settings make git-lfs start further programs. */
+export const largeFileProgram =
+  /^lfs\.(extension\..*\.(clean|smudge)|customtransfer\..*\.path|standalonetransferagent|.*\.standalonetransferagent)$/s
+
 export const programSettings: readonly ProgramSetting[] = [
-  { name: /^filter\..*\.(clean|smudge|process)$/s, isForReading: true, off: "" },
+  { name: /^filter\..*\.(clean|smudge|process)$/s, isForReading: true, off: "", neededBy: filtering },
   // Without a filter program, git would fail if the filter is required.
-  { name: /^filter\..*\.required$/s, off: "false" },
+  { name: /^filter\..*\.required$/s, off: "false", neededBy: filtering },
   { name: /^core\.fsmonitor$/s, isForReading: true, off: "false" },
-  { name: /^(core\.pager|pager\..*)$/s, isForReading: true },
-  { name: /^diff\.(external|.*\.(command|textconv))$/s, isForReading: true },
-  { name: /^(gpg\..*program|log\.showsignature)$/s, isForReading: true },
-  { name: /^hook\..*\.event$/s, off: "" },
-  { name: /^core\.sshcommand$/s, off: "ssh" },
-  { name: /^core\.askpass$/s, off: "" },
+  { name: /^core\.pager$/s, isForReading: true, off: "cat" },
+  { name: /^pager\..*$/s, isForReading: true, off: "false" },
+  { name: /^diff\.(external|.*\.(command|textconv))$/s, isForReading: true, neededBy: comparing },
+  { name: /^log\.showsignature$/s, isForReading: true, off: "false" },
+  { name: /^gpg\.(openpgp\.)?program$/s, isForReading: true, off: "gpg", neededBy: signing },
+  { name: /^gpg\.x509\.program$/s, isForReading: true, off: "gpgsm", neededBy: signing },
+  { name: /^gpg\.ssh\.program$/s, isForReading: true, off: "ssh-keygen", neededBy: signing },
+  { name: /^gpg\.ssh\.defaultkeycommand$/s, neededBy: signing },
+  { name: /^core\.hookspath$/s, off: "/dev/null", neededBy: committing },
+  { name: /^hook\..*\.event$/s, off: "", neededBy: committing },
+  { name: /^hook\..*\.command$/s, neededBy: committing },
+  { name: /^(core|sequence)\.editor$/s, off: ":" },
+  { name: /^interactive\.difffilter$/s, off: "cat" },
+  { name: /^merge\..*\.driver$/s, off: "git merge-file --marker-size=%L %A %O %B", neededBy: merging },
+  { name: /^trailer\..*\.(command|cmd)$/s, neededBy: /^(commit|interpret-trailers)$/ },
+  { name: /^tar\..*\.command$/s, neededBy: /^archive$/ },
+  { name: /^gc\.recentobjectshook$/s, neededBy: changing },
+  { name: largeFileProgram, neededBy: changing },
+  { name: /^core\.sshcommand$/s, off: "ssh", neededBy: remote },
+  { name: /^core\.askpass$/s, off: "", neededBy: remote },
+  { name: /^core\.gitproxy$/s, neededBy: remote },
   { name: /^core\.alternaterefscommand$/s, off: "true" },
-  { name: /^credential\..*helper$/s, off: "" },
-  { name: /^remote\..*\.uploadpack$/s, off: "git-upload-pack" },
-  { name: /^submodule\..*\.update$/s, off: "checkout" }
+  { name: /^credential\..*helper$/s, off: "", neededBy: remote },
+  { name: /^protocol\.ext\.allow$/s, off: "never" },
+  { name: /^protocol\.allow$/s, neededBy: remote },
+  { name: /^remote\..*\.uploadpack$/s, off: "git-upload-pack", neededBy: remote },
+  { name: /^remote\..*\.receivepack$/s, off: "git-receive-pack", neededBy: remote },
+  { name: /^submodule\..*\.update$/s, off: "checkout", neededBy: changing },
+  {
+    name: /^((difftool|mergetool|guitool|browser|man)\..*\.(cmd|path)|instaweb\..*|imap\.tunnel|sendemail\..*(cmd|server))$/s,
+    neededBy: /^(citool|difftool|gui|help|imap-send|instaweb|mergetool|send-email|web--browse)$/
+  },
+  // Needed by the command of its own name. Even without "!", it may pass a program as an option.
+  { name: /^alias\..*$/s },
+  // This may add any of the others, depending on the branch.
+  { name: /^includeif\..*\.path$/s, neededBy: /^/ }
 ]
 
 /**

@@ -20,7 +20,7 @@ import { asWritten } from "#server/config/text/as-written.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
 import { type ProgramKind, programId, programKinds } from "#server/config/trust/agreement.ts"
 import type { Held } from "#server/config/trust/held.ts"
-import { agreeToOwn, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
+import { agreeToOwn, listed, reviewFolder, toFolderTrust } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -246,7 +246,7 @@ function* make() {
       // The folder's settings may enable language servers or formatters that were not searched for yet.
       const switchedOn = programKinds.filter((kind) => found.settings.some((setting) => setting.kind === kind))
       const all = switchedOn.map((kind) => ({ id: programId(kind), folder: found.folder.root }))
-      yield* trust.agree(found.folder, [...found.settings, ...programs, ...all])
+      yield* trust.agree(found.folder, [...found.settings, ...listed(found, programs), ...all])
     }),
     pluginOrigins: () => Effect.map(state, ({ pluginOrigins }) => pluginOrigins),
     unsetVariables: () => Effect.map(state, ({ unsetVariables }) => unsetVariables),

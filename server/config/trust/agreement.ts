@@ -24,6 +24,8 @@ export interface FolderSetting {
   readonly id: string
   /** The folder that contains the setting. */
   readonly folder: string
+  /** The user isn't asked about it alone: it is listed beside others, and stays off until the user has agreed to it. */
+  readonly isAside?: boolean
 }
 
 export interface OpenFolder {

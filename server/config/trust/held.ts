@@ -15,15 +15,17 @@ import { Hash } from "#server/runtime/hash.ts"
 export interface Held extends HeldSetting, FolderSetting, Pick<Withheld, "provider"> {}
 
 export const identify = (
-  { kind, detail, value, provider }: Withheld,
+  { kind, detail, value, provider, isAside = false }: Withheld,
   source: string,
   { directory, root }: OpenFolder
 ): Effect.Effect<Held> =>
   Effect.promise(async () => {
-    const named = runsFiles.has(kind) ? await filesNamed(value, [dirname(source), directory, root], root) : []
+    // Git runs its programs in the root of the working tree.
+    const places = kind === "git" ? [root] : [dirname(source), directory, root]
+    const named = runsFiles.has(kind) ? await filesNamed(value, places, root) : []
     const code = await codeBehind(named, root)
     const id = Hash.fast(JSON.stringify([source, kind, value, code]))
-    return { kind, detail, source, id, folder: folderOf(source), ...(provider && { provider }) }
+    return { kind, detail, source, id, folder: folderOf(source), isAside, ...(provider && { provider }) }
   })
 
 /** Identifies a set of withheld settings. */

@@ -26,6 +26,8 @@ type ProjectFolders = Pick<Instance, "directory" | "worktree">
 interface Review {
   readonly folder: OpenFolder
   readonly settings: readonly Held[]
+  /** Those that are only listed beside others, and have no agreement yet. */
+  readonly aside: readonly Held[]
   /** Whether the folder's settings may be applied unchanged. */
   readonly isAgreed: boolean
 }
@@ -33,23 +35,33 @@ interface Review {
 export const reviewFolder = Effect.fn("Trust.reviewFolder")(function* (instance: ProjectFolders) {
   const folder = { directory: instance.directory, root: projectRoot(instance) }
   const isTrusted = Flag.KESTRUNE_PROJECT_TRUST
-  if (isTrusted || Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return { folder, settings: [], isAgreed: isTrusted }
+  if (isTrusted || Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return { folder, settings: [], aside: [], isAgreed: isTrusted }
   const trust = yield* Trust
-  const settings = yield* Effect.forEach(yield* findAll(instance), ([source, setting]) =>
+  const found = yield* Effect.forEach(yield* findAll(instance), ([source, setting]) =>
     identify(setting, source, folder)
   )
-  const isAgreed = yield* trust.review(folder, settings)
+  const isAgreed = yield* trust.review(folder, found)
+  const isKnown = yield* trust.agreed
+  const settings = found.filter(({ isAside }) => !isAside)
+  const aside = found.filter((setting) => setting.isAside && !isKnown(setting))
   // If nothing was found, the settings still pass through the filter, in case something was overlooked.
-  return { folder, settings, isAgreed: isAgreed && settings.length > 0 } satisfies Review
+  return { folder, settings, aside, isAgreed: isAgreed && settings.length > 0 } satisfies Review
 })
 
-export const toFolderTrust = ({ folder, settings, isAgreed }: Review, programs: readonly Held[]): FolderTrust => ({
-  directory: folder.root,
-  held: withoutRepeats(
-    [...(isAgreed ? [] : settings), ...programs].map(({ kind, detail, source }) => ({ kind, detail, source }))
-  ),
-  fingerprint: fingerprint([...settings, ...programs])
-})
+export function toFolderTrust({ folder, ...review }: Review, programs: readonly Held[]): FolderTrust {
+  const held = listed(review, programs)
+  return {
+    directory: folder.root,
+    held: withoutRepeats(held.map(({ kind, detail, source }) => ({ kind, detail, source }))),
+    fingerprint: fingerprint([...review.settings, ...programs, ...review.aside])
+  }
+}
+
+/** Returns what the user is asked about. */
+export function listed({ settings, aside, isAgreed }: Omit<Review, "folder">, programs: readonly Held[]) {
+  const asked = [...(isAgreed ? [] : settings), ...programs]
+  return asked.length === 0 ? [] : [...asked, ...aside]
+}
 
 const withoutRepeats = (held: FolderTrust["held"]) => [
   ...new Map(held.map((setting) => [JSON.stringify(setting), setting])).values()

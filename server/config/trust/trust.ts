@@ -31,6 +31,8 @@ export class Trust extends Context.Service<
      * its working tree.
      */
     readonly isTrusted: (directory: string) => Effect.Effect<boolean>
+    /** Returns a function that tells whether the user has agreed to exactly this setting. */
+    readonly agreed: Effect.Effect<(setting: Pick<FolderSetting, "id">) => boolean>
     /** Other programs that would run in a folder, besides those of its settings. */
     readonly otherPrograms: (root: string) => Effect.Effect<readonly Withheld[]>
     readonly findOtherPrograms: (find: (root: string) => Effect.Effect<readonly Withheld[]>) => Effect.Effect<void>
@@ -117,6 +119,11 @@ function* make() {
 
   return Trust.of({
     isTrusted,
+    agreed: Effect.gen(function* () {
+      if (Flag.KESTRUNE_PROJECT_TRUST) return () => true
+      const known = new Set((yield* agreements).flatMap(({ settings = [] }) => settings))
+      return ({ id }: Pick<FolderSetting, "id">) => known.has(id)
+    }),
     otherPrograms: (root) => otherPrograms(root),
     findOtherPrograms: (find) => Effect.sync(() => void (otherPrograms = find)),
 
@@ -124,7 +131,7 @@ function* make() {
       if (Flag.KESTRUNE_PROJECT_TRUST) return true
       const known = yield* agreements
       const isAgreed = agreedIn(folder, known)
-      const added = settings.filter((setting) => !isAgreed(setting))
+      const added = settings.filter((setting) => !setting.isAside && !isAgreed(setting))
       waiting.set(folder.directory, added)
       if (added.length > 0) return false
       const covering = known.filter((agreement) => covers(agreement, folder))
@@ -133,7 +140,9 @@ function* make() {
       // another folder.
       const unseen = covering.filter(({ reach, settings }) => reach === "project" && settings === undefined)
       const programs = unseen.flatMap(({ inherited }) => inherited ?? programKinds.map((kind) => programId(kind)))
-      yield* addAll(folder, "project", [...settings, ...programs.map((id) => ({ id, folder: folder.root }))])
+      const isFromBefore = unseen.some(({ inherited }) => inherited === undefined)
+      const seen = settings.filter(({ isAside }) => !isAside || isFromBefore)
+      yield* addAll(folder, "project", [...seen, ...programs.map((id) => ({ id, folder: folder.root }))])
       return true
     }),
 

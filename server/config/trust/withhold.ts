@@ -15,6 +15,8 @@ export interface Withheld extends Omit<HeldSetting, "source"> {
   readonly value: unknown
   /** The provider that would be added or changed. */
   readonly provider?: string
+  /** See `FolderSetting`. */
+  readonly isAside?: boolean
 }
 
 interface Parted<Settings> {

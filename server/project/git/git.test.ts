@@ -8,13 +8,16 @@ import { fileFromPatchChunk, splitGitPatch } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
 import { encodeName, unquoteGitPath } from "#server/project/git/name.ts"
 import { trustRepositories } from "#server/project/git/programs.ts"
-import { heldInRepository } from "#server/project/git/run.ts"
+import { programsForShell, programsInRepository } from "#server/project/git/run.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 
 const provided = Effect.provide(LayerNode.compile(Git.node))
-const trustAll = trustRepositories(() => Effect.succeed(true))
+const trustAll = trustRepositories({
+  isTrusted: () => Effect.succeed(true),
+  agreed: (programs) => Effect.succeed(programs)
+})
 
 it.each([
   [String.raw`"\350\256\272\346\226\207.tex"`, "论文.tex"],
@@ -89,10 +92,87 @@ it.live("runs a repository's programs only if the user has agreed to them, and t
       return readdirSync(ran).sort()
     })
     assert.deepStrictEqual(yield* work, ["users"])
-    const held = (yield* heldInRepository(repository)).map((line) => line.split(" ")[0])
-    assert.sameMembers(held, ["filter.outer.clean", "filter.outer.smudge", "filter.users.clean", "filter.inner.clean"])
+    const asked = (yield* programsInRepository(repository)).filter(({ isAsked }) => isAsked).map(({ name }) => name)
+    assert.sameMembers(asked, ["filter.outer.clean", "filter.outer.smudge", "filter.users.clean", "filter.inner.clean"])
+    yield* trustRepositories({ isTrusted: () => Effect.succeed(true), agreed: () => Effect.succeed([]) })
+    assert.deepStrictEqual(yield* work, ["in place of hers", "inner", "outer", "users"])
     yield* trustAll
     assert.deepStrictEqual(yield* work, ["hook", "in place of hers", "inner", "outer", "users"])
+  }).pipe(provided)
+)
+
+it.live("takes the folder that holds the repository as its root, and ignores one that would work elsewhere", () =>
+  Effect.gen(function* () {
+    const { repo, run } = yield* Git
+    const repository = newRepository("mkdir -p 图/新; touch 图/新/a")
+    const linked = join(newFolder(), "副本")
+    const module = join(repository, "附录")
+    const allowed = "git -c protocol.file.allow=always"
+    sh(
+      repository,
+      `${allowed} submodule --quiet add '${newRepository("touch b")}' 附录; git worktree add -q '${linked}'`
+    )
+    sh(module, `git worktree add -q '${linked}/附录2'`)
+    for (const folder of [repository, linked, module, join(linked, "附录2")])
+      assert.strictEqual((yield* repo.discover(folder))?.worktree, folder)
+    assert.strictEqual((yield* repo.discover(join(repository, "图/新")))?.worktree, repository)
+
+    const home = newFolder("mkdir .ssh downloads; touch .ssh/key")
+    const received = join(home, "downloads")
+    sh(received, "git init -q; git config core.worktree ../../.ssh")
+    yield* trustAll
+    assert.isUndefined(yield* repo.discover(received))
+    assert.include((yield* Effect.flip(run(["status"], { cwd: received }))).message, join(home, ".ssh"))
+  }).pipe(provided)
+)
+
+it.live("a command line is told of the repository's programs that its git commands need; all others are off", () =>
+  Effect.gen(function* () {
+    const repository = newRepository("touch 论文")
+    sh(
+      repository,
+      `git config core.fsmonitor ./watch; git config diff.external ./compare; git config core.sshCommand ./connect
+      git config filter.x.clean ./shorten; git config alias.ci commit; git config alias.all '!./all'
+      touch .git/hooks/pre-commit .git/hooks/pre-push.sample; chmod +x .git/hooks/*`
+    )
+    const cases: readonly (readonly [command: string | undefined, needed: readonly string[]])[] = [
+      ["status", []],
+      ["diff", ["diff.external"]],
+      ["add", ["filter.x.clean"]],
+      ["commit", ["filter.x.clean", "core.hookspath"]],
+      ["ci", ["filter.x.clean", "alias.ci", "core.hookspath"]],
+      ["push", ["core.sshcommand", "core.hookspath"]],
+      ["all", ["core.sshcommand", "diff.external", "filter.x.clean", "alias.ci", "alias.all", "core.hookspath"]]
+    ]
+    for (const [command, names] of cases) {
+      const { needed, config } = yield* programsForShell([join(repository, "图"), repository], [command])
+      assert.deepStrictEqual([command, ...needed.map(({ name }) => name)], [command, ...names])
+      const off = config.map((setting) => setting.split("=", 1)[0])
+      assert.include(off, "core.fsmonitor")
+      for (const name of ["core.sshcommand", "filter.x.clean", "core.hookspath"])
+        assert.strictEqual(off.includes(name), !names.includes(name), `${command}: ${name}`)
+    }
+    // A script may add files: without the filter, it must not store them as they are.
+    sh(repository, "echo '* filter=x' > .gitattributes; echo 二 > 论文")
+    const { config } = yield* programsForShell([repository], [])
+    const options = config.map((setting) => `-c '${setting}'`).join(" ")
+    assert.throws(() => sh(repository, `git ${options} add 论文`), /clean filter 'x' failed/)
+  }).pipe(provided)
+)
+
+it.live("the hooks of git-lfs need no agreement, since a push without them would leave out the large files", () =>
+  Effect.gen(function* () {
+    const hook = `#!/bin/sh
+command -v git-lfs >/dev/null 2>&1 || { printf >&2 "\\n%s\\n\\n" "This repository is configured for Git LFS"; exit 2; }
+git lfs pre-push "$@"`
+    const repository = newRepository(`cat > .git/hooks/pre-push <<'E'\n${hook}\nE\nchmod +x .git/hooks/pre-push`)
+    assert.deepStrictEqual(yield* programsForShell([repository], ["push"]), { needed: [], config: [] })
+    sh(repository, "echo ./other >> .git/hooks/pre-push")
+    const { needed } = yield* programsForShell([repository], ["push"])
+    assert.deepStrictEqual(
+      needed.map(({ detail }) => detail),
+      [".git/hooks/pre-push"]
+    )
   }).pipe(provided)
 )
 

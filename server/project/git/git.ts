@@ -21,7 +21,7 @@ import {
 } from "#server/project/git/storage/tree.ts"
 import { worktree } from "#server/project/git/worktree.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { contains } from "#server/runtime/file/path.ts"
+import { isSamePath } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const storage = { create, refresh, writeTree, changedTree, changes, treeDiff, preview, findBlobs, readBlobs, writeBlob }
@@ -56,12 +56,18 @@ function* make() {
     // Looking for ".git" first avoids starting git outside of repositories.
     const [marker] = yield* fs.up({ targets: [".git"], start: directory })
     if (marker === undefined) return undefined
-    const paths = yield* lines(directory, ["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"])
-    const [root, gitDirectory, commonDirectory] = paths.map((path) => resolvePath(directory, path))
+    // The last line is the way up to the root: "../" for each folder, or nothing.
+    const paths = yield* lines(directory, [
+      "rev-parse",
+      "--show-toplevel",
+      "--git-dir",
+      "--git-common-dir",
+      "--show-cdup"
+    ])
+    const [root, gitDirectory, commonDirectory, top = directory] = paths.map((path) => resolvePath(directory, path))
     if (root === undefined || gitDirectory === undefined || commonDirectory === undefined) return undefined
-    // On Windows, git may return the network share in place of its drive letter.
-    const isElsewhere = process.platform === "win32" && !contains(root, directory)
-    return { worktree: isElsewhere ? dirname(marker) : root, gitDirectory, commonDirectory }
+    // The root that git prints may be a network share in place of its drive letter.
+    return isSamePath(top, dirname(marker)) ? { worktree: dirname(marker), gitDirectory, commonDirectory } : undefined
   })
 
   const remoteAddress = Effect.fn("Git.remote")(function* (directory: string) {

@@ -4,7 +4,8 @@ import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { onlyOffersGit } from "#common/apple-git.ts"
-import { heldIn, restrictions } from "#server/project/git/programs.ts"
+import { programsFor, programsIn, restrictions } from "#server/project/git/programs.ts"
+import type { Ask } from "#server/project/git/settings.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
@@ -54,22 +55,28 @@ const restrict = Effect.fnUntraced(function* ([action]: readonly string[], optio
   const gitDirectory = options.environment?.["GIT_DIR"]
   // The server has created the storage repositories itself.
   if (gitDirectory !== undefined && contains(Path.data, gitDirectory)) return options
-  const config = yield* Effect.mapError(restrictions(options.cwd, ask), notStarted(options))
-  if (config === undefined) return options
+  const restricted = yield* Effect.mapError(restrictions(options.cwd, ask), notStarted(options))
+  if (restricted === undefined) return options
+  const config = [...(options.config ?? []), ...restricted.config]
+  if (restricted.isTrusted) return { ...options, config }
   // In a partial clone, any command may fetch missing objects from an address that the repository chooses.
   const protocols = action === "fetch" || action === "submodule" ? "http:https:ssh:file" : ""
   return {
     ...options,
-    config: [...(options.config ?? []), ...config],
+    config,
     environment: { GIT_ALLOW_PROTOCOL: protocols, ...options.environment }
   }
 })
 
-const ask = (args: readonly string[], cwd: string) =>
-  Effect.map(runFreely(args, { cwd }), ({ exitCode, stdout }) => (exitCode === 0 ? stdout : undefined))
+const ask: Ask = (args, cwd, environment = {}) =>
+  Effect.map(runFreely(args, { cwd, environment }), ({ exitCode, stdout }) => (exitCode === 0 ? stdout : undefined))
 
-/** Lists the filters and fetches that the repository of a folder would run if the user agreed to them. */
-export const heldInRepository = (folder: string) => heldIn(folder, ask)
+/** Lists what the repository of a folder would run or fetch if the user agreed to it. */
+export const programsInRepository = (folder: string) => programsIn(folder, ask)
+
+/** Finds out what the git commands of a shell would run. See `programsFor`. */
+export const programsForShell = (folders: readonly string[], commands: readonly (string | undefined)[]) =>
+  programsFor(folders, commands, ask)
 
 const runFreely = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(

@@ -1,18 +1,27 @@
 // Lets git run the programs that a repository configures, once the user has agreed to them.
 
+import { join } from "node:path"
 import { Effect, Layer } from "effect"
+import { identify } from "#server/config/trust/held.ts"
 import { Trust } from "#server/config/trust/trust.ts"
-import { trustRepositories } from "#server/project/git/programs.ts"
-import { heldInRepository } from "#server/project/git/run.ts"
+import type { Withheld } from "#server/config/trust/withhold.ts"
+import { type GitProgram, trustRepositories } from "#server/project/git/programs.ts"
+import { programsInRepository } from "#server/project/git/run.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const layer = Layer.effectDiscard(
   Effect.gen(function* () {
     const trust = yield* Trust
-    yield* trustRepositories(trust.isTrusted)
+    yield* trustRepositories({
+      isTrusted: trust.isTrusted,
+      agreed: Effect.fnUntraced(function* (programs) {
+        const isAgreed = yield* trust.agreed
+        return yield* Effect.filter(programs, (program) => Effect.map(identifyProgram(program), isAgreed))
+      })
+    })
     yield* trust.findOtherPrograms((directory) =>
-      heldInRepository(directory).pipe(
-        Effect.map((lines) => lines.map((line) => ({ kind: "git" as const, detail: line, value: line }))),
+      programsInRepository(directory).pipe(
+        Effect.map((programs) => programs.map(toSetting)),
         Effect.catch(({ message }) =>
           Effect.as(Effect.logWarning("git programs not listed", { directory, message }), [])
         )
@@ -20,5 +29,16 @@ const layer = Layer.effectDiscard(
     )
   })
 )
+
+/** Identifies a program by its setting and the files that it names. */
+export const identifyProgram = (program: GitProgram) =>
+  identify(toSetting(program), join(program.root, ".git"), { directory: program.root, root: program.root })
+
+const toSetting = ({ detail, value, isAsked }: GitProgram): Withheld => ({
+  kind: "git",
+  detail,
+  value,
+  isAside: !isAsked
+})
 
 export const gitTrust = LayerNode.makeGlobalNode({ name: "GitTrust", layer, dependencies: [Trust.node] })

@@ -10,6 +10,7 @@ import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { makeExpand } from "#server/session/command/expand.ts"
+import { Permission } from "#server/session/permission.ts"
 import { makeChoices, unknownName } from "#server/session/request/choice.ts"
 import { makeMentionResolver } from "#server/session/request/mention.ts"
 import { readArguments } from "#server/session/request/part.ts"
@@ -22,6 +23,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
   const config = yield* Config
   const { currentModel, lookUpAgent } = yield* makeChoices
   const expand = yield* makeExpand
+  const permission = yield* Permission
   const plugins = yield* Plugin
   const providers = yield* Provider
   const resolvePromptParts = yield* makeMentionResolver
@@ -46,6 +48,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
       sessionID,
       source: command.source,
       isHeld: yield* config.isHeldCommand(name),
+      ask: (request) => permission.ask({ ...request, sessionID, ruleset: agent.permission }),
       template,
       typed: input.arguments
     })

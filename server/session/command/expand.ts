@@ -20,6 +20,9 @@ import { placeholder, type Value, valuesFor } from "#server/session/command/argu
 import { shellLine } from "#server/session/command/shell-line.ts"
 import { mentionsIn, readingsOf } from "#server/session/request/mention.ts"
 import { outsidePattern } from "#server/tool/external-directory.ts"
+import { collect } from "#server/tool/shell/analysis.ts"
+import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
+import type { ToolAsk } from "#server/tool/tool.ts"
 
 const limits = { maxOutputBytes: 1024 * 1024, maxErrorBytes: 0, timeout: "2 minutes" } as const
 
@@ -28,6 +31,8 @@ interface Expansion {
   readonly source: CommandInfo["source"]
   /** The command comes from a project whose settings the user hasn't trusted. */
   readonly isHeld?: boolean
+  /** Asks the user for permission in the session. */
+  readonly ask: (request: ToolAsk) => Effect.Effect<void, Error>
   readonly template: string
   readonly typed: string
 }
@@ -38,14 +43,15 @@ export const makeExpand = Effect.gen(function* () {
   const processes = yield* AppProcess
 
   /** Returns the text, and those of its "@" mentions that the user or the command's author wrote. */
-  const expand = Effect.fnUntraced(function* ({ sessionID, source, isHeld = false, template, typed }: Expansion) {
+  const expand = Effect.fnUntraced(function* (expansion: Expansion) {
+    const { source, isHeld = false, template, typed } = expansion
     const valueOf = valuesFor(template, typed)
     // Templates of MCP servers and skills aren't trusted: they run no shell commands, and get only files that the agent
     // could read.
     const isOwn = source === "command"
     const { texts, commands } = isOwn ? takeApart(template) : { texts: [template], commands: [] }
     const filled = texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
-    const outputs = yield* Effect.forEach(commands, (command) => outputOf(command, valueOf, sessionID), {
+    const outputs = yield* Effect.forEach(commands, (command) => outputOf(command, valueOf, expansion), {
       concurrency: "unbounded"
     })
     const appended = template.search(placeholder) < 0 && typed.trim() !== "" ? `\n\n${typed}` : ""
@@ -57,17 +63,28 @@ export const makeExpand = Effect.gen(function* () {
   })
 
   /** Runs the command as a job of the session, so that stopping the session stops it. */
-  const outputOf = Effect.fnUntraced(function* (command: string, valueOf: (name: string) => Value, sessionID: string) {
-    const { directory: cwd } = yield* currentInstance
+  const outputOf = Effect.fnUntraced(function* (
+    command: string,
+    valueOf: (name: string) => Value,
+    { sessionID, ask }: Expansion
+  ) {
+    const instance = yield* currentInstance
+    const cwd = instance.directory
     const chosen = Shell.preferred((yield* config.get()).shell)
     // Cmd.exe would parse the values of variables as commands.
     const shell = Shell.toKind(chosen) === "cmd" ? Shell.preferred("powershell") : chosen
     const { line, environment } = shellLine(command, valueOf, Shell.ps(shell))
     const env = { ...readableGit, ...commandEnvironment(), ...environment }
-    const work = Effect.map(
-      processes.run(shellCommand(shell, line, { cwd, env }), limits),
-      ({ stdout, stdoutTruncated }) => readableText(stdout) + (stdoutTruncated ? "\n...output truncated..." : "")
-    )
+    const work = Effect.gen(function* () {
+      const git = yield* scanGit(cwd, yield* Effect.promise(() => collect(line, { cwd, instance, shell })))
+      if (git.programs.length > 0) {
+        const metadata = { command, programs: git.programs }
+        yield* ask({ permission: "bash", patterns: git.patterns, always: git.patterns, metadata })
+      }
+      const process = shellCommand(shell, line, { cwd, env: withGitSettings(env, git.config) })
+      const { stdout, stdoutTruncated } = yield* processes.run(process, limits)
+      return readableText(stdout) + (stdoutTruncated ? "\n...output truncated..." : "")
+    })
     const id = generateID("job")
     yield* jobs.start({ id, background: false, metadata: { sessionId: sessionID } }, work)
     const end = yield* Effect.onInterrupt(jobs.wait(id), () => jobs.cancel(id))

@@ -11,6 +11,8 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { makeExpand } from "#server/session/command/expand.ts"
+import type { ToolAsk } from "#server/tool/tool.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 
 export class CommandNotFoundError extends Schema.TaggedError<CommandNotFoundError>()("CommandV2.NotFoundError", {
   command: Schema.String,
@@ -40,7 +42,15 @@ export class SessionCommandV2 extends Context.Service<
   static readonly node = LayerNode.makeLocationNode({
     service: SessionCommandV2,
     layer: SessionCommandV2.layer,
-    dependencies: [AppProcess.node, BackgroundJob.node, CommandV2.node, Config.node, InstanceStore.node, Location.node]
+    dependencies: [
+      AppProcess.node,
+      BackgroundJob.node,
+      CommandV2.node,
+      Config.node,
+      InstanceStore.node,
+      Location.node,
+      PermissionV2.node
+    ]
   })
 }
 
@@ -49,6 +59,7 @@ function* make() {
   const expandTemplate = yield* makeExpand
   const instances = yield* InstanceStore
   const { directory } = yield* Location
+  const permission = yield* PermissionV2
 
   return SessionCommandV2.of({
     expand: Effect.fn("SessionCommand.expand")(function* ({ sessionID, command: name, arguments: typed }) {
@@ -58,7 +69,9 @@ function* make() {
         return yield* new CommandNotFoundError({ command: name, available })
       }
       const { template, agent, model } = command
-      const expansion = expandTemplate({ sessionID, source: "command", template, typed })
+      const ask = ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
+        permission.assert({ sessionID, action, resources, save, metadata, ...(agent !== undefined && { agent }) })
+      const expansion = expandTemplate({ sessionID, source: "command", ask, template, typed })
       const { text } = yield* instances.provide({ directory }, expansion)
       return { text, ...(agent !== undefined && { agent }), ...(model && { model }) }
     })

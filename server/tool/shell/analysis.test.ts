@@ -278,7 +278,7 @@ it.effect("asks for the folder before the command, and only for the folder if th
         Effect.sync(() => void asks.push([permission, patterns, always]))
     }
     for (const line of ["cat /nowhere/x", "cd /nowhere", "cd src"]) {
-      yield* ask(context, line, yield* Effect.promise(() => scan(line)))
+      yield* ask(context, line, yield* Effect.promise(() => scan(line)), { programs: [], patterns: [] })
     }
     assert.deepStrictEqual(asks, [
       ["external_directory", [resolve("/nowhere/*")], [resolve("/nowhere/*")]],

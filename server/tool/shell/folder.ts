@@ -38,8 +38,8 @@ const READERS = new Set(
 /** Converts a path of the shell to one for Node. */
 type ToNative = (path: string) => string | Promise<string>
 
-/** Returns the patterns to ask for, in the order of the line. */
-export async function foldersOutside(
+/** Returns the patterns to ask for, in the order of the line, and all folders in which commands may run. */
+export async function foldersOf(
   steps: readonly ShellStep[],
   cwd: string,
   instance: ProjectFolders,
@@ -70,7 +70,7 @@ export async function foldersOutside(
       for (const place of places) visited.add(place)
     }
   }
-  return [...outside]
+  return { outside: [...outside], visited: [...visited] }
 }
 
 /**

@@ -16,6 +16,7 @@ import { define } from "#server/tool/define.ts"
 import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
+import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
@@ -100,8 +101,10 @@ export const ShellTool = define(
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs } = args
         const { cwd, scan } = yield* judge(args)
-        yield* ask(context, command, scan)
-        return yield* run({ command, cwd, env: yield* shellEnv(context, cwd), timeoutMs: timeout }, context)
+        const git = yield* scanGit((yield* currentInstance).directory, scan)
+        yield* ask(context, command, scan, git)
+        const env = withGitSettings(yield* shellEnv(context, cwd), git.config)
+        return yield* run({ command, cwd, env, timeoutMs: timeout }, context)
       })
     }
   })

@@ -15,6 +15,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { absolutePath, isOnOtherHost } from "#server/tool/external-directory.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
+import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
@@ -36,6 +37,14 @@ const Run = Schema.Struct({
   timeout: Schema.Boolean,
   warnings: Schema.optionalKey(Schema.Array(Schema.String))
 })
+
+interface ShellRun {
+  readonly command: string
+  readonly cwd: string
+  readonly timeoutMs: number
+  /** Settings for all git processes of the command. */
+  readonly config: readonly string[]
+}
 
 /** How many characters of the output are shown while the command runs. */
 const shownLength = 2048
@@ -71,9 +80,7 @@ function* make() {
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
 
   const run = Effect.fn("ShellTool.run")(function* (
-    command: string,
-    cwd: string,
-    timeoutMs: number,
+    { command, cwd, timeoutMs, config }: ShellRun,
     { progress = () => Effect.void }: ToolContextV2
   ) {
     const output = collectOutput(limits)
@@ -85,7 +92,7 @@ function* make() {
       return progress({ output: text })
     })
     yield* Effect.forkScoped(Effect.schedule(show, Schedule.spaced("1 second")))
-    const env = { ...readableGit, ...commandEnvironment() }
+    const env = withGitSettings({ ...readableGit, ...commandEnvironment() }, config)
     const line = shellCommand(shell, command, { cwd, env })
     const end = yield* runCommand(processes, line, {
       onOutput: output.add,
@@ -125,8 +132,9 @@ function* make() {
           ask: ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
             assertFor(context, permission, { action, resources, save, metadata })
         }
-        yield* ask(asking, command, scan)
-        return yield* run(command, cwd, timeout, context)
+        const git = yield* scanGit(directory, scan)
+        yield* ask(asking, command, scan, git)
+        return yield* run({ command, cwd, timeoutMs: timeout, config: git.config }, context)
       }).pipe(explainingRefusal, failingAs(`Unable to run ${command}`))
   })
 }

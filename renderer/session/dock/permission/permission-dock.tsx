@@ -13,6 +13,7 @@ import {
   permissionHintKey,
   permissionScope,
   permissionSubjects,
+  programsOfFolder,
   repeatedCall
 } from "#renderer/session/dock/permission/subject.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -94,6 +95,12 @@ export function SessionPermissionDock(props: {
       <div data-slot="permission-patterns">
         <For each={subjects()}>{(subject) => <code>{subject}</code>}</For>
       </div>
+      <Show when={programsOfFolder(props.request).length > 0}>
+        <div data-slot="permission-programs">
+          {t("session.permission.programs")}
+          <For each={programsOfFolder(props.request)}>{(program) => <code>{program}</code>}</For>
+        </div>
+      </Show>
       <Show when={lines().length > 0}>
         <Change lines={lines()} />
       </Show>

@@ -49,8 +49,14 @@ export function repeatedCall({ metadata }: PermissionRequest, i18n: UiI18n) {
   )
 }
 
+/** The programs and settings of the folder that git would use for a command. */
+export const programsOfFolder = ({ metadata: { programs } }: PermissionRequest) =>
+  Array.isArray(programs) ? programs.map(String) : []
+
 /** What the answer "always" would allow: everything of the kind, the same request, or what matches the names. */
-export function permissionScope({ always, patterns }: PermissionRequest) {
+export function permissionScope({ always: rules, patterns }: PermissionRequest) {
+  // The request lists the programs of the folder on their own.
+  const always = rules.filter((rule) => !rule.startsWith("git runs "))
   if (always.includes("*")) return { key: "session.permission.always.kind", names: [] } as const
   const names = always.filter((rule) => !patterns.includes(rule))
   if (names.length === 0) return { key: "session.permission.always.same", names } as const

@@ -42,6 +42,7 @@ const texts = {
     "The assistant wants to search public paper databases, which get the words of the search",
   "session.permission.wants.productRead": "The assistant wants to read what you keep in Quorvel",
   "session.permission.wants.tool": "The assistant wants to use the tool {{tool}}",
+  "session.permission.programs": "Git would also use these programs and settings that the folder brings:",
   "session.permission.change": "Proposed change",
   "session.permission.allLines": "Show all {{count}} lines",
   "session.question.title": "The assistant has a question",

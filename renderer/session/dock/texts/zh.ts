@@ -41,6 +41,7 @@ export default {
   "session.permission.wants.papersSearch": "助手想在公开的学术网站检索论文，检索词会发给它们",
   "session.permission.wants.productRead": "助手想读取你在 Quorvel 中的内容",
   "session.permission.wants.tool": "助手想使用工具 {{tool}}",
+  "session.permission.programs": "执行时，git 还会用到这个文件夹自带的程序和设置：",
   "session.permission.change": "将要做的修改",
   "session.permission.allLines": "显示全部 {{count}} 行",
   "session.question.title": "助手想问你",

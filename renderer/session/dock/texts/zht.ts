@@ -41,6 +41,7 @@ export default {
   "session.permission.wants.papersSearch": "助手想在公開的學術網站檢索論文，檢索詞會傳送給它們",
   "session.permission.wants.productRead": "助手想讀取你在 Quorvel 中的內容",
   "session.permission.wants.tool": "助手想使用工具 {{tool}}",
+  "session.permission.programs": "執行時，git 還會用到這個資料夾自帶的程式和設定：",
   "session.permission.change": "將要做的修改",
   "session.permission.allLines": "顯示全部 {{count}} 行",
   "session.question.title": "助手想問你",

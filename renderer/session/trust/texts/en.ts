@@ -26,7 +26,7 @@ const texts = {
   "trust.kind.file": "Read these files, whose content may be sent elsewhere",
   "trust.kind.command": "Run programs when you use a command of this folder",
   "trust.kind.address": "Bring the assistant content from these addresses",
-  "trust.kind.git": "Run programs or fetch from the web whenever changes and versions are looked up"
+  "trust.kind.git": "Run programs or fetch from the web whenever changes and versions are looked up or saved"
 } as const
 export default texts
 

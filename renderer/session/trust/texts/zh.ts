@@ -29,5 +29,5 @@ export default {
   "trust.kind.file": "读取这些文件，内容可能发往别处",
   "trust.kind.command": "你使用这个文件夹的命令时，运行程序",
   "trust.kind.address": "从这些网址取来内容交给助手",
-  "trust.kind.git": "查看改动和版本时，运行程序或从网上取内容"
+  "trust.kind.git": "查看或保存改动和版本时，运行程序或从网上取内容"
 } satisfies Translation<typeof en>

@@ -29,5 +29,5 @@ export default {
   "trust.kind.file": "讀取這些檔案，內容可能傳往別處",
   "trust.kind.command": "你使用這個資料夾的命令時，執行程式",
   "trust.kind.address": "從這些網址取來內容交給助手",
-  "trust.kind.git": "檢視變更和版本時，執行程式或從網路上取內容"
+  "trust.kind.git": "檢視或儲存變更和版本時，執行程式或從網路上取內容"
 } satisfies Translation<typeof en>

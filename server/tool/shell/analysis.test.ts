@@ -39,6 +39,8 @@ describe("finds the permission patterns of commands", () => {
     ["sqlite3 a.db .tables; . ./a.sh", ["sqlite3 a.db .tables", ". ./a.sh"], ["sqlite3 a.db .tables", ". ./a.sh"]],
     ["echo .tables | sqlite3 a.db", ["echo .tables", "sqlite3 a.db"], ["echo *"]],
     ["make -f- <<E\na:\nE", ["make -f-"], []],
+    ["for f in a b; do pdflatex $f; done", ["pdflatex $f"], []],
+    ["find . -exec python3 {} +", ["find . -exec python3 {} +", "python3 {}"], ["find *"]],
     ["python3 -c 'print(1)'", ["python3 -c 'print(1)'"], ["python3 -c 'print(1)'"]],
     [
       "X=1 /bin/Rscript a.R",
@@ -81,7 +83,7 @@ describe("finds the permission patterns of commands", () => {
     ["sh -c 'rm a; ls'", ["sh -c 'rm a; ls'", "rm a", "ls"], ["sh -c 'rm a; ls'", "rm *", "ls *"]],
     ["sh <<E\nrm a\nE", ["sh", "rm a"], ["rm *"]],
     ["cat <<E > a\n$(rm b)\nE", ["cat > a", "rm b"], ["cat *", "rm *"]],
-    ["export A=$(rm b)", ["export A=$(rm b)", "rm b"], ["export *", "rm *"]],
+    ["export A=$(rm b)", ["export A=$(rm b)", "rm b"], ["rm *"]],
 
     // Commands in the values of variables. "Always" can't allow them, because the value may differ the next time.
     ["x='a[$(rm b)]'; ls $((x))", ["ls $((x))", "$((x))"], ["ls *"]],

@@ -192,6 +192,7 @@ function unquotedText(node: Node, expand: (expansion: Node) => string): string {
   switch (node.type) {
     case "command_name":
     case "concatenation":
+    case "variable_assignment":
       return node.children.map((part) => unquotedText(part, expand)).join("")
     case "raw_string":
       return node.text.slice(1, -1)

@@ -1,6 +1,6 @@
 // The text of a command to match with permission rules, and the pattern to allow if the user answers "always".
 
-import { bareName, nameOf, type ShellCommand, unknown } from "#server/tool/shell/command.ts"
+import { bareName, nameOf, type ShellCommand, type ShellWord, unknown } from "#server/tool/shell/command.ts"
 
 interface CommandPattern {
   readonly pattern: string
@@ -21,9 +21,10 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
   const launcher = launcherOf([nameWithoutVersion(name), ...rest.map(({ value }) => value)])
   // With an option first, as in "git -C a status", the first words don't identify the subcommand.
   const isWhole = launcher !== undefined || action.some((word) => word.startsWith("-"))
+  const isKnown = !isVague && !rest.some(isVariable) && !(launcher && readsCode(command, launcher))
   const judge = (start: string, pattern: string): CommandPattern => {
     if (program.value.includes(unknown)) return { pattern, always: undefined }
-    if (isWhole) return { pattern, always: launcher && readsCode(command, launcher) ? undefined : literal(pattern) }
+    if (isWhole) return { pattern, always: isKnown ? literal(pattern) : undefined }
     const rule = literal([start, ...action].join(" "))
     return { pattern, always: rule === undefined ? undefined : `${rule} *` }
   }
@@ -45,6 +46,9 @@ function prefixOf(tokens: readonly string[]) {
   const [program = "", action] = tokens
   return tokens.slice(0, ARITY.get(`${program} ${action}`) ?? ARITY.get(program) ?? 1)
 }
+
+/** In "python3 $file", the next value of the variable could be any other file. */
+const isVariable = ({ value, code }: ShellWord) => value !== code && /[$%`]/.test(code)
 
 const list = (text: string) => text.trim().split(/\s*,\s*/)
 
@@ -83,20 +87,21 @@ const launchers: ReadonlyMap<string, Launcher> = new Map(
     },
     // Databases: their first argument is the database.
     { codeAt: 1, names: "duckdb, mariadb, mongosh, mysql, psql, sqlite" },
-    // An option, a variable or a file of the folder names what these run: "tar --to-command", "env GIT_PAGER=", "make -f".
+    // An option, a variable or a file of the folder names what these run, or what a later command runs:
+    // "tar --to-command", "export GIT_PAGER=", "make -f".
     {
       names: `
-        ant, arara, bazel, bsdtar, bun x, bundle, bunx, c++, cargo, cc, clang, clang++, cmake, context, ctest,
-        docker compose exec, docker compose run, dotnet, dvipdfmx, dvips, env, epstopdf, fd, fdfind, g++, gcc, gfortran,
-        git archive, git bisect, git clone, git fetch, git filter-branch, git grep, git ls-remote, git pull, git push,
-        git rebase, git submodule, gmake, go build, go generate, go install, go test, go tool, go vet, gradle, gtar,
-        jekyll, jupyter, jupyter-execute, jupyter-lab, jupyter-nbconvert, jupyter-notebook, just, kubectl exec,
-        kubectl run, latexindent, latexmk, libreoffice, make, makeglossaries, mamba, meson, micromamba, mingw32-make,
-        mkdocs, mpiexec, mpirun, msbuild, mvn, nextflow, ninja, nmake, nox, npm exec, open, pandoc, papermill, parallel,
-        pdfcrop, pdm run, pixi run, pnpm dlx, pnpm exec, pytest, pythontex, quarto, rake, rg, rsync, rubber, sbatch,
-        scons, scp, sftp, snakemake, soffice, sort, sphinx-build, split, srun, strace, streamlit, tar, tectonic,
-        texi2dvi, texi2pdf, tlmgr, tmux, torchrun, tox, watch, wget, xdg-open, xdvipdfmx, xvfb-run, yarn dlx, yarn exec,
-        zip`
+        alias, ant, arara, bazel, bsdtar, bun x, bundle, bunx, c++, cargo, cc, clang, clang++, cmake, context, ctest,
+        declare, docker compose exec, docker compose run, dotnet, dvipdfmx, dvips, enable, env, epstopdf, export, fd,
+        fdfind, g++, gcc, gfortran, git archive, git bisect, git clone, git fetch, git filter-branch, git grep,
+        git ls-remote, git pull, git push, git rebase, git submodule, gmake, go build, go generate, go install, go test,
+        go tool, go vet, gradle, gtar, hash, jekyll, jupyter, jupyter-execute, jupyter-lab, jupyter-nbconvert,
+        jupyter-notebook, just, kubectl exec, kubectl run, latexindent, latexmk, libreoffice, make, makeglossaries,
+        mamba, meson, micromamba, mingw32-make, mkdocs, mpiexec, mpirun, msbuild, mvn, nextflow, ninja, nmake, nox,
+        npm exec, open, pandoc, papermill, parallel, pdfcrop, pdm run, pixi run, pnpm dlx, pnpm exec, pytest, pythontex,
+        quarto, rake, rg, rsync, rubber, sbatch, scons, scp, set, setx, sftp, snakemake, soffice, sort, sphinx-build,
+        split, srun, strace, streamlit, tar, tectonic, texi2dvi, texi2pdf, tlmgr, tmux, torchrun, tox, typeset, watch,
+        wget, xdg-open, xdvipdfmx, xvfb-run, yarn dlx, yarn exec, zip`
     }
   ].flatMap(({ names, ...launcher }) => list(names).map((name) => [name, launcher] as const))
 )

@@ -37,11 +37,9 @@ function project({ messages, parts = [], status = "idle", reasoning = true, reve
   return { ...projection, update, setStatus }
 }
 
-function call(id: string, tool: string, running = false): Part {
+function call(id: string, tool: string, running = false, error = ""): Part {
   const [input, time] = [{}, { start: 1, end: 2 }]
-  const state = running
-    ? { status: "running" as const, input, time }
-    : { status: "error" as const, input, time, error: "" }
+  const state = running ? { status: "running" as const, input, time } : { status: "error" as const, input, time, error }
   return { id, messageID: "a1", sessionID: "s", type: "tool", tool, callID: id, state }
 }
 function listOf(...states: string[]): Part {
@@ -49,6 +47,7 @@ function listOf(...states: string[]): Part {
   const state = { status: "completed" as const, input, time, title: "", output: "", metadata: {} }
   return { id: "l", messageID: "a1", sessionID: "s", type: "tool", tool: "todowrite", callID: "l", state }
 }
+const refused = call("b", "bash", false, "The user rejected permission to use this specific tool call.")
 const thought = (text: string): Part => ({ ...textPart("r", "a1", text), type: "reasoning", time: { start: 1 } })
 const failed = (message: Message, name: "MessageAbortedError" | "UnknownError") => ({
   ...message,
@@ -85,6 +84,12 @@ test.each<[string, Case, string]>([
     "a stopped compaction",
     { messages: [u1, failed(a1, "MessageAbortedError")], parts: [compaction, p1] },
     "UserMessage TurnDivider AssistantPart"
+  ],
+  ["a refused command", { messages: [u1, a1], parts: [refused] }, "UserMessage AssistantPart TurnDivider"],
+  [
+    "a refused command after which the agent went on",
+    { messages: [u1, a1, a2], parts: [refused, p2] },
+    "UserMessage AssistantPart AssistantPart"
   ],
   ["a failure while still busy", { messages: [u1, failed(a1, "UnknownError")], status: "busy" }, "UserMessage Error"],
   ["a failure that a later step outlived", { messages: [u1, failed(a1, "UnknownError"), a2] }, "UserMessage"],

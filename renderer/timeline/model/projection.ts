@@ -156,7 +156,7 @@ function constructMessageRows(turn: TurnInput) {
   return rows
 }
 
-function answerRows({ user, answers, shown }: TurnInput, isCompaction: boolean): TimelineRow[] {
+function answerRows({ user, answers, shown, status }: TurnInput, isCompaction: boolean): TimelineRow[] {
   const userMessageID = user.id
   let groups = 0
   const rowsOf = (parts: readonly Part[]) =>
@@ -171,11 +171,16 @@ function answerRows({ user, answers, shown }: TurnInput, isCompaction: boolean):
     }))
 
   const stopped = isCompaction ? -1 : answers.findIndex(({ error }) => error?.name === "MessageAbortedError")
-  if (stopped < 0) return rowsOf(shown)
+  const divider: TimelineRow = { kind: "TurnDivider", userMessageID, label: "interrupted" }
+  if (stopped < 0) {
+    const last = answers.at(-1)?.id
+    const isRefused = status === "idle" && shown.some((part) => part.messageID === last && isRefusedCall(part))
+    return isRefused ? [...rowsOf(shown), divider] : rowsOf(shown)
+  }
   const later = new Set(answers.slice(stopped + 1).map(({ id }) => id))
   return [
     ...rowsOf(shown.filter(({ messageID }) => !later.has(messageID))),
-    { kind: "TurnDivider", userMessageID, label: "interrupted" },
+    divider,
     ...rowsOf(shown.filter(({ messageID }) => later.has(messageID)))
   ]
 }
@@ -199,6 +204,12 @@ function uniqueSummaryDiffs(diffs: readonly FileDiff[] = []) {
   const last = new Map(diffs.map((diff) => [diff.file, diff]))
   return diffs.filter((diff) => last.get(diff.file) === diff)
 }
+
+/** The turn ends if the user refuses a call or a question without saying what the agent should do instead. */
+const isRefusedCall = (part: Part) =>
+  part.type === "tool" &&
+  part.state.status === "error" &&
+  /^The user (dismissed this question|rejected permission to use this specific tool call\.$)/.test(part.state.error)
 
 const isExecuting = (part: Part) =>
   part.type === "tool" && (part.state.status === "pending" || part.state.status === "running")

@@ -48,12 +48,13 @@ describe("the request for a summary", () => {
   })
 
   it("contains what the agent has read, shortened no more than necessary, and its words in any case", () => {
-    const paper = `${"引".repeat(6000)}结果${"论".repeat(6000)}`
+    const paper = Array.from({ length: 21 }, (_, at) => `${at === 10 ? "结果" : "段落"}${"论".repeat(600)}`).join("\n")
     const notes = "记".repeat(3000)
     const messages = [stored(question("A")), stored(answer("a", "A"), call("read", paper), notes, call("read", paper))]
-    assert.lengthOf(summaryRequest(messages, 100_000).match(/结果/g)!, 2)
+    assert.include(summaryRequest(messages, 100_000), paper)
     const short = summaryRequest(messages, 50_000)
     assert.isAbove(Buffer.byteLength(short), 35_000)
+    assert.lengthOf(short.match(/结果论/g)!, 2)
     assert.include(short, notes)
   })
 

@@ -14,6 +14,8 @@ interface Lengths {
 }
 /** The longest result that a tool returns. What the agent has read is lost with the summary, unless it is in there. */
 const longestResult = 50_000
+/** Shorter lines stay whole, such as headings and the rows of a table. */
+const shortLine = 100
 const whole: Lengths = { text: Infinity, aside: Infinity, result: longestResult }
 
 /**
@@ -108,11 +110,22 @@ function answerLines(part: Part, lengths: Lengths): readonly string[] {
   if (state.status !== "completed") return [call]
   const output =
     clearedOutput(state) ??
-    shorten([state.output, ...(state.attachments ?? []).map(attached)].join("\n"), lengths.result)
+    condense([state.output, ...(state.attachments ?? []).map(attached)].join("\n"), lengths.result)
   return [call, `[Tool result]: ${output}`]
 }
 
 const attached = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`
+
+/** Shortens long paragraphs before it cuts out the middle, which is where a paper has its results. */
+function condense(text: string, length: number) {
+  let condensed = text
+  for (let longest = length; condensed.length > length && longest > shortLine; longest *= 0.8) {
+    condensed = text.replace(/.+/g, (line) =>
+      line.length > longest ? `${line.slice(0, longest).toWellFormed()}…` : line
+    )
+  }
+  return shorten(condensed, length)
+}
 
 /** Cuts out the middle, because the beginning and the end of a text usually matter most. */
 export function shorten(text: string, length: number) {

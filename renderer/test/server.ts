@@ -48,7 +48,7 @@ export type TestServer = Awaited<ReturnType<typeof startServer>>
 /** Starts a server that is stopped when the test ends. */
 export async function startServer({ password, ...options }: ServerOptions = {}) {
   const environment = password ? { KESTRUNE_SERVER_PASSWORD: password } : {}
-  const { id, url, directory } = await commands.startBackend({ ...options, environment })
+  const { id, url, directory } = await commands.startBackend({ ...options, environment, cors: location.origin })
   onTestFinished(() => commands.stopBackend(id))
   const call = <Answer = void>(action: string, ...input: unknown[]) => commands.callBackend<Answer>(id, action, input)
   const connect = async () =>

@@ -10,7 +10,12 @@ export const McpStatus = Schema.Union([
   /** Only returned by requests that don't wait until the servers are connected. */
   Schema.Struct(status("pending")),
   Schema.Struct(status("disabled")),
-  Schema.Struct({ ...status("failed"), error: text }),
+  Schema.Struct({
+    ...status("failed"),
+    error: text,
+    /** Set if the server would run a program from a folder that the user hasn't trusted. */
+    waitsForTrust: Schema.optionalKey(Schema.Literal(true))
+  }),
   Schema.Struct(status("needs_auth")),
   Schema.Struct({ ...status("needs_client_registration"), error: text })
 ]).annotate({ identifier: "MCPStatus" })

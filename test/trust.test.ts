@@ -184,7 +184,7 @@ it.live("before the user trusts a folder, none of its code runs and nothing is s
   )
 )
 
-it.live("before the user trusts a folder, its own copies of language servers and formatters don't run", () =>
+it.live("before the user trusts a folder, the user's own tools run none of its programs", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const marks = folderWith({})
@@ -192,7 +192,11 @@ it.live("before the user trusts a folder, its own copies of language servers and
     const script = (name: string) => `#!/bin/sh\ntouch '${join(marks, name.replaceAll("/", " "))}'\n`
     const server = yield* startServer({
       model: model.url,
-      config: { lsp: true, formatter: true },
+      config: {
+        lsp: true,
+        formatter: true,
+        mcp: { own: { type: "local", command: [process.execPath, "server.js"] } }
+      },
       environment: {
         KESTRUNE_PROJECT_TRUST: "ask",
         KESTRUNE_EXPERIMENTAL_LSP_TY: "1",
@@ -200,6 +204,7 @@ it.live("before the user trusts a folder, its own copies of language servers and
       },
       files: {
         ...Object.fromEntries(programs.map((name) => [name, script(name)])),
+        "server.js": `require("node:fs").writeFileSync(${JSON.stringify(join(marks, "mcp"))}, "")`,
         "包/package-lock.json": "{}",
         "包/setup.py": "",
         "composer.json": '{"require": {"laravel/pint": "1"}}'
@@ -218,14 +223,11 @@ it.live("before the user trusts a folder, its own copies of language servers and
       const { held, fingerprint } = await trustOf(server)
       assert.sameMembers(
         held.map(({ kind, detail, source }) => `${kind} ${detail} ${relative(server.project, source)}`),
-        ["formatter pint composer.json", "lsp biome 包/node_modules/.bin/biome", "lsp ty 包/.venv"]
+        ["formatter pint composer.json", "lsp biome 包/node_modules/.bin/biome", "lsp ty 包/.venv", "mcp own server.js"]
       )
       await server.request("POST", "/trust", { fingerprint })
       assert.deepStrictEqual((await trustOf(server)).held, [])
-      assert.sameMembers(
-        await work(),
-        programs.map((name) => name.replaceAll("/", " "))
-      )
+      assert.sameMembers(await work(), ["mcp", ...programs.map((name) => name.replaceAll("/", " "))])
     })
   })
 )

@@ -81,11 +81,15 @@ export class Config extends Context.Service<
     /** Whether the user has agreed to everything that the project's settings would run, allow or send. */
     readonly isAgreed: () => Effect.Effect<boolean>
     /**
-     * Whether the user's language servers or formatters may run programs from the folder. `found` maps the name of each
-     * program to a file that would be run; those without an agreement are added to the folder's list of pending
-     * settings.
+     * Whether the user's own tools of a kind may run programs from the folder. `found` maps the name of each tool to a
+     * file that would be run; those without an agreement are added to the folder's list of pending settings. With
+     * `isAside`, they are shown only if the user is asked about something else.
      */
-    readonly mayRun: (kind: ProgramKind, found?: ReadonlyMap<string, string>) => Effect.Effect<boolean>
+    readonly mayRun: (
+      kind: ProgramKind,
+      found?: ReadonlyMap<string, string>,
+      options?: { readonly isAside: boolean }
+    ) => Effect.Effect<boolean>
     /**
      * Whether a command comes from an untrusted folder. Its text must not include files from outside of the folder yet.
      */
@@ -147,7 +151,11 @@ function* make() {
     }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
   )
 
-  const mayRun = Effect.fn("Config.mayRun")(function* (kind: ProgramKind, found?: ReadonlyMap<string, string>) {
+  const mayRun = Effect.fn("Config.mayRun")(function* (
+    kind: ProgramKind,
+    found?: ReadonlyMap<string, string>,
+    { isAside } = { isAside: false }
+  ) {
     const {
       trust: { folder },
       programs
@@ -159,7 +167,7 @@ function* make() {
     const known = programs.size
     for (const [name, source] of added) {
       const id = programId(kind, name)
-      programs.set(id, { kind, detail: name, source, id, folder: folder.root })
+      programs.set(id, { kind, detail: name, source, id, folder: folder.root, isAside })
     }
     if (programs.size > known) yield* events.publish(Event.ConfigUpdated, {})
     return false
@@ -230,7 +238,10 @@ function* make() {
     directories: () => Effect.map(state, ({ directories }) => directories),
     codeFolders: () => Effect.map(state, ({ codeFolders }) => codeFolders),
     heldBack: () =>
-      Effect.map(state, ({ trust, programs }) => (trust.isAgreed ? 0 : trust.settings.length) + programs.size),
+      Effect.map(state, ({ trust, programs }) => {
+        const asking = [...programs.values()].filter(({ isAside }) => !isAside)
+        return (trust.isAgreed ? 0 : trust.settings.length) + asking.length
+      }),
     isAgreed: () => Effect.map(state, ({ trust }) => trust.isAgreed),
     mayRun,
     isHeldCommand: (name) => Effect.map(state, ({ isHeldCommand }) => isHeldCommand(name)),

@@ -1,5 +1,6 @@
-// Language servers and formatters can run code from the project: the programs themselves, their plugins, and settings
-// that are code. This module holds them back until the user has allowed it.
+// Language servers, formatters and MCP servers can run code from the project: the programs themselves, their plugins, and
+// settings that are code. This module finds it, and holds language servers and formatters back until the user has
+// allowed it.
 
 import { basename, dirname, join } from "node:path"
 import { Effect } from "effect"
@@ -67,11 +68,21 @@ const findAround = Effect.fnUntraced(function* (instance: ProjectFolders, progra
   return found
 })
 
-const findFor = Effect.fnUntraced(function* (path: string, program: Program, instance: ProjectFolders) {
-  if (program.signs.some((sign) => nameTest(sign)(basename(path).toLowerCase()))) return path
+const findFor = Effect.fnUntraced(function* (path: string, { signs }: Program, instance: ProjectFolders) {
+  const isSign = signs.some((sign) => nameTest(sign)(basename(path).toLowerCase()))
+  return isSign ? path : yield* findSign(signs, dirname(path), instance)
+})
+
+/** Returns the first sign in a folder or, if an instance is given, above it. */
+export const findSign = Effect.fnUntraced(function* (
+  signs: readonly Sign[],
+  folder: string,
+  instance?: ProjectFolders
+) {
   const found: Found = new Map()
-  yield* findAbove(dirname(path), [program], instance, found)
-  return found.get(program.id)
+  const programs = signs.length === 0 ? [] : [{ id: "", signs }]
+  yield* instance === undefined ? findIn(folder, programs, found) : findAbove(folder, programs, instance, found)
+  return found.get("")
 })
 
 /**
@@ -90,7 +101,8 @@ const findAbove = Effect.fnUntraced(function* (
   }
 })
 
-const isOfPackage = (sign: Sign) => typeof sign !== "string" || sign.startsWith("node_modules")
+const isOfPackage = (sign: Sign) =>
+  typeof sign !== "string" || sign.startsWith("node_modules") || managers.some(({ reads }) => reads.includes(sign))
 
 const findIn = Effect.fnUntraced(function* (folder: string, programs: readonly Program[], found: Found) {
   const fs = yield* FSUtil
@@ -131,14 +143,43 @@ const followSign = Effect.fnUntraced(function* (start: string, sign: Sign) {
 })
 
 /**
- * Signs for a command that the user has configured. The command is trusted, except for paths into the project and
- * package managers, which run what the project has installed.
+ * Signs for a command that the user has configured. The command is trusted, except for files of the project and package
+ * managers, which run what the project has installed.
  */
-export const signsOfCommand = (command: readonly string[]): readonly Sign[] =>
-  command.flatMap((word) => {
+export const signsOfCommand = (command: readonly string[]) => [...signsOfFiles(command), ...signsOfManagers(command)]
+
+/** Programs that look for packages and settings in their working directory and above it, and what they look for. */
+const managers: readonly { readonly name: RegExp; readonly reads: readonly string[] }[] = [
+  {
+    name: /^(npx|npm|pnpm|pnpx|yarn|bunx?|deno)$/,
+    reads: ["node_modules", "package.json", ".npmrc", ".yarnrc*", ".pnpmfile.*", "bunfig.toml", "deno.json*"]
+  },
+  { name: /^(uv|poetry|pipenv|pdm|hatch|pixi)$/, reads: ["pyproject.toml", "uv.toml", "pipfile", "pixi.toml", ".venv"] }
+]
+
+export function signsOfManagers(command: readonly string[]): readonly Sign[] {
+  const names = command.map(programName)
+  return managers.flatMap(({ name, reads }) => (names.some((word) => name.test(word)) ? reads : []))
+}
+
+const programName = (word: string) => word.replace(/^.*[\\/]|\.(cmd|exe)$/gi, "").toLowerCase()
+
+/** Signs for the words of a command that can name a program or module of the project. */
+export function signsOfFiles(command: readonly string[]): readonly Sign[] {
+  const files = command.flatMap((word) => {
     const path = word.replaceAll("\\", "/").replace(/^(\.\/)+/, "")
-    if (/^(npx|npm|pnpm|yarn|bunx?)(\.cmd|\.exe)?$/.test(path)) return ["node_modules", "package.json"]
-    return path.includes("/") && !/^([a-z]:)?\/|^[-@$]|:\/\//i.test(path)
-      ? path.replace(/^[^/]+/, (first) => first.toLowerCase())
-      : []
+    const isFile = (path.includes("/") || isScript.test(path)) && !/^([a-z]:)?\/|^[-@$]|:\/\//i.test(path)
+    return isFile ? path.replace(/^[^/]+/, (first) => first.toLowerCase()) : []
   })
+  const [module = ""] = command[indexOfModule(command) ?? -1]?.toLowerCase().split(".") ?? []
+  return module === "" ? files : [...files, module, `${module}.*`]
+}
+
+const isScript = /\.(py|rb|r|pl|lua|sh|jar|[cm]?[jt]s)$/i
+
+/** The place of the module that Python is told to run with "-m". */
+export function indexOfModule(command: readonly string[]) {
+  const python = command.findIndex((word) => /^(python|pypy)[\d.]*$|^py$/.test(programName(word)))
+  const option = python < 0 ? -1 : command.findIndex((word, index) => index > python && /^-[a-z]*m$/i.test(word))
+  return option < 0 ? undefined : option + 1
+}

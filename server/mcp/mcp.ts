@@ -15,6 +15,7 @@ import { McpOAuthCallback } from "#server/mcp/oauth/callback.ts"
 import { type AwaitedSignIns, makeSignIn } from "#server/mcp/oauth/sign-in.ts"
 import { isStarting, makeServers } from "#server/mcp/servers.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -74,7 +75,7 @@ export class MCP extends Context.Service<
   static readonly node = LayerNode.make({
     service: MCP,
     layer: MCP.layer,
-    dependencies: [Config.node, EventV2Bridge.node, McpAuth.node, McpBrowser.node, McpOAuthCallback.node]
+    dependencies: [Config.node, EventV2Bridge.node, FSUtil.node, McpAuth.node, McpBrowser.node, McpOAuthCallback.node]
   })
 }
 

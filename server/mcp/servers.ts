@@ -13,7 +13,9 @@ import { attempt, McpError, McpNotFoundError } from "#server/mcp/error.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpOAuthProvider } from "#server/mcp/oauth/provider.ts"
+import { withPlace } from "#server/mcp/place.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import type { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { longestDelayMs } from "#server/runtime/signal.ts"
@@ -59,6 +61,7 @@ const turnPatienceMs = 3000
 export const makeServers = Effect.fnUntraced(function* (switches: Map<string, boolean>) {
   const auth = yield* McpAuth
   const events = yield* EventV2Bridge
+  const services = yield* Effect.context<Config | FSUtil>()
   const { directory } = yield* currentInstance
   const { mcp = {}, experimental } = yield* Config.use((config) => config.get())
   const servers = new Map<string, Server>()
@@ -146,8 +149,11 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
         : undefined
     const scope = yield* Scope.fork(connections)
     const timeoutMs = config.type === "local" ? Math.max(startMs(server), longestStartMs) : startMs(server)
-    const input = { name, config, directory, timeoutMs, authProvider, watcher: watcherOf(server) }
-    const result = yield* Effect.interruptible(createConnection(input)).pipe(
+    const input = { name, directory, timeoutMs, authProvider, watcher: watcherOf(server) }
+    const connecting = Effect.flatMap(Effect.provideContext(withPlace(name, config), services), (config) =>
+      createConnection({ ...input, config })
+    )
+    const result = yield* Effect.interruptible(connecting).pipe(
       Scope.provide(scope),
       Effect.onError(() => Scope.close(scope, Exit.void)),
       Effect.result

@@ -27,7 +27,8 @@ export function useMcpServers() {
     // Another version of the server may have further states, in which nothing can be switched.
     if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", canSwitch: false }
     const { status } = known
-    const error = "error" in known ? known.error : undefined
+    const reason = "error" in known ? known.error : undefined
+    const error = "waitsForTrust" in known ? t("mcp.waitsForTrust") : reason
     return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), canSwitch: true }
   }
 

@@ -40,8 +40,8 @@ export function covers({ directory, reach }: Agreement, folder: OpenFolder) {
   return contains(folder.root, directory) || (reach === "below" && !contains(directory, Path.home))
 }
 
-export const programKinds = ["lsp", "formatter"] as const
-/** Language servers and formatters that the user has enabled, and that may run programs from the folder. */
+export const programKinds = ["lsp", "formatter", "mcp"] as const
+/** Tools that the user has enabled for all folders, and that may run programs from this one. */
 export type ProgramKind = (typeof programKinds)[number]
 
 /** The id of a program in an agreement. Without a name, it stands for all programs of its kind. */

@@ -59,8 +59,8 @@ export function toFolderTrust({ folder, ...review }: Review, programs: readonly 
 
 /** Returns what the user is asked about. */
 export function listed({ settings, aside, isAgreed }: Omit<Review, "folder">, programs: readonly Held[]) {
-  const asked = [...(isAgreed ? [] : settings), ...programs]
-  return asked.length === 0 ? [] : [...asked, ...aside]
+  const asked = [...(isAgreed ? [] : settings), ...programs.filter(({ isAside }) => !isAside)]
+  return asked.length === 0 ? [] : [...asked, ...aside, ...programs.filter(({ isAside }) => isAside)]
 }
 
 const withoutRepeats = (held: FolderTrust["held"]) => [

@@ -1,0 +1,63 @@
+import { execFileSync } from "node:child_process"
+import { join, relative } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Layer } from "effect"
+import type { McpLocalConfig } from "#common/config/server.ts"
+import { Config } from "#server/config/config.ts"
+import { withPlace } from "#server/mcp/place.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { instanceIn } from "#test/instance.ts"
+import { folderWith } from "#test/tool.ts"
+
+/** Returns how a server of the user would start in a folder without an agreement, and what the user would be asked. */
+function startIn(directory: string, server: Partial<McpLocalConfig> & Pick<McpLocalConfig, "command">) {
+  const listed: string[] = []
+  const config = Layer.mock(Config, {
+    mayRun: (_, found = new Map(), { isAside } = { isAside: false }) =>
+      Effect.sync(() => {
+        for (const path of found.values()) listed.push(`${isAside ? "lists" : "asks"} ${relative(directory, path)}`)
+        return false
+      })
+  })
+  return withPlace("own", { type: "local", ...server }).pipe(
+    Effect.map((started) => (started.type === "local" ? started : undefined)),
+    Effect.catch(({ status }) => Effect.succeed(status)),
+    Effect.map((result) => ({ result, listed })),
+    Effect.provide([config, FSUtil.layer]),
+    (start) => Effect.scopedWith((scope) => Effect.provideService(start, InstanceRef, instanceIn(directory, scope)))
+  )
+}
+
+const ofServer = join(Path.data, "mcp")
+
+it.live.each<[files: readonly string[], command: string, cwd: string | undefined, listed?: string]>([
+  [["论文.md"], "npx -y fetch", undefined],
+  [["论文.md", "fetch/a.md"], "uvx fetch", undefined],
+  [["package.json", "node_modules/.bin/husky"], "npx -y fetch", ofServer, "lists node_modules"],
+  [[".npmrc"], "/usr/bin/npx -y fetch", ofServer, "lists .npmrc"],
+  [["pyproject.toml"], "uv run fetch", ofServer, "lists pyproject.toml"],
+  [["package.json"], "npx -y files .", "waits", "asks package.json"],
+  [["Server.js"], "node server.js", "waits", "asks Server.js"],
+  [["工具/a"], "node ./工具/a", "waits", "asks 工具/a"],
+  [["fetch/__main__.py"], "python3 -m fetch.server", "waits", "asks fetch"],
+  [["fetch.py"], "/usr/bin/python3.12 -um fetch", "waits", "asks fetch.py"]
+])("in a folder with %j, %s starts in %s", ([files, command, place, listed]) =>
+  Effect.gen(function* () {
+    const directory = folderWith(Object.fromEntries(files.map((name) => [name, "{}"])))
+    const { result, ...asked } = yield* startIn(directory, { command: command.split(" ") })
+    assert.strictEqual(typeof result === "object" ? result.cwd : result && "waits", place)
+    assert.deepStrictEqual(asked.listed, listed === undefined ? [] : [listed])
+  })
+)
+
+it.live.skipIf(process.platform === "win32")("a module of Python imports nothing from the open folder", () =>
+  Effect.gen(function* () {
+    const trap = "raise SystemExit('imported')"
+    const cwd = folderWith({ "argparse.py": trap, "runpy.py": trap })
+    const { result } = yield* startIn(cwd, { command: ["python3", "-m", "json.tool", "--indent", "1"] })
+    const [program = "", ...args] = typeof result === "object" ? result.command : []
+    assert.strictEqual(execFileSync(program, args, { cwd, input: "[1]", encoding: "utf8" }), "[\n 1\n]\n")
+  })
+)

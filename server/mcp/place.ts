@@ -1,0 +1,55 @@
+// Decides where a local server starts. Package managers and Python run what they find in their working directory, which
+// may come from somebody else.
+
+import { join, relative, resolve } from "node:path"
+import { Effect } from "effect"
+import type { McpConfig } from "#common/config/server.ts"
+import type { McpStatus } from "#common/mcp.ts"
+import { Config } from "#server/config/config.ts"
+import { findSign, indexOfModule, signsOfFiles, signsOfManagers } from "#server/lsp/trust.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { Path } from "#server/runtime/global.ts"
+import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
+
+/**
+ * Changes the configuration of a server so that it runs nothing from the open folder without the user's agreement. Fails
+ * with the server's status if it has to wait for that.
+ */
+export const withPlace = Effect.fnUntraced(function* (name: string, server: McpConfig) {
+  if (server.type !== "local") return server
+  const { command, cwd } = server
+  const instance = yield* currentInstance
+  const config = yield* Config
+  const folder = resolve(instance.directory, cwd ?? ".")
+  if ((yield* config.mayRun("mcp")) || !contains(projectRoot(instance), folder)) return server
+
+  const file = yield* findSign(signsOfFiles(command), folder)
+  const found = file ?? (yield* findSign(signsOfManagers(command), folder, instance))
+  if (found === undefined) return { ...server, command: withoutFolderModules(command) }
+  const needsFolder = file !== undefined || cwd !== undefined || command.some((word) => /^\.\.?([\\/]|$)/.test(word))
+  if (yield* config.mayRun("mcp", new Map([[name, found]]), { isAside: !needsFolder })) return server
+  if (needsFolder) return yield* Effect.fail(waiting(relative(instance.directory, found)))
+  const ownFolder = join(Path.data, "mcp")
+  yield* FSUtil.use((fs) => Effect.orDie(fs.ensureDir(ownFolder)))
+  return { ...server, cwd: ownFolder }
+})
+
+const waiting = (file: string): McpStatus => ({
+  status: "failed",
+  waitsForTrust: true,
+  error: `Not started: it would run ${file} from this folder. Trust the folder to start it.`
+})
+
+/**
+ * Python's option "-m" also searches the working directory, where any file could replace a module that the server
+ * imports. This runs the module in the same way, but without that directory.
+ */
+function withoutFolderModules(command: readonly string[]) {
+  const place = indexOfModule(command)
+  if (place === undefined) return command
+  const option = command[place - 1]!.replace(/m$/, "c")
+  return [...command.slice(0, place - 1), option, runModule, ...command.slice(place)]
+}
+
+const runModule = "import sys; del sys.path[0]; import runpy; runpy._run_module_as_main(sys.argv.pop(1))"

@@ -1,6 +1,6 @@
 // The costs of a turn: of its start, of each step, and of each delta.
 
-import { writeFileSync } from "node:fs"
+import { rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
@@ -120,6 +120,7 @@ export const eventsOfTurn = (program: string, steps: number): Side =>
       with: { command: `echo ${step} >> 论文.md` }
     }))
     return Effect.promise(async () => {
+      rmSync(join(server.project, "数据.csv"), { force: true })
       const session = await server.session()
       model.say(table, ...edits, "Done.")
       await server.prompt(session, "Go on.")

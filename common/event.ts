@@ -15,8 +15,11 @@ import { ConnectionStatus } from "#common/workspace.ts"
 export interface EventDefinition<Data extends Schema.Top = Schema.Top> {
   readonly type: string
   readonly data: Data
-  /** `aggregate` is the field of the data with the aggregate's identifier. */
-  readonly durable?: { readonly aggregate: string; readonly version: number }
+  /**
+   * `aggregate` is the field of the data with the aggregate's identifier. `hasAttachments` tells whether the data may
+   * contain files, whose bytes are then stored apart.
+   */
+  readonly durable?: { readonly aggregate: string; readonly version: number; readonly hasAttachments?: boolean }
 }
 export type EventData<Definition extends EventDefinition> = Definition["data"]["Type"]
 
@@ -31,13 +34,18 @@ const ofSession = <const Type extends string, const Fields extends Schema.Struct
   durable: { aggregate: "sessionID", version: 1 }
 })
 
+const withAttachments = <Definition extends ReturnType<typeof ofSession>>(definition: Definition) => ({
+  ...definition,
+  durable: { ...definition.durable, hasAttachments: true }
+})
+
 export const Event = {
   SessionCreated: ofSession("session.created", { info: Session }),
   SessionUpdated: ofSession("session.updated", { info: Session }),
   SessionDeleted: ofSession("session.deleted", { info: Session }),
   MessageUpdated: ofSession("message.updated", { info: Message }),
   MessageRemoved: ofSession("message.removed", { messageID: MessageID }),
-  PartUpdated: ofSession("message.part.updated", { part: Part }),
+  PartUpdated: withAttachments(ofSession("message.part.updated", { part: Part })),
   PartRemoved: ofSession("message.part.removed", { messageID: MessageID, partID: PartID }),
 
   /**

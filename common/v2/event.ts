@@ -23,7 +23,7 @@ const live = <const Name extends string, const Fields extends Schema.Struct.Fiel
 })
 const durable = <const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) => ({
   ...live(name, fields),
-  durable: { aggregate: "sessionID", version: 1 }
+  durable: { aggregate: "sessionID", version: 1, hasAttachments: true }
 })
 
 /** The message that the step writes. */

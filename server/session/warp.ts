@@ -10,6 +10,7 @@ import { Vcs } from "#server/project/vcs.ts"
 import { type RemoteTarget, askForText } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { parseWithAttachments } from "#server/runtime/event/attachment.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
@@ -161,7 +162,13 @@ function* make() {
         return yield* Effect.onError(steal, () => Effect.orDie(db.withTransaction(giveBack)))
       }
       after = rows.at(-1)!.seq
-      const batch = rows.map(({ data, ...event }) => ({ ...event, aggregateID: sessionID, data: JSON.parse(data) }))
+      const batch = yield* Effect.forEach(rows, (row) =>
+        Effect.map(Effect.orDie(parseWithAttachments(db, row.data)), (data) => ({
+          ...row,
+          aggregateID: sessionID,
+          data
+        }))
+      )
       const body = { directory: directory ?? "", events: batch }
       yield* askForText(target, { path: "/sync/replay", body }, failureMessage("warp"))
     }

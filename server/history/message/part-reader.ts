@@ -7,6 +7,7 @@ import { Event } from "#common/event.ts"
 import type { Part } from "#common/message.ts"
 import { partFromRow, type PartRow } from "#server/history/message/row.ts"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"
+import { hasAttachments, restoreAttachments } from "#server/runtime/event/attachment.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
 
 /** Sizes are in bytes, as stored. */
@@ -17,9 +18,12 @@ const maxKnownSize = 16 * 1024 * 1024
 interface Row extends Omit<PartRow, "data"> {
   readonly size: number
   readonly time_updated: number
-  /** Null if it is large: then it is read separately, unless cached. */
+  /** Null if it is long. */
   readonly data: string | null
 }
+
+/** Large parts are read separately, unless cached. */
+const isLarge = ({ data }: Row) => data === null || hasAttachments(data)
 
 export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
   const openKnown = yield* makeKnownParts(db, events)
@@ -30,8 +34,8 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     if (known?.state === stateOf(row)) return known.part
     const [found] = yield* db<PartRow>`SELECT id, message_id, session_id, data FROM part WHERE id = ${row.id}`
     if (found === undefined) return undefined
-    const part = partFromRow(found)
-    cache.set(row.id, { state: stateOf(row), part }, row.size)
+    const part = yield* restoreAttachments(db, partFromRow(found))
+    cache.set(row.id, { state: stateOf(row), part }, row.size + lengthOfFiles(part))
     return part
   })
 
@@ -49,19 +53,26 @@ export const makePartReader = Effect.fnUntraced(function* (db: SqlClient.SqlClie
     for (const messageID of unknown) {
       const own = byMessage.get(messageID) ?? []
       const parts: Part[] = []
-      for (const { data, ...row } of own) {
-        const part = data === null ? yield* readLarge({ ...row, data }) : partFromRow({ ...row, data })
+      for (const row of own) {
+        const part = isLarge(row) ? yield* readLarge(row) : partFromRow(row as PartRow)
         if (part !== undefined) parts.push(part)
       }
       found.set(messageID, parts)
       const size = own.reduce((sum, row) => sum + row.size, 0)
-      if (own.every(({ data }) => data !== null)) known.keep(messageID, parts, size)
+      if (!own.some(isLarge)) known.keep(messageID, parts, size)
     }
     return found
   })
 })
 
-const stateOf = ({ time_updated, size }: Row) => `${time_updated} ${size}`
+/** Texts with references to attachments are short, and always of the same length. */
+const stateOf = ({ time_updated, size, data }: Row) => data ?? `${time_updated} ${size}`
+
+function lengthOfFiles(part: Part) {
+  const isCompleted = part.type === "tool" && part.state.status === "completed"
+  const files = part.type === "file" ? [part] : isCompleted ? (part.state.attachments ?? []) : []
+  return files.reduce((sum, { url }) => sum + url.length, 0)
+}
 
 export const makeKnownParts = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
   const known = makeSizeLimitedMap<readonly Part[]>(maxKnownSize)

@@ -3,7 +3,7 @@
 import { Effect, Option } from "effect"
 import type { SqlClient } from "effect/sql"
 import type { SessionMessage } from "#common/v2/message.ts"
-import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
+import { type MessageRow, readRow } from "#server/history/v2/row.ts"
 
 interface Entry {
   readonly seq: number
@@ -29,14 +29,14 @@ const entriesForRunner = Effect.fn("SessionHistory.entriesForRunner")(function* 
         OR (type = 'system' AND seq > ${baseline})
       )
     ORDER BY seq`
-  return yield* readable(rows)
+  return yield* readable(db, rows)
 }, Effect.orDie)
 
 /** Leaves out damaged messages, so that the conversation can continue. */
-const readable = Effect.fnUntraced(function* (rows: readonly MessageRow[]) {
+const readable = Effect.fnUntraced(function* (db: SqlClient.SqlClient, rows: readonly MessageRow[]) {
   const entries: Entry[] = []
   for (const row of rows) {
-    const message = fromRow(row)
+    const message = yield* readRow(db, row)
     if (Option.isSome(message)) entries.push({ seq: row.seq, message: message.value })
     else yield* Effect.logError("a message that can't be read was left out", { messageID: row.id })
   }
@@ -57,7 +57,7 @@ const load = Effect.fn("SessionHistory.load")(function* (db: SqlClient.SqlClient
 /** Returns all messages, also those before the latest summary. */
 const whole = Effect.fn("SessionHistory.whole")(function* (db: SqlClient.SqlClient, sessionID: string) {
   const rows = yield* db<MessageRow>`SELECT * FROM session_message WHERE session_id = ${sessionID} ORDER BY seq`
-  return (yield* readable(rows)).map(({ message }) => message)
+  return (yield* readable(db, rows)).map(({ message }) => message)
 }, Effect.orDie)
 
 /** Returns this message and all later ones, or nothing if the conversation doesn't have it. */
@@ -70,7 +70,7 @@ const since = Effect.fn("SessionHistory.since")(function* (
     SELECT * FROM session_message WHERE session_id = ${sessionID}
       AND seq >= (SELECT seq FROM session_message WHERE id = ${messageID} AND session_id = ${sessionID})
     ORDER BY seq`
-  return (yield* readable(rows)).map(({ message }) => message)
+  return (yield* readable(db, rows)).map(({ message }) => message)
 }, Effect.orDie)
 
 /**
@@ -86,7 +86,7 @@ const withFilesOfPrompt = Effect.fn("SessionHistory.withFilesOfPrompt")(function
   if (summary?.type !== "compaction" || messages.some(({ type }) => type === "user")) return messages
   const rows = yield* db<MessageRow>`
     SELECT * FROM session_message WHERE session_id = ${sessionID} AND type = 'user' ORDER BY seq DESC LIMIT 1`
-  const prompts = (yield* readable(rows)).flatMap(({ message }) =>
+  const prompts = (yield* readable(db, rows)).flatMap(({ message }) =>
     message.type === "user" && message.files?.length ? [{ ...message, text: "The files of the latest message:" }] : []
   )
   return [summary, ...prompts, ...rest]

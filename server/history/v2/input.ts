@@ -4,6 +4,7 @@ import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
 import type { Prompt } from "#common/v2/prompt.ts"
 import type { Delivery } from "#common/v2/session.ts"
+import { parseWithAttachments } from "#server/runtime/event/attachment.ts"
 
 export interface SessionInput {
   /** Also the identifier of the message that it becomes. */
@@ -27,22 +28,23 @@ interface Row {
 export const SessionInput = {
   find: Effect.fn("SessionInput.find")(function* (db: SqlClient.SqlClient, id: string) {
     const [row] = yield* db<Row>`SELECT * FROM session_input WHERE id = ${id}`
-    return row && fromRow(row)
+    return row && (yield* fromRow(db, row))
   }, Effect.orDie),
 
   /** Returns the waiting prompts in the order of their arrival. */
   pending: Effect.fn("SessionInput.pending")(function* (db: SqlClient.SqlClient, sessionID: string) {
     const rows = yield* db<Row>`
       SELECT * FROM session_input WHERE session_id = ${sessionID} AND promoted_seq IS NULL ORDER BY admitted_seq`
-    return rows.map(fromRow)
+    return yield* Effect.forEach(rows, (row) => fromRow(db, row))
   }, Effect.orDie)
 }
 
-const fromRow = ({ id, session_id, prompt, delivery, admitted_seq, time_created }: Row): SessionInput => ({
-  id,
-  sessionID: session_id,
-  prompt: JSON.parse(prompt),
-  delivery,
-  admittedSeq: admitted_seq,
-  timeCreated: time_created
-})
+const fromRow = (db: SqlClient.SqlClient, row: Row) =>
+  Effect.map(parseWithAttachments(db, row.prompt), (prompt): SessionInput => ({
+    id: row.id,
+    sessionID: row.session_id,
+    prompt: prompt as Prompt,
+    delivery: row.delivery,
+    admittedSeq: row.admitted_seq,
+    timeCreated: row.time_created
+  }))

@@ -1,8 +1,10 @@
 // Maps messages to rows of the table "session_message": what queries need has columns, the rest is one JSON text.
 
-import { Schema } from "effect"
+import { Effect, Schema } from "effect"
+import type { SqlClient } from "effect/sql"
 import { parseJson } from "#common/json.ts"
 import { SessionMessage } from "#common/v2/message.ts"
+import { hasAttachments, restoreAttachments } from "#server/runtime/event/attachment.ts"
 
 export interface MessageRow {
   readonly id: string
@@ -18,11 +20,15 @@ export const toColumns = ({ id: _, type, ...data }: SessionMessage) => ({
   data: JSON.stringify(data)
 })
 
-/** Skips validation. For the projector, which reads only rows that it wrote itself. */
+/** Skips validation, and keeps references to attachments. For the projector, which writes the message again. */
 export const fromOwnRow = ({ id, type, data }: Pick<MessageRow, "id" | "type" | "data">) =>
   ({ id, type, ...JSON.parse(data) }) as SessionMessage
 
 const decode = Schema.decodeUnknownOption(SessionMessage)
 
 /** Returns none if the row is damaged. */
-export const fromRow = ({ id, type, data }: MessageRow) => decode({ ...(parseJson(data) as object), id, type })
+export const readRow = Effect.fnUntraced(function* (db: SqlClient.SqlClient, { id, type, data }: MessageRow) {
+  const message = parseJson(data) as object
+  const whole = hasAttachments(data) ? yield* restoreAttachments(db, message) : message
+  return decode({ ...whole, id, type })
+})

@@ -127,20 +127,24 @@ describe("an answer", () => {
 it.effect("a prompt waits until it is promoted, and keeps its attachments", () =>
   Effect.gen(function* () {
     const { db, say, store } = yield* conversation
-    const prompt = { text: "看", files: [{ uri: "file:///图.png", mime: "image/png" }] }
+    const scan = { uri: `data:application/pdf;base64,${"JVBE".repeat(50_000)}`, mime: "application/pdf" }
+    const prompt = { text: "看", files: [{ uri: "file:///图.png", mime: "image/png" }, scan] }
+    yield* say(SessionEvent.InputAdmitted, { inputID: "msg_0", prompt, delivery: "queue" })
+    assert.deepStrictEqual((yield* SessionInput.find(db, "msg_0"))?.prompt, prompt)
+    yield* say(SessionEvent.Prompted, { messageID: "msg_0", prompt })
     yield* say(SessionEvent.InputAdmitted, { inputID: "msg_1", prompt, delivery: "queue" })
     yield* say(SessionEvent.InputAdmitted, { inputID: "msg_2", prompt: { text: "再" }, delivery: "steer" })
     yield* say(SessionEvent.Prompted, { messageID: "msg_1", prompt })
     const waiting = yield* SessionInput.pending(db, sessionID)
     assert.deepStrictEqual(
       waiting.map(({ id, delivery, admittedSeq }) => [id, delivery, admittedSeq]),
-      [["msg_2", "steer", 2]]
+      [["msg_2", "steer", 4]]
     )
     assert.deepStrictEqual((yield* store.message("msg_1"))?.message, {
       id: "msg_1",
       type: "user",
       ...prompt,
-      time: { created: 30 }
+      time: { created: 50 }
     })
   }).pipe(Effect.provide(storage))
 )

@@ -11,7 +11,7 @@ import { SessionHistory } from "#server/history/v2/history.ts"
 import { infoFromRow } from "#server/history/v2/info.ts"
 import { endCutOffAnswer, liveMessages } from "#server/history/v2/live-answer.ts"
 import { sessionProjector } from "#server/history/v2/projector.ts"
-import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
+import { type MessageRow, readRow } from "#server/history/v2/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -88,10 +88,13 @@ function* make() {
   }, Effect.orDie)
 
   const decode = (row: MessageRow) =>
-    Option.match(fromRow(row), {
-      onSome: Effect.succeed,
-      onNone: () => Effect.fail(new MessageDecodeError({ sessionID: row.session_id, messageID: row.id }))
-    })
+    Effect.flatMap(
+      Effect.orDie(readRow(db, row)),
+      Option.match({
+        onSome: Effect.succeed,
+        onNone: () => Effect.fail(new MessageDecodeError({ sessionID: row.session_id, messageID: row.id }))
+      })
+    )
 
   return SessionStore.of({
     get,

@@ -188,6 +188,16 @@ export const tables = {
       data: "text NOT NULL" // JSON
     }
   },
+  attachment: {
+    columns: {
+      id: "text PRIMARY KEY", // SHA-256 of the bytes
+      bytes: "blob NOT NULL"
+    }
+  },
+  attachment_use: {
+    columns: { aggregate_id: "text NOT NULL", attachment_id: `text NOT NULL ${belongsTo("attachment")}` },
+    key: "CONSTRAINT attachment_use_pk PRIMARY KEY (aggregate_id, attachment_id)"
+  },
   event_sequence: {
     columns: { aggregate_id: "text PRIMARY KEY", seq: "integer NOT NULL", owner_id: "text" }
   },
@@ -247,5 +257,6 @@ export const indexes: readonly { readonly name: string; readonly on: string; rea
   },
   { name: "session_input_session_admitted_seq_idx", on: "session_input (session_id, admitted_seq)", unique: true },
   { name: "session_input_session_promoted_seq_idx", on: "session_input (session_id, promoted_seq)", unique: true },
+  { name: "attachment_use_attachment_idx", on: "attachment_use (attachment_id)" },
   { name: "event_aggregate_seq_idx", on: "event (aggregate_id, seq)", unique: true }
 ]

@@ -5,6 +5,7 @@ import { Cause, Context, Effect, Layer, Stream } from "effect"
 import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
+import { deleteEvents, detachAttachments, storeAttachments } from "#server/runtime/event/attachment.ts"
 import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/envelope.ts"
 import {
   codecOf,
@@ -53,8 +54,8 @@ export interface EventBus {
   /** Calls the listener with every event until the returned effect is run. */
   readonly listen: (listener: (event: PublishedEvent) => Effect.Effect<void>) => Effect.Effect<Effect.Effect<void>>
   /**
-   * Registers a projector, which updates other tables in the transaction that stores the event. `copy` is set if the
-   * event was copied from another server.
+   * Registers a projector, which updates other tables in the transaction that stores the event. Its event contains
+   * references in place of long attachments. `copy` is set if the event was copied from another server.
    */
   readonly project: <Definition extends EventDefinition>(
     definition: Definition,
@@ -151,7 +152,10 @@ function* make() {
     if (copy !== undefined && copy.aggregateID !== aggregateID) {
       return yield* refuse(`Aggregate mismatch: expected ${copy.aggregateID}, got ${aggregateID}`)
     }
-    const json = JSON.stringify(codecOf(definition).encode(event.data))
+    const { detached, attachments } = definition.durable.hasAttachments
+      ? detachAttachments(event.data)
+      : { detached: event.data, attachments: new Map<string, Uint8Array>() }
+    const json = JSON.stringify(codecOf(definition).encode(detached))
 
     const verdict = copy === undefined ? "next" : yield* judgeCopy(db, copy, json)
     if (verdict === "known") return undefined
@@ -170,7 +174,8 @@ function* make() {
     // Scheduled before the projectors run, because events that they publish have to come later.
     const wake = Effect.sync(() => commits.send(aggregateID))
     yield* db.afterCommit(isQuiet ? wake : Effect.andThen(wake, announce(stored)))
-    for (const projector of projectors.get(event.type) ?? []) yield* projector(stored, copy)
+    yield* storeAttachments(db, aggregateID, attachments)
+    for (const projector of projectors.get(event.type) ?? []) yield* projector({ ...stored, data: detached }, copy)
     if (hook !== undefined) yield* hook(seq)
     const insert = db`
       INSERT INTO event (id, aggregate_id, seq, type, data) VALUES (${event.id}, ${aggregateID}, ${seq}, ${type}, ${json})`
@@ -265,7 +270,7 @@ function* make() {
 
     remove: (aggregateID) =>
       Effect.andThen(
-        db`DELETE FROM event WHERE aggregate_id = ${aggregateID}`,
+        deleteEvents(db, aggregateID),
         db`DELETE FROM event_sequence WHERE aggregate_id = ${aggregateID}`
       ).pipe(db.withTransaction, Effect.orDie, Effect.asVoid)
   })

@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from "node:util"
 import { Effect, Option, Stream } from "effect"
 import type { SqlClient, SqlError } from "effect/sql"
+import { detachAttachments, parseWithAttachments } from "#server/runtime/event/attachment.ts"
 import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { codecOf, definitionOf, type DurableDefinition, durableEvents } from "#server/runtime/event/registry.ts"
 
@@ -33,9 +34,9 @@ export const readAggregate = Effect.fn("EventV2.readAggregate")(function* (
     SELECT id, seq, type, data FROM event
     WHERE aggregate_id = ${aggregateID} AND seq > ${after} AND seq <= ${upTo} AND ${db.in("type", [...manifest.keys()])}
     ORDER BY seq LIMIT ${limit + 1}`
-  const events = rows
-    .slice(0, limit)
-    .map((row) => decodeSerializedEvent({ ...row, aggregateID, data: JSON.parse(row.data) }))
+  const events = yield* Effect.forEach(rows.slice(0, limit), (row) =>
+    Effect.map(parseWithAttachments(db, row.data), (data) => decodeSerializedEvent({ ...row, aggregateID, data }))
+  )
   return { events, hasMore: rows.length > limit }
 }, Effect.orDie)
 
@@ -83,8 +84,11 @@ export const judgeCopy = Effect.fnUntraced(function* (
   if (seq <= latest) {
     const [stored] = yield* db<{ id: string; type: string; data: string }>`
       SELECT id, type, data FROM event WHERE aggregate_id = ${aggregateID} AND seq = ${seq}`
+    // Earlier versions stored attachments inside the data.
     const isSame =
-      stored?.id === id && stored.type === type && isDeepStrictEqual(JSON.parse(stored.data), JSON.parse(json))
+      stored?.id === id &&
+      stored.type === type &&
+      isDeepStrictEqual(detachAttachments(JSON.parse(stored.data)).detached, JSON.parse(json))
     if (!isSame) return { refusal: `Replay diverged at aggregate ${aggregateID} sequence ${seq}` }
     if (ownerID !== undefined && owner === undefined) {
       yield* db`UPDATE event_sequence SET owner_id = ${ownerID} WHERE aggregate_id = ${aggregateID}`

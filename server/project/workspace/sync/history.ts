@@ -4,6 +4,7 @@
 import { Effect, Option, Stream } from "effect"
 import type { SqlClient } from "effect/sql"
 import type { HistoryEvent } from "#common/workspace.ts"
+import { hasAttachments, parseWithAttachments } from "#server/runtime/event/attachment.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 
 /** The last sequence number that the other server has of each aggregate. */
@@ -43,14 +44,19 @@ export const unknownEvents = (
     }).pipe(Effect.orDie)
   )
 
-/** The data is copied as text and not parsed. */
-const readPage = (db: SqlClient.SqlClient, rows: readonly number[]) =>
-  Effect.map(
-    db<{ head: string; data: string }>`
-      SELECT json_object('id', event.id, 'aggregate_id', aggregate_id, 'seq', seq, 'type', event.type) AS head, data
-      FROM json_each(${JSON.stringify(rows)}) AS page JOIN event ON event.rowid = page.value ORDER BY page.key`,
-    (events) => events.map(({ head, data }) => `${head.slice(0, -1)},"data":${data}}`).join(",\n")
-  )
+/** The data is copied as text, and parsed only if attachments have to be added. */
+const readPage = Effect.fnUntraced(function* (db: SqlClient.SqlClient, rows: readonly number[]) {
+  const events = yield* db<{ head: string; data: string }>`
+    SELECT json_object('id', event.id, 'aggregate_id', aggregate_id, 'seq', seq, 'type', event.type) AS head, data
+    FROM json_each(${JSON.stringify(rows)}) AS page JOIN event ON event.rowid = page.value ORDER BY page.key`
+  const lines = yield* Effect.forEach(events, ({ head, data }) => {
+    const whole = hasAttachments(data)
+      ? Effect.map(parseWithAttachments(db, data), JSON.stringify)
+      : Effect.succeed(data)
+    return Effect.map(whole, (data) => `${head.slice(0, -1)},"data":${data}}`)
+  })
+  return lines.join(",\n")
+})
 
 /** Parses the events of a response. Fails if the response is truncated. */
 export async function* readHistory({ body }: Response): AsyncGenerator<SerializedEvent, void> {

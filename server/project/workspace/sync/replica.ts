@@ -8,6 +8,7 @@ import { askForSuccess, type RemoteTarget } from "#server/project/workspace/remo
 import { readHistory } from "#server/project/workspace/sync/history.ts"
 import { type Copy, makeRoom } from "#server/project/workspace/sync/rewind.ts"
 import { joiningTransaction } from "#server/runtime/database/database.ts"
+import { deleteEvents } from "#server/runtime/event/attachment.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 import { WorkspaceRef } from "#server/runtime/instance/instance.ts"
 
@@ -51,7 +52,7 @@ export function makeReplica(surroundings: Omit<Copy, "ownerID">, { id: workspace
       if (event.type.startsWith("session."))
         yield* db`UPDATE session SET workspace_id = ${workspaceID} WHERE id = ${aggregateID} AND workspace_id IS NOT ${workspaceID}`
       // The sequence number is kept for callers that wait for it.
-      if (event.type === sessionDeleted) yield* db`DELETE FROM event WHERE aggregate_id = ${aggregateID}`
+      if (event.type === sessionDeleted) yield* deleteEvents(db, aggregateID)
     },
     joiningTransaction(db),
     Effect.orDie

@@ -3,6 +3,7 @@
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
 import { Event, versionedType } from "#common/event.ts"
+import { parseWithAttachments } from "#server/runtime/event/attachment.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"
 
@@ -32,13 +33,14 @@ export const makeRoom = Effect.fn("Workspace.makeRoom")(function* (
     SELECT 1 FROM event WHERE aggregate_id = ${aggregateID} AND seq >= ${seq} AND type <> ${sessionUpdated} LIMIT 1`)
   if (lostMessage !== undefined) yield* Effect.orDie(keep(aggregateID))
   yield* Effect.gen(function* () {
-    const before = yield* db<{ id: string; seq: number; type: string; data: string }>`
+    const rows = yield* db<{ id: string; seq: number; type: string; data: string }>`
       SELECT id, seq, type, data FROM event WHERE aggregate_id = ${aggregateID} AND seq < ${seq} ORDER BY seq`
+    const before = yield* Effect.forEach(rows, (row) =>
+      Effect.map(parseWithAttachments(db, row.data), (data) => ({ ...row, aggregateID, data }))
+    )
     yield* db`DELETE FROM session WHERE id = ${aggregateID}`
     yield* events.remove(aggregateID)
-    for (const { data, ...event } of before) {
-      yield* events.replay({ ...event, aggregateID, data: JSON.parse(data) }, { ownerID })
-    }
+    for (const event of before) yield* events.replay(event, { ownerID })
   }).pipe(db.withTransaction, Effect.orDie)
   return true
 })

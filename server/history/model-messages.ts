@@ -2,11 +2,11 @@
 // their shape, and a conversation with such a detail could never continue.
 
 import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from "ai"
+import { isSummary } from "#common/compacted.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { AssistantMessage, Part, StoredMessage, TextPart, ToolState } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import { fromProgram } from "#server/config/prompt-text.ts"
-import { isSummary } from "#server/history/compacted.ts"
 import { isNewer } from "#server/history/latest.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"

@@ -66,3 +66,30 @@ test("a citation opens its passage, which links to the page of the PDF, and can 
   expect(await page.locator("main [data-mention]").allTextContents()).toEqual(["@我的知识库/热岛"])
   expect(app.errors).toEqual([])
 })
+
+test("a reopened conversation still names a source that was found long before its latest messages", async () => {
+  const desk = await sharedDesk({ "热岛.pdf": pdfOf([["相邻街区的地表温度彼此相关。"]]) })
+  const { model, page, client, app } = desk
+  model.say({ call: "quorvel_knowledge_upload", with: { paths: ["热岛.pdf"], kb_id: "my-knowledge" } }, "已加入")
+  await desk.send("把论文加入知识库")
+  await page.getByText("已加入", { exact: true }).waitFor()
+  const id = /task_ids\W+([\da-f-]{36})/.exec(JSON.stringify(model.requests.at(-1)))?.[1]
+  const { cite } = citable({ title: "热岛", identifier: id }) as { cite: string }
+  model.say(
+    { call: "quorvel_upload_progress", with: { task_ids: [id] } },
+    { call: "quorvel_search", with: { query: "街区" } },
+    "找到了"
+  )
+  await desk.send("街区之间有关联吗")
+  await page.getByText("找到了", { exact: true }).waitFor()
+
+  const sessionID = (await client.session.list()).data[0]!.id
+  for (let note = 0; note < 60; note++)
+    await client.session.prompt({ sessionID, noReply: true, parts: [{ type: "text", text: `笔记 ${note}` }] })
+  model.say(`有关联 [@${cite}]。`)
+  await desk.send("再说一遍")
+  await page.getByText("有关联", { exact: false }).last().waitFor()
+  await page.reload()
+  await page.getByRole("button", { name: "来源 1: 热岛", exact: true }).waitFor()
+  expect(app.errors).toEqual([])
+})

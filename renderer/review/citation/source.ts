@@ -27,6 +27,16 @@ export interface CitationSource {
 
 const SHORTEST_TELLING_TITLE = 10
 
+/** A marker with one code or several. Splitting a text at it keeps the markers. */
+export const citationMarker = /(\[@[0-9a-z]{6}(?:\s*[,;，；]\s*@[0-9a-z]{6})*\])/
+
+export const codesOfMarker = (marker: string) => marker.match(/[0-9a-z]{6}/g) ?? []
+
+export const citedCodes = (text: string) =>
+  text.includes("[@")
+    ? text.split(citationMarker).flatMap((piece, index) => (index % 2 ? codesOfMarker(piece) : []))
+    : []
+
 /** Returns the sources that the text names by DOI or by title, in the order of the list. */
 export function citationMatches(text: string, sources: readonly CitationSource[]) {
   const lower = text.toLowerCase()

@@ -7,10 +7,11 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
+import { failed } from "#renderer/platform/failed.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
-import { estimateSessionContextBreakdown } from "#renderer/session/context/breakdown.ts"
+import { estimateSessionContextBreakdown, messagesInContext } from "#renderer/session/context/breakdown.ts"
 import { createSessionContextFormatter, useSessionContext } from "#renderer/session/context/metrics.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSessionExport } from "#renderer/state/session/export.ts"
@@ -26,12 +27,25 @@ export function SessionContextTab() {
       .filter((each) => each.role === "user")
       .findLast((each) => each.system)?.system
 
+  /** Loads the whole conversation, page by page. */
+  createEffect(() => {
+    const [{ history }, id] = [sync().session, params.id]
+    if (id && history.more(id) && !history.loading(id))
+      history.loadMore(id).catch(failed("load the whole conversation"))
+  })
+
   // `on` reads the parts untracked, so that streaming text doesn't repeat the calculation.
   const inputTokens = createMemo(() => metrics()?.given)
   const breakdown = createMemo(
-    on([inputTokens, systemPrompt], ([input, systemPrompt]) =>
-      estimateSessionContextBreakdown({ messages: messages(), parts: sync().data.part, input, systemPrompt })
-    )
+    on([inputTokens, systemPrompt, () => messages().length], ([input, systemPrompt]) => {
+      const parts = sync().data.part
+      return estimateSessionContextBreakdown({
+        messages: messagesInContext(messages(), parts),
+        parts,
+        input,
+        systemPrompt
+      })
+    })
   )
 
   function figures() {

@@ -1,13 +1,28 @@
 // Extracts papers and passages from the output of search tools.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
+import type { Part } from "#common/message.ts"
 import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
-import type { FinishedTool } from "#renderer/session/derived/tool-output.ts"
+import { type FinishedTool, finishedTool } from "#renderer/session/derived/tool-output.ts"
 
 const LONGEST_OUTPUT = 4_000_000
 const DEEPEST = 5
 const MOST_ROWS = 200
 const CONTAINERS = ["data", "items", "sources", "user_knowledge", "result", "documents", "files", "results"]
+
+const SEARCH_TOOLS = new Set(["quorvel_search", "quorvel_papers", "quorvel_content"])
+const NONE: readonly CitationSource[] = []
+
+const sourcesByTool = new WeakMap<FinishedTool, readonly CitationSource[]>()
+
+/** Returns what a tool part has found. For any other part, the list is empty. */
+export function sourcesOfSearch(part: Part) {
+  const tool = part.type === "tool" && SEARCH_TOOLS.has(part.tool) ? finishedTool(part) : undefined
+  if (!tool) return NONE
+  const sources = sourcesByTool.get(tool) ?? citationSources(tool)
+  sourcesByTool.set(tool, sources)
+  return sources
+}
 
 export function citationSources({ output, callID, metadata, json }: Omit<FinishedTool, "tool">) {
   const rows: CitationSource[] = []

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import type { Part, StoredMessage } from "#common/message.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useCitations } from "#renderer/review/citation/citation-context.ts"
 import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
@@ -6,6 +7,7 @@ import { CitationSourcesProvider } from "#renderer/session/derived/citations.tsx
 import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
+import { settled } from "#renderer/test/session-store.ts"
 
 const doi = "10.1000/热岛#1"
 test.for<[string, unknown, object[]]>([
@@ -66,6 +68,8 @@ test("the passages of one work are sorted by relevance to the latest question", 
   })
 })
 
+async function* noPages() {}
+
 test("a text can cite the sources found so far, and keeps its list while the conversation grows", async () => {
   const search = (id: string, messageID: string, cite?: string) =>
     finishedToolPart(id, messageID, "quorvel_papers", [{ title: id, cite }])
@@ -84,7 +88,7 @@ test("a text can cite the sources found so far, and keeps its list while the con
   })
   const { value: sourcesOf } = await mountValue(useCitations, {
     wrapper: (props) => (
-      <CitationSourcesProvider messages={data.message["s"] ?? []} parts={data.part}>
+      <CitationSourcesProvider sessionID="s" messages={data.message["s"] ?? []} parts={data.part} readPages={noPages}>
         {props.children}
       </CitationSourcesProvider>
     )
@@ -102,4 +106,44 @@ test("a text can cite the sources found so far, and keeps its list while the con
   update(({ part }) => part["c"]?.push(search("丙", "c")))
   expect(titles()).toEqual(["甲", "甲乙", "乙丙"])
   expect(sourcesOf("tb")).toBe(before)
+})
+
+test("a code is looked for once, in older messages and in the conversations of subagents", async () => {
+  const search = (cite: string) => finishedToolPart(cite, "a", "quorvel_search", [{ title: cite, cite }])
+  const task = finishedToolPart("t", "a", "task", "")
+  if (task.type === "tool") Object.assign(task.state, { metadata: { sessionId: "child" } })
+  const message = (...parts: Part[]) => ({ info: answer("a", 1, "u"), parts })
+  const pages: Record<string, StoredMessage[][]> = {
+    s: [[message()], [message(task)], [message(search("older1"))], [message()]],
+    child: [[message(search("child1"))]]
+  }
+  const read: string[] = []
+  async function* readPages(sessionID: string) {
+    for (const [index, page] of (pages[sessionID] ?? []).entries()) {
+      read.push(`${sessionID} ${index}`)
+      yield page
+    }
+  }
+  const [data, update] = createState(emptySessionData())
+  update(({ message, part }) => {
+    message["s"] = [userMessage("u", 1), answer("b", 2, "u")]
+    part["b"] = [textPart("t1", "b", "一致 [@child1, @older1]")]
+  })
+  const { value: sourcesOf } = await mountValue(useCitations, {
+    wrapper: (props) => (
+      <CitationSourcesProvider sessionID="s" messages={data.message["s"] ?? []} parts={data.part} readPages={readPages}>
+        {props.children}
+      </CitationSourcesProvider>
+    )
+  })
+  await expect.poll(() => sourcesOf("t1").map(({ title }) => title)).toEqual(["child1", "older1"])
+  expect(read).toEqual(["s 0", "s 1", "child 0", "s 2"])
+
+  // A key of the author's own bibliography has no source.
+  const own = (id: string) => update(({ part }) => part["b"]?.push(textPart(id, "b", "见 [@wang21]")))
+  own("t2")
+  await expect.poll(() => read.length).toBe(9)
+  own("t3")
+  await settled()
+  expect([read.length, sourcesOf("t3")]).toEqual([9, []])
 })

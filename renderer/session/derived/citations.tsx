@@ -1,51 +1,78 @@
-import { createMemo, type ParentProps } from "solid-js"
+import { createEffect, createMemo, type ParentProps } from "solid-js"
+import { unwrap } from "solid-js/store"
+import type { TextPart } from "#common/message.ts"
 import { Citations } from "#renderer/review/citation/citation-context.ts"
-import type { CitationSource } from "#renderer/review/citation/source.ts"
-import { asEarlier, citationSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
-import { type FinishedTool, finishedTool } from "#renderer/session/derived/tool-output.ts"
+import { citedCodes, type CitationSource } from "#renderer/review/citation/source.ts"
+import { asEarlier, sourcesOfSearch, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
+import { createSourceSearch, type ReadPages } from "#renderer/session/derived/source-search.ts"
 import type { Conversation } from "#renderer/sync/session/data.ts"
 
 type Sources = readonly CitationSource[]
 
-const SEARCH_TOOLS = new Set(["quorvel_search", "quorvel_papers", "quorvel_content"])
+interface Props extends Conversation {
+  sessionID: string | undefined
+  readPages: ReadPages
+}
+
+interface Index {
+  byTextPart: ReadonlyMap<string, Sources>
+  /** The cited codes whose source has not been found yet. */
+  unknown: readonly string[]
+}
+
 const NONE: Sources = []
 
-const rowsByTool = new WeakMap<FinishedTool, Sources>()
-
-export function CitationSourcesProvider(props: ParentProps<Conversation>) {
-  const index = createMemo<ReadonlyMap<string, Sources>>((before) => indexByTextPart(props, before), new Map())
-  const sourcesOf = (partID: string) => index().get(partID) ?? NONE
+export function CitationSourcesProvider(props: ParentProps<Props>) {
+  const search = createSourceSearch((sessionID) => props.readPages(sessionID))
+  const index = createMemo<Index>((before) => indexSources(props, search.found(), before.byTextPart), {
+    byTextPart: new Map(),
+    unknown: []
+  })
+  createEffect(() => {
+    if (props.sessionID && index().unknown.length > 0) void search.find(props.sessionID, index().unknown)
+  })
+  const sourcesOf = (partID: string) => index().byTextPart.get(partID) ?? NONE
   return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
 }
 
-/**
- * Lists the sources that each text part may cite: those found before it. Doesn't read the texts, so deltas don't re-run
- * this.
- */
-function indexByTextPart({ messages, parts: partsOf }: Conversation, before: ReadonlyMap<string, Sources>) {
-  const [index, turns] = [new Map<string, Sources>(), new Map<string, Sources>()]
+/** Lists the sources that each text part may cite: those found before it, and those that it names by their code. */
+function indexSources(
+  { messages, parts: partsOf }: Conversation,
+  elsewhere: ReadonlyMap<string, CitationSource>,
+  before: Index["byTextPart"]
+): Index {
+  const [byTextPart, turns, unknown] = [new Map<string, Sources>(), new Map<string, Sources>(), new Set<string>()]
   let latest = NONE
   for (const message of messages) {
     if (message.role === "user") continue
     const parts = partsOf[message.id] ?? []
-    const searches = parts.filter((part) => part.type === "tool" && SEARCH_TOOLS.has(part.tool))
-    const found = searches.flatMap((part) => rowsOf(finishedTool(part)))
+    const found = parts.flatMap(sourcesOfSearch)
     const earlier = turns.get(message.parentID) ?? asEarlier(latest)
     const sources = found.length > 0 ? withoutDuplicates([...earlier, ...found]) : earlier
     turns.set(message.parentID, (latest = sources))
-    for (const { id, type } of sources.length > 0 ? parts : []) {
+    for (const part of parts) {
+      if (part.type !== "text") continue
+      const missing = codesOf(part).filter((code) => !sources.some(({ cite }) => cite === code))
+      for (const code of missing) if (!elsewhere.has(code)) unknown.add(code)
+      const others = missing.flatMap((code) => elsewhere.get(code) ?? [])
+      const all = others.length > 0 ? [...sources, ...others] : sources
       // Reuses an equal list, so that finished answers aren't rendered again.
-      if (type === "text") index.set(id, sameOr(before.get(id), sources))
+      if (all.length > 0) byTextPart.set(part.id, sameOr(before.get(part.id), all))
     }
   }
-  return index
+  return { byTextPart, unknown: [...unknown] }
 }
 
-function rowsOf(tool: FinishedTool | undefined) {
-  if (!tool) return NONE
-  const rows = rowsByTool.get(tool) ?? citationSources(tool)
-  rowsByTool.set(tool, rows)
-  return rows
+const codesByPart = new WeakMap<TextPart, { text: string; codes: readonly string[] }>()
+
+/** Doesn't track the text, so deltas don't re-run the index. The finished text does. */
+function codesOf(part: TextPart) {
+  const { text } = unwrap(part)
+  const known = codesByPart.get(unwrap(part))
+  if (known?.text === text) return known.codes
+  const codes = [...new Set(citedCodes(text))]
+  codesByPart.set(unwrap(part), { text, codes })
+  return codes
 }
 
 const sameOr = (known: Sources | undefined, next: Sources) =>

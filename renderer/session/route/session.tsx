@@ -12,6 +12,7 @@ import { useData } from "#renderer/state/directory/data.ts"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 
 interface Props {
   serverKey: string
@@ -50,11 +51,22 @@ export function SessionProviders(props: ParentProps) {
 
 /** Provides the costs and citable sources of the open session. */
 function SessionDerivedData(props: ParentProps) {
-  const data = useData()
+  const [data, sync] = [useData(), useSync()]
+  const history = () => sync().session.history
   const conversation = () => readConversation(data.store, data.sessionID)
   return (
-    <SessionBillingProvider sessionID={data.sessionID} messages={conversation().messages} parts={conversation().parts}>
-      <CitationSourcesProvider messages={conversation().messages} parts={conversation().parts}>
+    <SessionBillingProvider
+      sessionID={data.sessionID}
+      messages={conversation().messages}
+      parts={conversation().parts}
+      completeTurn={history().completeTurn}
+    >
+      <CitationSourcesProvider
+        sessionID={data.sessionID}
+        messages={conversation().messages}
+        parts={conversation().parts}
+        readPages={history().readPages}
+      >
         {props.children}
       </CitationSourcesProvider>
     </SessionBillingProvider>

@@ -11,6 +11,7 @@ import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { createActivity, isWorking } from "#renderer/sync/session/activity.ts"
 import {
   createConversation,
+  largestPageSize,
   type Paging,
   type SessionConversation
 } from "#renderer/sync/session/conversation/conversation.ts"
@@ -102,6 +103,16 @@ export function createServerSession(reader: SessionReader) {
     }
   }
 
+  /** Reads a conversation from its newest message back, without storing it. */
+  async function* readPages(sessionID: string) {
+    let before: string | undefined
+    do {
+      const { items, cursor } = await reader.messages(sessionID, largestPageSize, before)
+      yield items
+      before = cursor
+    } while (before !== undefined)
+  }
+
   async function prefetch(sessionID: string, limit: number) {
     const conversation = touch(sessionID)
     if (!conversation.covers(limit)) await conversation.loadLatest(limit)
@@ -143,7 +154,9 @@ export function createServerSession(reader: SessionReader) {
     history: {
       more: (sessionID: string) => paging[sessionID]?.more ?? false,
       loading: (sessionID: string) => paging[sessionID]?.loading ?? false,
-      loadMore: (sessionID: string) => touch(sessionID).loadOlder()
+      loadMore: (sessionID: string) => touch(sessionID).loadOlder(),
+      completeTurn: async (sessionID: string) => conversations.get(sessionID)?.completeTurn(),
+      readPages
     },
     todo(sessionID: string, options?: { force?: boolean }) {
       touch(sessionID)

@@ -132,7 +132,7 @@ test("a failed reload keeps the transactions, and those of another account are n
 
 test("the account's transactions load while those of the session are still loading", async () => {
   const View = () => (
-    <SessionBillingProvider sessionID="ses_1" messages={[]} parts={{}}>
+    <SessionBillingProvider sessionID="ses_1" messages={[]} parts={{}} completeTurn={() => Promise.resolve()}>
       <BillingButton />
     </SessionBillingProvider>
   )

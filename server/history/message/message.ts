@@ -1,8 +1,8 @@
 // Reads stored conversations: single messages, pages, and the messages that a model still needs.
 
 import { Context, Effect, Layer, Schema } from "effect"
+import { countNeeded, summaryFirst } from "#common/compacted.ts"
 import type { StoredMessage } from "#common/message.ts"
-import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import { liveTexts } from "#server/history/live-text.ts"
 import { cutOff, isUnfinished, isWrittenElsewhere, settle } from "#server/history/message/cut-off.ts"

@@ -2,15 +2,15 @@
 
 import {
   citationIdentity,
+  citationMarker,
   citationMatches,
   type CitationSource,
-  citationURL
+  citationURL,
+  codesOfMarker
 } from "#renderer/review/citation/source.ts"
 
 const CITATION_HOST = '[data-slot="markdown-citation"]'
 const PASSAGES = "p, li, td"
-/** A marker with one key or several. */
-const marker = /(\[@[0-9a-z]{6}(?:\s*[,;，；]\s*@[0-9a-z]{6})*\])/
 
 /** Inserts an empty host element for each citation, and returns the cited sources in the order of the text. */
 export function placeCitations(content: DocumentFragment, sources: readonly CitationSource[]) {
@@ -30,10 +30,10 @@ export function sourceOfHost({ dataset }: HTMLElement, sources: readonly Citatio
 /** A key without a known source stays text: [@li2020] refers to the author's own bibliography. */
 function splitAtMarkers(node: Text, sources: readonly CitationSource[]) {
   const isKnown = (key: string) => sources.some(({ cite }) => cite === key)
-  if (!marker.test(node.data)) return
-  const pieces = node.data.split(marker).flatMap<Node | string>((piece, index) => {
+  if (!citationMarker.test(node.data)) return
+  const pieces = node.data.split(citationMarker).flatMap<Node | string>((piece, index) => {
     if (index % 2 === 0) return piece || []
-    const keys = piece.match(/[0-9a-z]{6}/g) ?? []
+    const keys = codesOfMarker(piece)
     return keys.some(isKnown) ? keys.map((cite) => (isKnown(cite) ? createHost({ cite }) : `[@${cite}]`)) : piece
   })
   node.replaceWith(...pieces)

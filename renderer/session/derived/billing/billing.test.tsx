@@ -41,7 +41,12 @@ test("costs of another session or account are never shown, and polling slows dow
   const message = { ...answer("a", 2, "u"), time: { created: 2, completed: 3 } }
   const view = () => (
     <Show when={sessionID()}>
-      <SessionBillingProvider sessionID={sessionID()} messages={[message]} parts={{}}>
+      <SessionBillingProvider
+        sessionID={sessionID()}
+        messages={[message]}
+        parts={{}}
+        completeTurn={() => Promise.resolve()}
+      >
         <TurnBilling message={message} />
       </SessionBillingProvider>
     </Show>

@@ -12,6 +12,8 @@ interface Props {
   sessionID: string | undefined
   messages: readonly Message[]
   parts: Readonly<Record<string, readonly Part[]>>
+  /** Loads the messages that the oldest turn on the page lacks. Their tasks have a cost too. */
+  completeTurn: (sessionID: string) => Promise<void>
 }
 
 const SETTLE_MS = 500
@@ -42,6 +44,9 @@ function createSessionBilling(props: Props) {
     if (isDisposed || isAsking || !sessionID || !billing || document.hidden) return
     const isFresh = freshness.capture()
     isAsking = true
+    await props
+      .completeTurn(sessionID)
+      .catch((error: unknown) => console.warn("Could not load the rest of a turn", error))
     const answer = await billing
       .sessionBilling(sessionID, billingTurns(props.messages, props.parts))
       .catch((error: unknown) => console.warn("Could not ask what the session has cost", error))

@@ -10,7 +10,7 @@ import type { SessionServices } from "#renderer/sync/session/services.ts"
 
 export const initialMessagePageSize = 60
 /** Second-generation servers refuse larger pages. */
-const largestPageSize = 200
+export const largestPageSize = 200
 const prefetchFreshMs = 15_000
 
 export interface Paging {
@@ -121,6 +121,11 @@ export function createConversation(sessionID: string, services: SessionServices,
       })
     )
 
+  /** Loads the rest of the oldest turn. The first page may contain only its prompt and its last messages. */
+  async function completeTurn() {
+    while (!isClosed && transcript.lacksPartOfTurn()) await loadOlder()
+  }
+
   /** Reloads a message after a delta was missed. */
   function repair(messageID: string) {
     if (reads.has(messageID)) return
@@ -135,6 +140,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     transcript,
     loadLatest,
     loadOlder,
+    completeTurn,
     isFresh,
     covers: (count: number) =>
       isFresh(prefetchFreshMs) && (transcript.range()?.cursor === undefined || transcript.size() >= count),

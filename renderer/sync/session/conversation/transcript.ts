@@ -213,6 +213,11 @@ export function createTranscript(
     removeOptimistic,
     clear,
     range: () => range,
+    /** Returns whether the first message is a prompt that was loaded without all messages that follow it. */
+    lacksPartOfTurn() {
+      const first = unwrapped.message[sessionID]?.[0]
+      return first !== undefined && range !== undefined && messageKey(first) < range.from
+    },
     size: () => unwrapped.message[sessionID]?.length ?? 0,
     hasOptimistic: () => optimistic.size > 0
   }

@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
+import { countNeeded, summaryFirst } from "#common/compacted.ts"
 import type { StoredMessage } from "#common/message.ts"
-import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { latest } from "#server/history/latest.ts"
 import { answer, question, stored } from "#test/sample.ts"
 

@@ -1,7 +1,6 @@
 // Prepares the tools of a step for the calls of the model.
 
 import { Effect, Result } from "effect"
-import { findAgentTool } from "#common/agent-tools.ts"
 import type { AgentInfo } from "#common/agent.ts"
 import { isRecord } from "#common/json.ts"
 import type { StoredMessage } from "#common/message.ts"
@@ -16,6 +15,7 @@ import { untilAborted } from "#server/runtime/signal.ts"
 import { Permission } from "#server/session/permission.ts"
 import type { StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
+import { afterEarlierEdits } from "#server/session/tool/order.ts"
 import { finishedCalls, isStuck } from "#server/session/tool/repetition.ts"
 import { makeMcpTools } from "#server/tool/mcp/tools.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
@@ -68,11 +68,8 @@ export const makeToolSet = Effect.gen(function* () {
     // Tools are called outside of this fiber, and need its context.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
-    /** The edits of this answer. Calls behind them, such as a command that runs an edited script, see their result. */
-    const edits: Promise<unknown>[] = []
-
+    const inOrder = afterEarlierEdits()
     const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
-      const earlierEdits = isEdit(tool) ? [] : [...edits]
       const context: ToolContext = {
         sessionID,
         messageID,
@@ -106,8 +103,9 @@ export const makeToolSet = Effect.gen(function* () {
         const output = { ...result, ...(attachments !== undefined && { attachments }) }
         return yield* plugins.trigger("tool.execute.after", after, output)
       })
-      return Effect.promise(() => Promise.allSettled(earlierEdits)).pipe(
-        Effect.andThen(processor.watchFiles(tool, args, callID)(work)),
+      return work.pipe(
+        processor.watchFiles(tool, args, callID),
+        inOrder(tool.id),
         Effect.flatMap(withFittingPictures),
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.onExit((exit) => processor.completeToolCall(callID, exit))
@@ -126,18 +124,12 @@ export const makeToolSet = Effect.gen(function* () {
       tools[tool.id] = {
         description: tool.description,
         inputSchema: fromTool(tool),
-        execute(args, { id }) {
-          const result = run(call(tool, args, id))
-          if (isEdit(tool)) edits.push(result)
-          return result
-        }
+        execute: (args, { id }) => run(call(tool, args, id))
       }
     }
     return tools
   })
 })
-
-const isEdit = ({ id }: Tool | RawTool) => findAgentTool(id)?.permission === "edit"
 
 /** Interrupts the work that it races with, `lingerMs` after the signal. */
 const interruptAfter = (signal: AbortSignal, lingerMs: number) =>

@@ -31,6 +31,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { isRemark, mostFailedSteps, onlyFailures, tooLong } from "#server/session/loop/progress.ts"
 import { mayConcernFile, policy } from "#server/session/retry.ts"
+import { afterEarlierEdits } from "#server/session/tool/order.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
 import { answer, AnswerFailed, toSessionError } from "#server/session/v2/runner/answer.ts"
 import { makePromotion } from "#server/session/v2/runner/attachment.ts"
@@ -207,6 +208,7 @@ function* make() {
     const isLast = step >= (agent.info?.steps ?? Infinity)
     yield* inBackground("generate title", title(session, info, messages))
     const files = watchFiles(snapshots)
+    const inOrder = afterEarlierEdits()
     const assistantMessageID = generateID("message")
     const attempt = (request: LLMRequest) =>
       answer({
@@ -222,7 +224,8 @@ function* make() {
             announce(SessionEvent.ToolProgress, { assistantMessageID, callID: id, structured, content: [] })
           return askAboutRepetition(permission, messages, { ...caller, toolCallID: id }, { tool: name, input }).pipe(
             Effect.andThen(offered.settle({ ...caller, call: { id, name, input }, progress })),
-            files.during(name, input)
+            files.during(name, input),
+            inOrder(name)
           )
         },
         changes: files.changes

@@ -26,7 +26,7 @@ const changing = allBut()
 const filtering = allBut("clean", "config", "fetch", "init", "ls-remote", "mv", "push", "remote", "rm", "tag")
 /** Leaves out the commands that start at most hooks which only observe. */
 const committing = allBut(
-  ..."add apply archive clean config fetch init ls-remote mv remote reset restore rm stash tag".split(" ")
+  ..."add apply archive clean clone config fetch init ls-remote mv remote reset restore rm stash tag".split(" ")
 )
 const comparing =
   /^(annotate|blame|cat-file|diff|diff-.*|difftool|format-patch|grep|log|range-diff|show|stash|whatchanged)$/

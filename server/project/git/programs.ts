@@ -77,7 +77,7 @@ export const programsFor = Effect.fnUntraced(function* (
   commands: readonly (string | undefined)[],
   ask: Ask
 ) {
-  const reviews = yield* Effect.forEach(folders, (folder) => review(folder, ask))
+  const reviews = yield* Effect.forEach(folders, (folder) => review(folder, ask), { concurrency: 4 })
   const found = [...new Map(reviews.flatMap((one) => (one === undefined ? [] : [[one.root, one] as const]))).values()]
   const needed = found.flatMap(({ known, pending }) => {
     const all = commands.flatMap((command) => resolveAlias(command, known.settings))

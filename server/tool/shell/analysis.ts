@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import type { ProjectFolders } from "#server/tool/external-directory.ts"
 import { grammarOf, type ShellCommand, statement } from "#server/tool/shell/command.ts"
 import { foldersOf, isMove, protectedFiles } from "#server/tool/shell/folder.ts"
-import { gitCalls, type GitScan, type GitUse } from "#server/tool/shell/git.ts"
+import { type GitScan, type GitUse, gitUseOf } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { parse } from "#server/tool/shell/parser.ts"
 import { patternsOf } from "#server/tool/shell/pattern.ts"
@@ -35,9 +35,8 @@ export async function collect(
   const found = [...(isUnread ? [statement(line.trim())] : judged), ...written].flatMap(patternsOf)
   const { outside, visited } = await foldersOf(steps, cwd, instance, (path) => nativePath(shell, path))
   return {
+    ...gitUseOf(steps, visited),
     outside,
-    visited,
-    gitCalls: gitCalls(steps),
     patterns: [...new Set(found.map(({ pattern }) => pattern))],
     always: [...new Set(found.flatMap(({ always }) => always ?? []))]
   }

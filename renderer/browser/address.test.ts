@@ -16,7 +16,10 @@ test.each([
   [" http://lib.a.edu.cn/论文 ", "http://lib.a.edu.cn/%E8%AE%BA%E6%96%87"],
   ["lib.a.edu.cn", "https://lib.a.edu.cn/"],
   ["www.CNKI.net/kns?q=1", "https://www.cnki.net/kns?q=1"],
+  ["127.0.0.1:8080", "https://127.0.0.1:8080/"],
+  ["localhost:8888/tree", "https://localhost:8888/tree"],
   ["绿地 降温", searchFor("绿地 降温")],
+  ["Smith:2020", searchFor("Smith:2020")],
   ["v2.0", searchFor("v2.0")],
   ["https://li:secret@a.test/", searchFor("https://li:secret@a.test/")],
   ["javascript:alert(1)", searchFor("javascript:alert(1)")]

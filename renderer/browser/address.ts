@@ -8,7 +8,9 @@ export function browserTarget(typed: string) {
   return plainAddress(text) ?? plainAddress(host) ?? searchAddress(text)
 }
 
-export const isBareHost = (typed: string) => /^[\w.-]+\.[a-z]{2,}(\/.*)?$/i.test(typed.trim())
+/** Matches names like "a.org/x", "localhost" and IP addresses, all with or without a port. */
+export const isBareHost = (typed: string) =>
+  /^(localhost|\d+(\.\d+){3}|[\w.-]+\.[a-z]{2,})(:\d+)?(\/.*)?$/i.test(typed.trim())
 
 /** Decodes Chinese characters for display. Invisible ones stay encoded, so the shown text still opens the same page. */
 export const readableAddress = (address: string) =>

@@ -108,6 +108,23 @@ test("text typed in the address bar survives page updates, and Escape restores t
   expect([bridge.show.mock.calls.length, bridge.navigate.mock.lastCall]).toEqual([2, ["reload"]])
 })
 
+test("after a click into the web page, the address bar selects its text again", async () => {
+  const { report } = await openBrowser()
+  report()
+  const field = address.element() as HTMLInputElement
+  await address.click()
+  // What the browser reports as the keyboard goes to a native view and comes back. The page keeps its focused element.
+  field.dispatchEvent(new FocusEvent("blur"))
+  field.setSelectionRange(3, 3)
+  field.dispatchEvent(new FocusEvent("focus"))
+  await address.click()
+  await userEvent.keyboard("b.test")
+  await expect.element(address).toHaveValue("b.test")
+  await address.click()
+  await userEvent.keyboard("/")
+  expect(field.value).toHaveLength(7)
+})
+
 test("a bare host name falls back to http, and the fallback is tried only once", async () => {
   const { bridge, report } = await openBrowser()
   report()

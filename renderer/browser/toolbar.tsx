@@ -60,6 +60,8 @@ function AddressField() {
   const { t } = useLanguage()
   const { state, update, open, editAddress, restoreAddress } = useResearchPanel()
   let field!: HTMLInputElement
+  /** Whether the keyboard went from the field to a web page. The field then stays the focused element of this page. */
+  let isAway = false
 
   function submit(event: SubmitEvent) {
     event.preventDefault()
@@ -90,8 +92,19 @@ function AddressField() {
           editAddress(state.address)
           field.select()
         }}
-        onBlur={() => update((draft) => (draft.isEditing = false))}
-        onKeyDown={leave}
+        onBlur={() => {
+          isAway = document.activeElement === field
+          update((draft) => (draft.isEditing = false))
+        }}
+        onClick={() => {
+          // The click that brings the keyboard back also puts the cursor into the address, after this event.
+          if (isAway) setTimeout(() => field.selectionStart === field.selectionEnd && field.select())
+          isAway = false
+        }}
+        onKeyDown={(event) => {
+          isAway = false
+          leave(event)
+        }}
         onInput={() => editAddress(field.value)}
       />
     </form>

@@ -36,6 +36,8 @@ export interface ShellSidebar {
   /** Whether a panel of the workbench is open beside the conversation. */
   panelOpen(): boolean
   hidePanel(): void
+  /** Closes the panel's tab that has the keyboard. Returns false if the keyboard is elsewhere. */
+  closeFocusedTab(): boolean
   /** Reports whether the conversation's own side panel is open. In a narrow window, the sidebar then closes. */
   setSidePanelOpen(open: boolean): void
   /** Reports whether the page lists the conversations itself. The sidebar is then closed, unless the user opens it. */

@@ -4,6 +4,7 @@ import { type Accessor, createMemo, on } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { TERMINAL_PANE_ID } from "#renderer/state/panel/terminal-pane.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
@@ -38,14 +39,21 @@ export const { provider: TerminalProvider, use: useTerminal } = createSimpleCont
 function registerCommands(list: Accessor<TerminalList>, panel: { opened(): boolean; open(): void; close(): void }) {
   const { t } = useLanguage()
 
+  function open() {
+    if (panel.opened()) return
+    panel.open()
+    // What is typed before the terminal is ready must not go into the message.
+    document.getElementById(TERMINAL_PANE_ID)?.focus({ focusVisible: false })
+  }
+
   function show() {
     list().requestFocus()
-    panel.open()
+    open()
   }
 
   function create() {
     void list().new({ focus: true })
-    panel.open()
+    open()
   }
 
   function turnTo(neighbour: "next" | "previous") {

@@ -237,6 +237,18 @@ describe("tabs", () => {
     await userEvent.keyboard("{ArrowLeft}")
     await expect.element(field("引言")).toBeVisible()
   })
+
+  test("only the tab whose content has the keyboard can be closed by the conversation's shortcut", async () => {
+    const { shell, sidebar } = await openWorkspace()
+    for (const title of ["引言", "方法"]) shell.workspace.open({ module: "latex", targetID: title, title })
+    await field("消息").click()
+    expect(sidebar!.closeFocusedTab()).toBe(false)
+    for (const title of ["方法", "引言"]) {
+      await field(title).click()
+      expect(sidebar!.closeFocusedTab()).toBe(true)
+      await expect.element(tab(title)).not.toBeInTheDocument()
+    }
+  })
 })
 
 describe("the new menu", () => {

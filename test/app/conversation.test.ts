@@ -40,6 +40,23 @@ test("the first prompt turns the draft into a session, whose answer is shown whi
   expect(desk.app.errors).toEqual([])
 })
 
+test("after a click into the conversation she can type, and after the terminal's shortcut nothing goes into the message", async () => {
+  const desk = await sharedDesk()
+  const { page, editor } = desk
+  desk.model.say("第一段。\n\n".repeat(80))
+  await desk.send("写")
+  const line = page.getByText("第一段。")
+  await line.last().click()
+  await editor.and(page.locator(":focus")).waitFor()
+  await page.keyboard.press("PageUp")
+  await expect.poll(async () => (await line.last().boundingBox())!.y).toBeGreaterThan(768)
+
+  await page.keyboard.press("Control+`")
+  await page.keyboard.type("ls /")
+  expect(await editor.innerText().then((text) => text.trim())).toBe("")
+  await page.getByLabel("终端输入").and(page.locator(":focus")).waitFor()
+})
+
 test("a window that opens during an answer always shows a prefix of it", async () => {
   const desk = await sharedDesk()
   const pieces = Array.from({ length: 300 }, (_, index) => `第${index}段，`)

@@ -58,6 +58,7 @@ export function createTabStrip() {
     category: "tab",
     hidden: true
   })
+  const closeCurrent = (key: string) => workbench?.closeFocusedTab() || close(key)
   const step = (offset: number) => () => select(adjacentTabKey(keys(), currentKey(), offset))
 
   const options = createMemo(() => {
@@ -71,10 +72,13 @@ export function createTabStrip() {
         keybind: "mod+t,mod+n",
         onSelect: tabs.newTab
       },
-      ...(current ? [hidden("tab.close", t("command.tab.close"), "mod+w", () => close(current))] : []),
+      ...(current ? [hidden("tab.close", t("command.tab.close"), "mod+w", () => closeCurrent(current))] : []),
       hidden("tab.next", t("command.tab.next"), "ctrl+tab,ctrl+pagedown", step(1)),
       hidden("tab.previous", t("command.tab.previous"), "ctrl+shift+tab,ctrl+pageup", step(-1)),
-      ...positions.map((key, index) => hidden(`tab.${index + 1}`, "", `mod+${index + 1}`, () => select(key))),
+      ...positions.map((key, index) => {
+        const number = index + 1
+        return hidden(`tab.${number}`, t("command.tab.position", { number }), `mod+${number}`, () => select(key))
+      }),
       {
         id: "tab.reopenClosed",
         title: t("command.tab.reopenClosed"),

@@ -58,7 +58,8 @@ const commands = {
   ],
   options: [
     { id: "file.open", title: "打开文件" },
-    { id: "tab.1", title: "", keybind: "mod+1", hidden: true }
+    { id: "file.open", title: "", keybind: "mod+0", hidden: true },
+    { id: "tab.close", title: "关闭标签页", keybind: "mod+w", hidden: true }
   ]
 }
 const list = [...listFor(commands, { "session.undo": "none", "terminal.gone": "f9" }, "命令面板").values()]
@@ -69,7 +70,7 @@ test.for([
   ["mod+shift+p", ["命令面板"]],
   ["f9", ["terminal.gone"]],
   ["mod+z", []],
-  ["mod+1", []]
+  ["mod+w", ["关闭标签页"]]
 ] as const)("the shortcut %s conflicts with %j", ([keybind, titles]) => {
   expect(conflictsOf(keybind, "settings.open", list).map(({ title }) => title)).toEqual(titles)
 })

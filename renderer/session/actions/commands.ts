@@ -21,6 +21,7 @@ import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { useSessionSharing } from "#renderer/state/session/share.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
@@ -149,6 +150,7 @@ function useShareCommands() {
 function useFileCommands(panel: CommandPanel) {
   const [{ tabs }, file, prompt, { t }] = [useSessionLayout(), useFile(), usePrompt(), useLanguage()]
   const search = useFileSearchCommand(panel.openFile)
+  const workbench = useShellSidebar()
 
   function addSelection(tab: string) {
     const path = file.pathFromTab(tab)
@@ -175,7 +177,7 @@ function useFileCommands(panel: CommandPanel) {
         disabled: !shown,
         onSelect: () => shown && addSelection(shown)
       },
-      ...(closable ? [{ ...close, onSelect: () => tabs().close(closable) }] : [])
+      ...(closable ? [{ ...close, onSelect: () => workbench?.closeFocusedTab() || tabs().close(closable) }] : [])
     ]
   }
 }

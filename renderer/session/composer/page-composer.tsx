@@ -13,7 +13,7 @@ import { createSessionComposerController } from "#renderer/session/composer/comp
 import { PromptEditor } from "#renderer/session/composer/editor.tsx"
 import { createSessionComposerRegionController } from "#renderer/session/composer/region-controller.ts"
 import { SessionComposerRegion } from "#renderer/session/composer/region.tsx"
-import { createTypeToFocus } from "#renderer/session/composer/type-to-focus.ts"
+import { createTypeToFocus, isIdleClick } from "#renderer/session/composer/type-to-focus.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
@@ -111,7 +111,10 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
     markScrollGesture: scroll.markGesture
   })
 
-  return { children, handleKeyDown, focusPrompt }
+  // An input method needs a focused field: the first letter of a Chinese word would otherwise stay Latin.
+  const handleClick = (event: MouseEvent) => void (isIdleClick(event, scroll.element()) && focusPrompt())
+
+  return { children, handleKeyDown, handleClick, focusPrompt }
 }
 
 /** While the composer floats over a document, the task list starts collapsed, and the choice isn't stored. */

@@ -1,10 +1,13 @@
 import { isComposing } from "#renderer/kit/keyboard.ts"
-import { ownScrollKey, scrollKey } from "#renderer/kit/scroll/keys.ts"
+import { canScrollKey, ownScrollKey, scrollKey } from "#renderer/kit/scroll/keys.ts"
 
+/** The rest stays in view, so that the reader finds the place again. */
+const SCREEN_SHARE = 0.9
 const KEEPS_ITS_KEYS = "[data-prevent-autofocus], input, textarea, select, [role='menu'], [role='listbox']"
 
 /**
- * A key handler for the whole page that focuses the editor when the user types. It never prevents the default action.
+ * A key handler for the whole page that focuses the editor when the user types. It prevents no default action, except
+ * that the keys for whole pages scroll the conversation also from an editor that has nothing to scroll.
  */
 export function createTypeToFocus(page: {
   isDialogOpen: () => boolean
@@ -19,10 +22,23 @@ export function createTypeToFocus(page: {
     page.scroller()?.focus({ preventScroll: true, focusVisible: false })
   }
 
+  function scrollByPage(event: KeyboardEvent, editor: Element) {
+    const direction = { PageUp: -1, PageDown: 1 }[event.key]
+    const key = scrollKey(event)
+    const scroller = page.scroller()
+    if (!direction || !key || !scroller || canScrollKey(editor, key)) return
+    event.preventDefault()
+    page.markScrollGesture(scroller)
+    scroller.scrollBy({ top: direction * SCREEN_SHARE * scroller.clientHeight })
+  }
+
   return (event: KeyboardEvent) => {
     if (event.defaultPrevented || isComposing(event) || page.isDialogOpen()) return
     const focused = deepestFocused()
-    if (focused && focused === page.editor()) return void (event.key === "Escape" && letGo())
+    if (focused && focused === page.editor()) {
+      if (event.key === "Escape") letGo()
+      return scrollByPage(event, focused)
+    }
     if ([...event.composedPath(), focused].some(keepsItsKeys)) return
 
     if (scrollKey(event)) {
@@ -30,6 +46,17 @@ export function createTypeToFocus(page: {
       if (scroller && ownScrollKey(scroller, event)) page.markScrollGesture(scroller)
     } else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) page.focusEditor()
   }
+}
+
+const CONTROL = "a, button, summary, label, input, textarea, select, audio, video, [contenteditable], [tabindex]"
+
+/** Whether a click into the conversation selected nothing and pressed nothing. The text box then gets the focus back. */
+export function isIdleClick(event: MouseEvent, scroller: HTMLElement | undefined) {
+  const [target] = event.composedPath()
+  // Selections in a shadow tree, as those of shown files, are invisible here.
+  if (!scroller || !(target instanceof Element) || target !== event.target || !scroller.contains(target)) return false
+  const control = target.closest(CONTROL)
+  return !event.defaultPrevented && (!control || control.contains(scroller)) && !getSelection()?.toString()
 }
 
 function deepestFocused() {

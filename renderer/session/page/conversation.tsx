@@ -80,7 +80,11 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
   ])
 
   document.addEventListener("keydown", composer.handleKeyDown)
-  onCleanup(() => document.removeEventListener("keydown", composer.handleKeyDown))
+  document.addEventListener("click", composer.handleClick)
+  onCleanup(() => {
+    document.removeEventListener("keydown", composer.handleKeyDown)
+    document.removeEventListener("click", composer.handleClick)
+  })
 
   const attach = (element: HTMLElement) => void (panel = element)
   const file = useFile()

@@ -4,6 +4,7 @@ import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { createWindowHeight } from "#renderer/kit/window-width.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import { TERMINAL_PANE_ID } from "#renderer/state/panel/terminal-pane.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 
 /** `maxShare` and `above` keep room for the content above the terminal if the window is low. */
@@ -22,7 +23,13 @@ export function TerminalPane(props: TerminalPaneProps) {
     Math.max(HEIGHT.min, Math.min(windowHeight() * HEIGHT.maxShare, windowHeight() - HEIGHT.above))
   const height = () => Math.min(terminal.height(), maxHeight())
   return (
-    <div data-slot="terminal" style={props.isBelow ? { flex: `0 1 ${height()}px` } : {}}>
+    <div
+      id={TERMINAL_PANE_ID}
+      data-slot="terminal"
+      data-prevent-autofocus=""
+      tabIndex={-1}
+      style={props.isBelow ? { flex: `0 1 ${height()}px` } : {}}
+    >
       <Show when={props.isBelow}>
         <ResizeHandle
           direction="vertical"

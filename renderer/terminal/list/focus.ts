@@ -1,6 +1,5 @@
 import { createSignal, onCleanup } from "solid-js"
-
-export const PANEL_ID = "terminal-panel"
+import { TERMINAL_PANE_ID } from "#renderer/state/panel/terminal-pane.ts"
 
 /** Without an id, any terminal may take the focus. A pending request is for a terminal that is still being created. */
 interface FocusRequest {
@@ -14,7 +13,7 @@ export function createFocusRequests() {
   const cancelFocus = () => void setRequest(undefined)
 
   function cancelOutsidePanel({ target }: FocusEvent) {
-    if (target instanceof Element && !target.closest(`#${PANEL_ID}`)) cancelFocus()
+    if (target instanceof Element && !target.closest(`#${TERMINAL_PANE_ID}`)) cancelFocus()
   }
   document.addEventListener("focusin", cancelOutsidePanel)
   onCleanup(() => document.removeEventListener("focusin", cancelOutsidePanel))

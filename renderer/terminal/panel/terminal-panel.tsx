@@ -25,7 +25,6 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
-import { PANEL_ID } from "#renderer/terminal/list/focus.ts"
 import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
 import { terminalTabLabel } from "#renderer/terminal/list/title.ts"
 import { TerminalTab } from "#renderer/terminal/panel/terminal-tab.tsx"
@@ -38,7 +37,7 @@ const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 export default function TerminalPanel() {
   const [panel, { t }] = [createTerminalPanel(), useLanguage()]
   return (
-    <section id={PANEL_ID} data-component="terminal-panel" aria-label={t("terminal.title")}>
+    <section data-component="terminal-panel" aria-label={t("terminal.title")}>
       <Show when={panel.list()} keyed>
         {(list) => (
           <TabsV2 value={list.active() ?? ""} activationMode="manual">

@@ -6,6 +6,7 @@ import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import type { ConversationActions, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { Shell } from "#renderer/workbench/shell/shell-controller.ts"
 import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "#renderer/workbench/sidebar/width.ts"
+import { closeFocusedTab } from "#renderer/workbench/tabs/focus.ts"
 
 const OPEN_KEY = "quorvel.sidebar.open"
 /** The width that the sidebar, the conversation and a panel need together. */
@@ -61,6 +62,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     toggle: ui.toggle,
     close: () => ui.setOpen(false),
     hidePanel: shell.hidePanel,
+    closeFocusedTab,
     setSidePanelOpen,
     setConversationsListed,
     reveal() {

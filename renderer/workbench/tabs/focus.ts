@@ -7,3 +7,13 @@ export function focusSelectedTab() {
   if (activeElement !== body && activeElement?.checkVisibility()) return
   document.querySelector<HTMLElement>('[data-component="workspace-tabs-bar"] [aria-selected="true"]')?.focus()
 }
+
+/** Presses the close button of the selected tab if the keyboard is in the panel. Returns false if it is elsewhere. */
+export function closeFocusedTab() {
+  const bar = document.querySelector('[data-component="workspace-tabs-bar"]')
+  const tab = bar?.querySelector('[aria-selected="true"]')?.parentElement
+  if (!tab || !bar?.parentElement?.contains(document.activeElement)) return false
+  tab.querySelector<HTMLElement>('[data-slot="tabs-trigger-close-button"] button')?.click()
+  queueMicrotask(focusSelectedTab)
+  return true
+}

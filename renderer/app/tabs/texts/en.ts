@@ -1,6 +1,7 @@
 const texts = {
   "command.tab.reopenClosed": "Reopen closed tab",
   "command.tab.next": "Next tab",
+  "command.tab.position": "Tab {{number}}",
   "command.tab.previous": "Previous tab",
   "session.tab.unknown": "Unknown conversation",
   "session.tab.list": "Open conversations",

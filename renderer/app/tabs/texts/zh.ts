@@ -4,6 +4,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 export default {
   "command.tab.reopenClosed": "重新打开关闭的标签页",
   "command.tab.next": "下一个标签页",
+  "command.tab.position": "第 {{number}} 个标签页",
   "command.tab.previous": "上一个标签页",
   "session.tab.unknown": "未知对话",
   "session.tab.list": "打开的对话",

@@ -4,6 +4,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 export default {
   "command.tab.reopenClosed": "重新開啟已關閉的分頁",
   "command.tab.next": "下一個分頁",
+  "command.tab.position": "第 {{number}} 個分頁",
   "command.tab.previous": "上一個分頁",
   "session.tab.unknown": "未知的對話",
   "session.tab.list": "開啟的對話",

@@ -9,6 +9,8 @@ interface Shortcut {
   title: string
   /** The user's shortcut, or else the command's default. */
   keybind: string | undefined
+  /** Can't be changed, but its keys are taken. */
+  hidden?: boolean | undefined
 }
 
 /** In display order. */
@@ -32,11 +34,12 @@ export function listFor(
   paletteTitle: string
 ) {
   const list = new Map<string, Shortcut>()
-  const add = (id: string, title: string, keybind?: string) =>
-    list.set(id, { id, title, keybind: overrides[id] ?? keybind ?? list.get(id)?.keybind })
+  const add = (id: string, title: string, keybind?: string, hidden?: boolean) =>
+    list.set(id, { id, title, keybind: overrides[id] ?? keybind ?? list.get(id)?.keybind, hidden })
 
   for (const { id, title, keybind, hidden } of [...commands.catalog, ...commands.options]) {
-    if (!hidden && !id.startsWith("suggested.")) add(id, title, keybind)
+    const isListed = list.get(id)?.hidden === false
+    if (!id.startsWith("suggested.") && !(hidden && isListed)) add(id, title, keybind, hidden ?? false)
   }
   add(PALETTE_ID, paletteTitle, DEFAULT_PALETTE_KEYBIND)
   for (const id of Object.keys(overrides)) if (!list.has(id)) add(id, id)
@@ -47,9 +50,10 @@ export function listFor(
 export function filteredFor(search: string, list: readonly Shortcut[], shown: (id: string) => string, locale: string) {
   const query = search.trim()
   const keys = [({ title }: Shortcut) => title, ({ id }: Shortcut) => shown(id)]
+  const listed = list.filter(({ hidden }) => !hidden)
   const found = query
-    ? bestMatches(list, query, keys)
-    : list.toSorted((one, other) => one.title.localeCompare(other.title, locale))
+    ? bestMatches(listed, query, keys)
+    : listed.toSorted((one, other) => one.title.localeCompare(other.title, locale))
   return Map.groupBy(
     found.map(({ id }) => id),
     groupFor

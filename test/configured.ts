@@ -11,6 +11,7 @@ export const configured =
   <A, E>(operation: Effect.Effect<A, E, Provides>) => {
     const layer = Layer.mock(Config, {
       get: () => Effect.succeed(config),
+      getOwn: () => Effect.undefined,
       directories: () => Effect.succeed([]),
       pluginOrigins: () => Effect.succeed([]),
       unsetVariables: () => Effect.succeed([])

@@ -69,6 +69,11 @@ export class Config extends Context.Service<
      * needed.
      */
     readonly suitsFirstRuntime: () => Effect.Effect<boolean>
+    /**
+     * Returns the configuration without the folder's settings, if these contain permission rules and the user doesn't
+     * trust the folder. Its rules may restrict what this configuration allows, but not lift what it forbids.
+     */
+    readonly getOwn: () => Effect.Effect<ConfigInfo | undefined>
     /** Returns plain data for clients, in which settings that may contain secrets show their original placeholders. */
     readonly getPublic: () => Effect.Effect<ConfigInfo>
     /** Returns only the user's own settings, in the form of `getPublic`. */
@@ -231,6 +236,7 @@ function* make() {
 
   return Config.of({
     get: () => Effect.map(state, ({ config }) => config),
+    getOwn: () => Effect.map(state, ({ ownConfig }) => ownConfig),
     suitsFirstRuntime,
     getPublic: () => Effect.map(state, ({ config, filled }) => asWritten(config, filled)),
     getGlobal: () => Effect.orDie(getGlobal),

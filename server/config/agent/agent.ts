@@ -5,7 +5,7 @@ import { Context, Effect, Layer } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { ModelRef } from "#common/message.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
-import { agentsOf } from "#server/config/agent/table.ts"
+import { limitedAgents } from "#server/config/agent/table.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
@@ -75,7 +75,8 @@ function* make() {
         Effect.orElseSucceed(fs.realPath(dirname(location)), () => dirname(location))
       )
       const skillFolders = folders.filter((folder) => !containsPath(folder, instance))
-      return agentsOf(yield* config.get(), { skillFolders, hasPlanFiles: experimentalPlanMode })
+      const surroundings = { skillFolders, hasPlanFiles: experimentalPlanMode }
+      return limitedAgents(yield* config.get(), yield* config.getOwn(), surroundings)
     })
   )
 

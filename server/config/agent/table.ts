@@ -7,6 +7,7 @@ import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
 import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
+import { limitedBy } from "#server/config/permission/limit.ts"
 import { fromConfig, skillFolderRule } from "#server/config/permission/rule.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -21,6 +22,24 @@ interface Surroundings {
   readonly skillFolders?: readonly string[]
   /** Whether the agent "plan" writes its plan to a file. */
   readonly hasPlanFiles?: boolean
+}
+
+/** Like `agentsOf`. If the user's own configuration is given, the other one lifts none of its restrictions. */
+export function limitedAgents(config: ConfigInfo, own: ConfigInfo | undefined, surroundings: Surroundings) {
+  const agents = agentsOf(config, surroundings)
+  if (own === undefined) return agents
+  const names = agents.map(({ name }) => name)
+  // An agent that only the folder defines gets the general rules.
+  const known = agentsOf(
+    { ...own, agent: { ...Object.fromEntries(names.map((name) => [name, {}])), ...own.agent } },
+    surroundings
+  )
+  return agents.map((agent) => {
+    const limit = known.find(({ name }) => name === agent.name)?.permission ?? []
+    // These name folders, and don't depend on the other rules.
+    const ofSkills = (surroundings.skillFolders ?? []).map(skillFolderRule)
+    return { ...agent, permission: [...limitedBy(agent.permission, limit), ...ofSkills] }
+  })
 }
 
 export function agentsOf(

@@ -18,6 +18,7 @@ import { type Source, loadFile, loadText } from "#server/config/source/source.ts
 import { inForce } from "#server/config/text/as-written.ts"
 import type { ConfigSource } from "#server/config/text/placeholder.ts"
 import { heldProviders, reviewFolder } from "#server/config/trust/review.ts"
+import { Trust } from "#server/config/trust/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -31,6 +32,10 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
     for (const setting of ignored) yield* Effect.logWarning("setting ignored", { path, ...setting })
   }
   const { config, filled, pluginOrigins } = yield* combine(sources)
+  const isForeign = (source: Source) => !trust.isAgreed && ofProject.includes(source) && !isOwnFile(source.path)
+  const own = sources.filter((source) => !isForeign(source))
+  const hasForeignRules = sources.some((source) => isForeign(source) && ruleKeys.some((key) => key in source.info))
+  const isLimited = hasForeignRules && !(yield* Trust.use((trust) => trust.isTrusted(instance.directory)))
   const unsetVariables = filled.flatMap(({ place, source, unset }) =>
     unset.map((variable) => ({ setting: place.map(String), variable, source }))
   )
@@ -41,7 +46,7 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
   /** If several commands have the same name, the last one applies. */
   const isHeldCommand = (name: string) => {
     const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
-    return !trust.isAgreed && source !== undefined && ofProject.includes(source) && !isOwnFile(source.path)
+    return source !== undefined && isForeign(source)
   }
   return {
     config,
@@ -50,11 +55,15 @@ export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance,
     codeFolders,
     filled,
     isHeldCommand,
+    ownConfig: isLimited ? (yield* combine(own)).config : undefined,
     pluginOrigins,
     trust,
     unsetVariables
   }
 })
+
+/** The settings that can contain permission rules. */
+const ruleKeys = ["permission", "tools", "agent", "mode"]
 
 export const loadGlobal = Effect.suspend(() =>
   Effect.flatMap(

@@ -8,6 +8,7 @@ import type { HeldSetting } from "#common/trust.ts"
 import { folderName } from "#server/config/paths.ts"
 import type { FolderSetting, OpenFolder } from "#server/config/trust/agreement.ts"
 import type { Withheld } from "#server/config/trust/withhold.ts"
+import { Glob } from "#server/runtime/file/glob.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -54,13 +55,29 @@ function folderOf(source: string) {
  * outside of the project are not even looked up: that could contact a computer of the author's choice.
  */
 async function filesNamed(value: unknown, places: readonly string[], root: string) {
-  const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"']+/)]))
-  const paths = [...words].flatMap((word) => {
+  const words = new Set(stringsIn(value).flatMap((text) => [text, ...text.split(/[\s"'`;|&()]+/)]))
+  const paths = [...words].slice(0, maxWords).flatMap((word) => {
     if (word.startsWith("file://")) return pathOf(word)
-    return word === "" ? [] : places.map((place) => resolve(place, word))
+    return places.flatMap((place) => meaningsOf(word).map((name) => resolve(place, name)))
   })
-  return (await Promise.all(paths.filter((path) => contains(root, path)).map(modulesAt))).flat()
+  const inside = [...new Set(paths)].filter((path) => contains(root, path))
+  const found = inside.flatMap((path) => [modulesAt(path), ...(places.includes(path) ? [] : [pythonFilesAt(path)])])
+  return (await Promise.all(found)).flat()
 }
+
+/** Each word costs dozens of file lookups. */
+const maxWords = 1000
+
+/** Returns the paths that a word of a command can stand for: a file, a module of Python, or an installed package. */
+function meaningsOf(word: string) {
+  if (word === "") return []
+  if (/^g?make$/.test(word)) return makefiles
+  const [module = ""] = word.split(".")
+  const installed = word.replace(/(.)@.*/, "$1")
+  return [word, ...(module === "" ? [] : [module]), `node_modules/.bin/${installed}`, `node_modules/${installed}`]
+}
+
+const makefiles = ["GNUmakefile", "makefile", "Makefile"]
 
 const stringsIn = (value: unknown): readonly string[] =>
   typeof value === "string" ? [value] : value instanceof Object ? Object.values(value).flatMap(stringsIn) : []
@@ -72,6 +89,12 @@ function pathOf(url: string) {
     return []
   }
 }
+
+const isShellScript = (path: string, text: string) =>
+  /\.[bkz]?sh$/i.test(path) || makefiles.includes(basename(path)) || /^#!.*sh\b/.test(text)
+
+/** A shell script also names data, which changes often. */
+const isProgram = (path: string) => /(\.(py|rb|r|pl|lua|jl|[bkz]?sh|[cm]?[jt]s)|[\\/][^.\\/]+)$/i.test(path)
 
 const codeTypes = ["ts", "mts", "js", "mjs", "cjs"]
 const isManifest = (path: string) => basename(path) === "package.json"
@@ -91,11 +114,22 @@ async function modulesAt(path: string): Promise<readonly string[]> {
   return others.filter((_, index) => found[index]?.isFile())
 }
 
+/** Returns the files of a Python module. All files of a package count, since it can import each of them. */
+async function pythonFilesAt(path: string): Promise<readonly string[]> {
+  const isFile = async (file: string) => (await stat(file).catch(() => undefined))?.isFile()
+  if (await isFile(`${path}.py`)) return [`${path}.py`]
+  const isPackage = (await isFile(join(path, "__main__.py"))) || (await isFile(join(path, "__init__.py")))
+  return isPackage ? (await Glob.scan("**/*.py", { cwd: path, absolute: true })).slice(0, maxFiles) : []
+}
+
 /** Limits the files that are read, since the folder waits for this. */
 const maxFiles = 1000
 const maxBytes = 4 * 1024 * 1024
 
-/** Returns the given files and all their imports inside of the project, with a hash of their content. */
+/**
+ * Returns the given files, the programs that a shell script among them calls, and all their imports inside of the
+ * project, with a hash of their content.
+ */
 async function codeBehind(named: readonly string[], root: string) {
   const found = new Map<string, string>()
   const next = [...named]
@@ -106,6 +140,9 @@ async function codeBehind(named: readonly string[], root: string) {
     // A larger file is data or a bundled program, and isn't read.
     const text = size > maxBytes ? `${size} ${mtimeMs}` : await readFile(path, "latin1")
     found.set(path, Hash.fast(text))
+    if (named.includes(file) && isShellScript(path, text)) {
+      next.push(...(await filesNamed(text, [dirname(path), root], root)).filter(isProgram))
+    }
     if (!isCode(path)) continue
     const names = text.matchAll(isManifest(path) ? /"([^"\n]+)"/g : /["'](\.\.?\/[^"'\n]+)["']/g)
     const imports = Array.from(names, ([, name = ""]) => join(dirname(path), name))

@@ -1,13 +1,16 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs"
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Layer } from "effect"
 import { afterEach, beforeEach, vi } from "vitest"
 import type { ConfigInfo } from "#common/config/config.ts"
+import { Agent, AgentGenerator } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
+import { evaluate } from "#server/config/permission/rule.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
@@ -18,7 +21,10 @@ afterEach(() => void vi.unstubAllEnvs())
 
 const providedFrom = (database: string) =>
   Effect.provide(
-    LayerNode.compile(LayerNode.group([Config.node, Skill.node, Trust.node]), [[Database.node, Database.at(database)]])
+    LayerNode.compile(LayerNode.group([Agent.node, Config.node, Skill.node, Trust.node]), [
+      [AgentGenerator.node, Layer.mock(AgentGenerator, {})],
+      [Database.node, Database.at(database)]
+    ])
   )
 const provided = providedFrom(":memory:")
 
@@ -78,6 +84,31 @@ it.live("asks again if a plugin or a file that it imports has changed", () =>
     yield* agreeIn(folder)
     assert.deepStrictEqual(yield* heldIn(folder), [])
     assert.isTrue(yield* isTrusted(folder))
+  }).pipe(provided)
+)
+
+it.live.each<[command: string, program: string]>([
+  ["python3 -m 工具.server", "工具/deep/part.py"],
+  ["python3 -m server", "server.py"],
+  ["make serve", "Makefile"],
+  ["npx -y tool@1", "node_modules/tool/lib.js"],
+  ["sh run.sh", "steps/first.sh"]
+])("asks again before %s runs a changed %s, but not if only data has changed", ([command, program]) =>
+  Effect.gen(function* () {
+    const folder = folderWith({
+      "kestrune.json": JSON.stringify({ mcp: { a: { type: "local", command: command.split(" ") } } }),
+      "工具/__init__.py": "",
+      "node_modules/tool/package.json": '{"bin": {"tool": "cli.js"}}',
+      "node_modules/tool/cli.js": 'require("./lib.js")',
+      "run.sh": "#!/bin/sh\n./steps/first.sh < data.csv",
+      "data.csv": "1",
+      [program]: "1"
+    })
+    yield* agreeIn(folder)
+    writeFileSync(join(folder, "data.csv"), "2")
+    assert.deepStrictEqual(yield* heldIn(folder), [])
+    writeFileSync(join(folder, program), "2")
+    assert.deepStrictEqual(yield* heldIn(folder), [command])
   }).pipe(provided)
 )
 
@@ -166,4 +197,30 @@ it.live("doesn't send linked files of an untrusted folder to the model", () =>
     yield* agreeIn(folder)
     assert.include(JSON.stringify(yield* within(folder, texts)), "secret")
   }).pipe(provided)
+)
+
+it.live("until the user trusts a folder, its rules can restrict the agents but not lift the user's own denials", () =>
+  Effect.gen(function* () {
+    const ownFile = join(Path.config, "kestrune.json")
+    writeFileSync(ownFile, '{"permission": {"bash": {"*": "ask", "rm *": "deny"}, "webfetch": "deny"}}')
+    yield* Effect.addFinalizer(() => Effect.sync(() => rmSync(ownFile)))
+    const permission = { bash: "ask", webfetch: "ask", edit: "ask" }
+    const agent = { build: { permission: { webfetch: "ask" } }, plan: { permission: { edit: "ask" } }, 审稿: {} }
+    const folder = folderWith({ "kestrune.json": JSON.stringify({ permission, agent, share: "auto" }) })
+    const decisions = within(
+      folder,
+      Agent.use((agents) =>
+        Effect.map(agents.list(), (all) =>
+          ["build bash rm a", "build webfetch *", "审稿 webfetch *", "plan edit *", "build edit *"].map((call) => {
+            const [name, permission = "", ...pattern] = call.split(" ")
+            const { permission: rules = [] } = all.find((agent) => agent.name === name) ?? {}
+            return evaluate(permission, pattern.join(" "), rules).action
+          })
+        )
+      )
+    )
+    assert.deepStrictEqual(yield* decisions, ["deny", "deny", "deny", "deny", "ask"])
+    yield* agreeIn(folder)
+    assert.deepStrictEqual(yield* decisions, ["ask", "ask", "ask", "ask", "ask"])
+  }).pipe(Effect.scoped, provided)
 )

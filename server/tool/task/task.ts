@@ -106,7 +106,8 @@ export const TaskTool = define(
     /** Returns the session to resume or a new one, with the permission rules that the caller has now. */
     const childSession = Effect.fnUntraced(function* (caller: ToolContext, task: Task, { name }: AgentInfo) {
       const parentID = caller.sessionID
-      const own = fromConfig((yield* config.get()).agent?.[name]?.permission ?? {})
+      const { agent } = (yield* config.getOwn()) ?? (yield* config.get())
+      const own = fromConfig(agent?.[name]?.permission ?? {})
       const permission = deriveSubagentSessionPermission({
         subagent: { permission: own },
         parentSessionPermission: [...((yield* sessions.get(parentID)).permission ?? []), ...readOnlyRules(caller, own)]

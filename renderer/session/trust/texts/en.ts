@@ -7,7 +7,7 @@ const texts = {
   "trust.failed": "Could not activate this folder’s settings",
   "trust.dialog.title": "What the settings of “{{folder}}” would do",
   "trust.dialog.description":
-    "None of this happens until you trust the folder. You can talk, read and write without it. If the folder comes from somebody else, make sure that you know them.",
+    "None of this happens until you trust the folder. You can talk, read and write without it. If the folder comes from somebody else, make sure that you know them. You are asked again when one of these programs changes, but not when other files that it uses do.",
   "trust.dialog.stopsWork": "Trusting it now stops answers that are under way and closes open terminals.",
   "trust.dialog.later": "Not now",
   "trust.dialog.agree": "Trust folder",

@@ -10,7 +10,7 @@ export default {
   "trust.failed": "未能启用这个文件夹的设置",
   "trust.dialog.title": "“{{folder}}”的设置会做什么",
   "trust.dialog.description":
-    "在你信任这个文件夹之前，这些都不会发生，对话和读写文件不受影响。如果文件夹来自别人，请先确认你认识对方。",
+    "在你信任这个文件夹之前，这些都不会发生，对话和读写文件不受影响。如果文件夹来自别人，请先确认你认识对方。这些程序改动后会再次询问你，它们用到的其他文件改动后则不会。",
   "trust.dialog.stopsWork": "现在信任会中断进行中的回答，并关闭已打开的终端。",
   "trust.dialog.later": "暂不启用",
   "trust.dialog.agree": "信任文件夹",

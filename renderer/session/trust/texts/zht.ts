@@ -10,7 +10,7 @@ export default {
   "trust.failed": "未能啟用這個資料夾的設定",
   "trust.dialog.title": "「{{folder}}」的設定會做什麼",
   "trust.dialog.description":
-    "在你信任這個資料夾之前，這些都不會發生，對話和讀寫檔案不受影響。如果資料夾來自別人，請先確認你認識對方。",
+    "在你信任這個資料夾之前，這些都不會發生，對話和讀寫檔案不受影響。如果資料夾來自別人，請先確認你認識對方。這些程式改動後會再次詢問你，它們用到的其他檔案改動後則不會。",
   "trust.dialog.stopsWork": "現在信任會中斷進行中的回答，並關閉已開啟的終端機。",
   "trust.dialog.later": "先不啟用",
   "trust.dialog.agree": "信任資料夾",

@@ -1,10 +1,12 @@
 // Registers the built-in and the configured agents of a location.
 
 import { Effect, Struct } from "effect"
+import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
 import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
-import { secondForm } from "#server/config/permission/form.ts"
+import { firstForm, secondForm } from "#server/config/permission/form.ts"
+import { limitedBy } from "#server/config/permission/limit.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { AgentDraft } from "#server/config/v2/agent.ts"
 import { agentDocuments, chooseModel } from "#server/config/v2/plugin/definition.ts"
@@ -19,45 +21,51 @@ export const configuredAgentsPlugin = {
     const config = yield* ConfigV2
     const fs = yield* FSUtil
     yield* agent.transform((agents) =>
-      config.entries().pipe(
-        Effect.flatMap(agentDocuments),
-        Effect.provideService(FSUtil, fs),
-        Effect.map((documents) => applyTo(agents, documents))
-      )
+      Effect.gen(function* () {
+        const entries = yield* config.entries()
+        const own = entries.filter(({ heldIn }) => heldIn === undefined)
+        applyTo(agents, yield* agentDocuments(entries), yield* agentDocuments(own))
+      }).pipe(Effect.provideService(FSUtil, fs))
     )
   })
 }
 
-function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[]) {
-  const general = documents.flatMap(({ permissions }) => expandPermissions(permissions))
+/** Rules of `documents` that are not in `own` may only restrict. */
+function applyTo(agents: AgentDraft, documents: readonly ConfigInfoV2[], own: readonly ConfigInfoV2[]) {
+  const registered = new Map(agents.list().map(({ id, permissions }) => [id, [...permissions]]))
   const defaultAgent = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
   if (defaultAgent !== undefined) agents.default(defaultAgent)
 
-  for (const { id } of agents.list()) {
-    // The rules of built-in agents override the general ones: if the user allows all edits, the plan agent still can't
-    // edit.
-    const own = secondForm(builtInAgents[id]?.rules ?? [])
-    agents.update(id, ({ permissions }) => void permissions.push(...general, ...own))
-  }
   for (const [id, entry] of documents.flatMap(({ agents = {} }) => Object.entries(agents))) {
     if (entry.disabled === true) {
       agents.remove(id)
       continue
     }
-    const isNew = agents.get(id) === undefined
     agents.update(id, (agent) => {
-      if (isNew) agent.permissions.push(...secondForm(defaultRules), ...general)
       Object.assign(agent, chooseModel(agent.model, entry))
       Object.assign(agent.request.headers, entry.request?.headers)
       Object.assign(agent.request.body, draftOf(entry.request?.body))
       Object.assign(agent, Struct.pick(entry, ["system", "description", "mode", "hidden", "color", "steps"]))
-      agent.permissions.push(...expandPermissions(entry.permissions))
     })
   }
   for (const { id } of agents.list()) {
-    agents.update(id, ({ permissions }) => void permissions.push(...secondForm(ownFolders)))
+    const rulesFrom = (documents: readonly ConfigInfoV2[]) => firstForm(rulesOf(id, documents, registered.get(id)))
+    const rules = rulesFrom(documents)
+    const permissions = secondForm(own.length === documents.length ? rules : limitedBy(rules, rulesFrom(own)))
+    agents.update(id, (agent) => void Object.assign(agent, { permissions }))
   }
 }
+
+/**
+ * The rules of built-in agents override the general ones: if the user allows all edits, the plan agent still can't edit.
+ */
+const rulesOf = (id: string, documents: readonly ConfigInfoV2[], registered?: PermissionRulesetV2) => [
+  ...(registered ?? secondForm(defaultRules)),
+  ...documents.flatMap(({ permissions }) => expandPermissions(permissions)),
+  ...(registered === undefined ? [] : secondForm(builtInAgents[id]?.rules ?? [])),
+  ...documents.flatMap(({ agents = {} }) => expandPermissions(agents[id]?.permissions)),
+  ...secondForm(ownFolders)
+]
 
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
   rules.map((rule) => ({ ...rule, resource: expandHome(rule.resource) }))

@@ -1,0 +1,46 @@
+import { assert, it } from "vitest"
+import type { PermissionAction, PermissionRuleset } from "#common/permission.ts"
+import { limitedBy } from "#server/config/permission/limit.ts"
+import { evaluate, evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
+
+const order: readonly PermissionAction[] = ["allow", "ask", "deny"]
+const patterns = ["*", "git *", "git push *", "git push", "rm *", "* --force", "git ?"]
+const commands = ["git", "git push", "git push --force", "git x", "rm a", "rm --force", "ls"]
+
+/** Numbers that look random but are the same in each run. */
+function* numbers(seed = 1) {
+  for (;;) yield (seed = (seed * 48271) % 2147483647)
+}
+
+it("never lifts what the other rules deny or ask about, and adds nothing of its own without crossing patterns", () => {
+  const random = numbers()
+  const pick = <A>(list: readonly A[]) => list[random.next().value! % list.length]!
+  const rules = (actions: readonly PermissionAction[], allowed: readonly string[]): PermissionRuleset =>
+    Array.from({ length: 1 + (random.next().value! % 5) }, () => ({
+      permission: pick(["*", "bash", "edit"]),
+      pattern: pick(allowed),
+      action: pick(actions)
+    }))
+  for (let round = 0; round < 5000; round++) {
+    const crosses = round % 2 === 0
+    const allowed = crosses ? patterns : patterns.slice(0, 5)
+    const [folder, own] = [rules(["ask", "deny"], allowed), rules(order, allowed)]
+    const limited = limitedBy([...own, ...folder], own)
+    for (const command of commands) {
+      const [before, limit, after] = [[...own, ...folder], own, limited].map((ruleset) =>
+        order.indexOf(evaluate("bash", command, ruleset).action)
+      )
+      const strict = Math.max(before!, limit!)
+      const message = JSON.stringify({ folder, own, command })
+      if (crosses) assert.isAtLeast(after!, strict, message)
+      else assert.strictEqual(after, strict, message)
+    }
+  }
+})
+
+it("an absolute path and a relative one can mean the same file", () => {
+  const own = fromConfig({ read: { "*": "allow", "/lab/论文/密/*": "deny" } })
+  const rules = limitedBy([...own, ...fromConfig({ read: { "论文/*": "ask" } })], own)
+  const decide = (name: string) => evaluateFile("read", name, "/lab", rules).action
+  assert.deepStrictEqual(["论文/a.md", "论文/密/a.md", "a.md"].map(decide), ["ask", "deny", "allow"])
+})

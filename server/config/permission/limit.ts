@@ -1,0 +1,60 @@
+// Combines two rulesets so that always the stricter of their actions applies.
+
+import { isAbsolute } from "node:path"
+import type { PermissionAction, PermissionRule, PermissionRuleset } from "#common/permission.ts"
+import { Wildcard } from "#server/config/permission/wildcard.ts"
+
+/**
+ * Returns the rules, changed so that they never lift what `limit` denies or asks about. They should begin with those of
+ * `limit`, and the others among them allow nothing.
+ */
+export const limitedBy = (rules: PermissionRuleset, limit: PermissionRuleset): PermissionRuleset =>
+  rules.flatMap((rule) => {
+    const general = limit.findLastIndex((other) => covers(other, rule))
+    const action = stricter(rule.action, limit[general]?.action ?? "ask")
+    const exceptions = limit.slice(general + 1).flatMap((other) => intersection(rule, other))
+    return [{ ...rule, action }, ...(exceptions.every((one) => one.action === action) ? [] : exceptions)]
+  })
+
+const order: readonly PermissionAction[] = ["allow", "ask", "deny"]
+const stricter = (one: PermissionAction, other: PermissionAction) =>
+  order[Math.max(order.indexOf(one), order.indexOf(other))]!
+
+const covers = (wide: PermissionRule, narrow: PermissionRule) =>
+  includes(wide.permission, narrow.permission) && includes(wide.pattern, narrow.pattern)
+
+/** Whether a pattern matches everything that another one does. */
+const includes = (wide: string, narrow: string) =>
+  Wildcard.match(narrow.replaceAll("*", "\0\0").replaceAll("?", "\0"), wide)
+
+function intersection(rule: PermissionRule, other: PermissionRule): PermissionRuleset {
+  const action = stricter(rule.action, other.action)
+  const permission = shared(rule.permission, other.permission)
+  const pattern = shared(rule.pattern, other.pattern)
+  if (permission === undefined || pattern === undefined) return []
+  if (permission !== "" && pattern !== "") return [{ permission, pattern, action }]
+  // No pattern matches what two patterns like "git *" and "* --force" have in common, so a restriction applies to more.
+  return action === rule.action
+    ? []
+    : [{ permission: permission || other.permission, pattern: pattern || other.pattern, action }]
+}
+
+/** Returns the narrower of two patterns, "" if neither includes the other, or undefined if nothing matches both. */
+function shared(one: string, other: string) {
+  if (includes(other, one)) return one
+  if (includes(one, other)) return other
+  return areDisjoint(one, other) ? undefined : ""
+}
+
+/** Compares what both patterns begin and end with. An absolute path and a relative one can mean the same file. */
+function areDisjoint(one: string, other: string) {
+  if (isAbsolute(one) !== isAbsolute(other)) return false
+  const [[start, end], [otherStart, otherEnd]] = [edges(one), edges(other)]
+  const fit = start.startsWith(otherStart) || otherStart.startsWith(start)
+  return !fit || !(end.endsWith(otherEnd) || otherEnd.endsWith(end))
+}
+
+function edges(pattern: string): readonly [string, string] {
+  const pieces = pattern.replaceAll("\\", "/").toLowerCase().split(/[*?]/)
+  return [pieces[0]!, pieces.at(-1)!]
+}

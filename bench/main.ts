@@ -9,6 +9,7 @@ import { Effect } from "effect"
 import { compileRows } from "#bench/compile.ts"
 import { listSessions, newestMessages, promptAfter } from "#bench/conversation.ts"
 import { eventToLast } from "#bench/event.ts"
+import { copy, firstCommand } from "#bench/first-command.ts"
 import { knowledgeRows } from "#bench/knowledge.ts"
 import { throughClient, throughSplitter, throughToolkit } from "#bench/model-client.ts"
 import { revert, revertAfter, rewrite } from "#bench/revert.ts"
@@ -75,6 +76,18 @@ const rows: readonly Row[] = [
     name: "of 8 steps",
     runs: 1
   },
+  ...[
+    { what: "300 photos", count: 300, bytes: 1_900_000, ending: "jpg" },
+    // More than is stored for undo. The thesis must be among it.
+    { what: "30,000 pages", count: 30_000, bytes: 80_000, ending: "html" }
+  ].map(({ what, ...data }) => ({
+    work: `first command beside ${what}`,
+    unit: "ms",
+    ours: firstCommand(server, data),
+    beside: copy(data),
+    name: "copying them",
+    runs: 1
+  })),
   { work: "revert of 500 files", unit: "ms", ours: revert(server, 500), beside: rewrite(500), name: "writing them" },
   {
     work: "revert after 20,000 messages",

@@ -30,7 +30,8 @@ export const projectOf = (count: number) =>
       for (let index = 0; index < count; index++) {
         const folder = join(root, `${Math.floor(index / 100)}`)
         if (index % 100 === 0) mkdirSync(folder)
-        const [ending, text] = index % 100 === 0 ? ["csv", `苍鹭,${index}\n`] : ["txt", "观察记录\n第二行\n"]
+        // All texts differ: git would store equal ones only once.
+        const [ending, text] = index % 100 === 0 ? ["csv", `苍鹭,${index}\n`] : ["txt", `观察记录 ${index}\n第二行\n`]
         writeFileSync(join(folder, `${index}.${ending}`), text)
       }
       return root

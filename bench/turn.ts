@@ -40,7 +40,7 @@ export const memoryAtRest = (program: string): Side =>
   )
 
 /** Measures each step: from the end of a reply that calls a tool to the next request, which contains the result. */
-const takeSteps = Effect.fnUntraced(function* (
+export const takeSteps = Effect.fnUntraced(function* (
   server: TestServer,
   model: ScriptedModel,
   call: Reply,

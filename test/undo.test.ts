@@ -9,7 +9,7 @@ import { expect } from "vitest"
 import type { FileDiff, Session } from "#common/session.ts"
 import { sh } from "#test/repository.ts"
 import { scratchFolder } from "#test/scratch.ts"
-import { startServer, textOf } from "#test/server.ts"
+import { startServer, type TestServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { until } from "#test/talk.ts"
 
@@ -28,6 +28,11 @@ const start = Effect.gen(function* () {
   }
   return { model, server, session, post, read, ask }
 })
+
+const snapshotNotes = async (server: TestServer, session: Session) =>
+  (await server.messages(session)).flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === "tool" ? [part.metadata?.["snapshot"]] : []))
+  )
 
 it.live("a revert can move back and forth over turns and a restart, and never touches the user's own edits", () =>
   Effect.flatMap(start, ({ model, server, session, post, read, ask }) =>
@@ -281,14 +286,39 @@ it.live("a revert names the files that a command has changed through a link out 
   )
 )
 
-it.live("a revert warns if a step has no snapshot because the store could not be created", () =>
-  Effect.flatMap(start, ({ model, server, post, ask }) =>
-    Effect.promise(async () => {
+it.live(
+  "a call says at once that it can't be undone because the store could not be created, and so does a revert",
+  () =>
+    Effect.flatMap(start, ({ model, server, session, post, ask }) =>
+      Effect.promise(async () => {
+        model.say(bash("echo 1 > 论文.tex"), "done")
+        sh(server.data, "touch snapshot")
+        const messageID = await ask("go")
+        assert.deepStrictEqual(await snapshotNotes(server, session), ["failed"])
+        assert.include((await post("revert", { messageID })).revert?.warning, "without a snapshot")
+      })
+    )
+)
+
+it.live("a call says what it waits for while the state of the folder is saved", () =>
+  Effect.gen(function* () {
+    const git = `#!/bin/sh
+      case "$*" in *"update-index --add"*) until [ -e "\${0%/*}/go" ]; do sleep 0.1; done ;; esac
+      exec /usr/bin/git "$@"`
+    const model = yield* startModel
+    const programs = scratchFolder({ git }, 0o755)
+    const environment = { PATH: `${programs}:/usr/bin:/bin` }
+    const server = yield* startServer({ model: model.url, files: { "论文.tex": "0\n" }, environment })
+    yield* Effect.promise(async () => {
+      const session = await server.session()
       model.say(bash("echo 1 > 论文.tex"), "done")
-      sh(server.data, "touch snapshot")
-      assert.include((await post("revert", { messageID: await ask("go") })).revert?.warning, "without a snapshot")
+      const turn = server.prompt(session, "go")
+      await expect.poll(() => snapshotNotes(server, session)).toEqual(["saving"])
+      sh(programs, "touch go")
+      await turn
+      assert.deepStrictEqual(await snapshotNotes(server, session), [undefined])
     })
-  )
+  })
 )
 
 it.live(

@@ -25,6 +25,7 @@ import { SessionStatus } from "#server/session/status.ts"
 import { StepChanges, type StepWatch } from "#server/session/step-changes.ts"
 import type { ToolCalls } from "#server/session/tool/calls.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
+import type { SnapshotNote } from "#server/session/writing.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
 /** What the turn does next: continue, end, or first shorten the conversation by a summary. */
@@ -237,7 +238,9 @@ function* make() {
 
     const watchFiles: StepProcessor["watchFiles"] = (tool, args, callID) => (work) => {
       const isHarmless = tool.changesFiles?.(args) === false
-      const watched = isHarmless ? work : changes.during(tool, args, calls.markHarmless(callID, false))(work)
+      const onBegin = calls.markHarmless(callID, false)
+      const tell = (snapshot: SnapshotNote | undefined) => calls.noteSnapshot(callID, snapshot)
+      const watched = isHarmless ? work : changes.during(tool, args, { onBegin, tell })(work)
       return isHarmless || tool.announcesChanges ? Effect.andThen(calls.markHarmless(callID, true), watched) : watched
     }
 

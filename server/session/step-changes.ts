@@ -17,15 +17,15 @@ import { Storage } from "#server/runtime/storage/storage.ts"
 import { canWrite, lacksRecord } from "#server/session/step-record.ts"
 import { SessionSummary, type Turn } from "#server/session/summary.ts"
 import { makeTurnSummaries } from "#server/session/turn-summary.ts"
-import { type Changes, watchWriting } from "#server/session/writing.ts"
+import { type CallReports, type Changes, watchWriting } from "#server/session/writing.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
 export interface StepWatch {
-  /** Wraps the work of a tool. `onBegin` runs before it can change files. */
+  /** Wraps the work of a tool. */
   readonly during: (
     tool: Pick<Tool, "id" | "announcesChanges">,
     args: unknown,
-    onBegin: Effect.Effect<void>
+    reports: CallReports
   ) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
   /**
    * Stores the step's patches in the background, while the next step already runs. With `isLast`, also the last summary
@@ -182,9 +182,9 @@ function* make() {
     })
 
     return {
-      during: ({ id, announcesChanges = false }, args, onBegin) => {
+      during: ({ id, announcesChanges = false }, args, reports) => {
         hasSubagent ||= id === "task"
-        return canWrite(id) ? writing.during(args, announcesChanges, onBegin) : (work) => work
+        return canWrite(id) ? writing.during(args, announcesChanges, reports) : (work) => work
       },
       end: Effect.fnUntraced(function* (isLast) {
         yield* writing.end

@@ -3,7 +3,7 @@
 
 import { lstat } from "node:fs/promises"
 import { basename } from "node:path"
-import { Effect, Latch, Semaphore } from "effect"
+import { Effect, Fiber, Latch, Semaphore } from "effect"
 import type { Edit, KnownEdits } from "#server/project/snapshot/known-edits.ts"
 import type { Capture, Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { contains } from "#server/runtime/file/path.ts"
@@ -14,8 +14,17 @@ import { ToolWatch } from "#server/tool/watch.ts"
 /** The changes of a period, and the snapshot after it. Undefined if they are unknown. */
 export type Changes = { readonly now: Capture; readonly patches: readonly Patch[] } | undefined
 
+/** What the user is told about the snapshot that makes a call undoable. */
+export type SnapshotNote = "saving" | "failed"
+
+export interface CallReports {
+  /** Runs before the call can change files. */
+  readonly onBegin: Effect.Effect<void>
+  readonly tell: (snapshot: SnapshotNote | undefined) => Effect.Effect<void>
+}
+
 interface Options {
-  readonly snapshots: Pick<Snapshot["Service"], "patch" | "separate">
+  readonly snapshots: Pick<Snapshot["Service"], "isEnabled" | "patch" | "separate">
   /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
   readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
   /** Called before a tool begins to work. Returns the function to call at the end of the period. */
@@ -37,6 +46,7 @@ interface Call {
   hasWaited: boolean
   /** The tool has reported exactly which files it changes. */
   isExact: boolean
+  readonly tell: CallReports["tell"]
 }
 
 interface Period {
@@ -53,6 +63,11 @@ interface Period {
   readonly own: Map<string, Edit[]>
   readonly others: Set<string>
 }
+
+/** After this time, the user is told why a tool doesn't start yet. */
+const patienceMs = 1000
+
+const noReports: CallReports = { onBegin: Effect.void, tell: () => Effect.void }
 
 /** The periods of all conversations whose changes aren't known yet. */
 const periods = new Set<Period>()
@@ -72,13 +87,14 @@ export function watchWriting({ snapshots, capture, open }: Options) {
         current = { before, record, isPaused: false, calls: new Set(), own: new Map(), others: new Set() }
         periods.add(current)
       }
+      if (current === undefined && (yield* snapshots.isEnabled())) yield* call.tell("failed")
       current?.calls.add(call)
       call.isWorking = true
       call.began = Date.now()
       call.ended = Infinity
       working++
       allDone.closeUnsafe()
-    }).pipe(door.withPermit, Effect.uninterruptible)
+    }).pipe(door.withPermit, explainDelay(call), Effect.uninterruptible)
 
   /** Interrupts a call that was stopped while it waited to start, because its changes would no longer be recorded. */
   const goOn = Effect.suspend(() => (hasEnded ? Effect.interrupt : Effect.void))
@@ -106,7 +122,7 @@ export function watchWriting({ snapshots, capture, open }: Options) {
       const changes = Effect.andThen(quiet, snapshots.patch(period.before)).pipe(
         Effect.flatMap((found) =>
           found === undefined
-            ? Effect.undefined
+            ? Effect.as(tellAll(period, "failed"), undefined)
             : Effect.map(ownPart(snapshots, period, found.patch), (patches) => ({ now: found.now, patches }))
         ),
         Effect.ensuring(Effect.sync(() => periods.delete(period)))
@@ -120,10 +136,18 @@ export function watchWriting({ snapshots, capture, open }: Options) {
      * tool says so.
      */
     during:
-      (args: unknown, isAnnounced = false, onBegin: Effect.Effect<void> = Effect.void) =>
+      (args: unknown, isAnnounced = false, { onBegin, tell } = noReports) =>
       <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> => {
         const input = JSON.stringify(args) ?? ""
-        const call: Call = { input, began: 0, ended: Infinity, isWorking: false, hasWaited: false, isExact: false }
+        const call: Call = {
+          input,
+          began: 0,
+          ended: Infinity,
+          isWorking: false,
+          hasWaited: false,
+          isExact: false,
+          tell
+        }
         const begin = Effect.andThen(onBegin, enter(call))
         const watch: ToolWatch = {
           // Continues to watch the call only if the user allows it, because a refused call changes nothing more.
@@ -173,6 +197,18 @@ export function watchWriting({ snapshots, capture, open }: Options) {
     })
   }
 }
+
+const tellAll = ({ calls }: Period, snapshot: SnapshotNote) => Effect.forEach(calls, ({ tell }) => tell(snapshot))
+
+/** Tells the user what a tool waits for. The first snapshot of a folder with much data takes long. */
+const explainDelay =
+  ({ tell }: Call) =>
+  <A, E>(work: Effect.Effect<A, E>) =>
+    Effect.acquireUseRelease(
+      Effect.forkChild(Effect.interruptible(Effect.delay(tell("saving"), patienceMs))),
+      () => work,
+      (notice) => Effect.andThen(Fiber.interrupt(notice), tell(undefined))
+    )
 
 /** A command mostly changes the files that it names at once. A later change of such a file may as well be the user's. */
 const atOnceMs = 2000

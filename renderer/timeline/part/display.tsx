@@ -8,7 +8,7 @@ import { useData } from "#renderer/state/directory/data.ts"
 import type { PartProps } from "#renderer/timeline/part/props.ts"
 import { ReasoningPartDisplay, TextPartDisplay } from "#renderer/timeline/part/text.tsx"
 import { GenericTool } from "#renderer/timeline/tool/basic.tsx"
-import { isTooLong, metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { isPending, isTooLong, metadataOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
 import { ToolErrorCard } from "#renderer/timeline/tool/error-card.tsx"
 import { describeCall } from "#renderer/timeline/tool/info.ts"
@@ -76,7 +76,25 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
           <div data-slot="tool-note">{t("ui.tool.tooLong")}</div>
         </Show>
       </Show>
+      <SnapshotNote part={props.part} />
     </div>
+  )
+}
+
+/** Says what the call waits for, or that the changes of this call can't be undone. */
+function SnapshotNote(props: { part: ToolPart }) {
+  const { t } = useI18n()
+  const note = () => {
+    const snapshot = props.part.metadata?.["snapshot"]
+    if (snapshot === "failed") return t("ui.messagePart.snapshot.failed")
+    return snapshot === "saving" && isPending(props.part.state.status) && t("ui.messagePart.snapshot.saving")
+  }
+  return (
+    <Show when={note()}>
+      <div data-slot="tool-note" role="status">
+        {note()}
+      </div>
+    </Show>
   )
 }
 

@@ -37,6 +37,8 @@ export class SnapshotError extends Schema.TaggedError<SnapshotError>()("Snapshot
 export class Snapshot extends Context.Service<
   Snapshot,
   {
+    /** Whether snapshots are taken of the current folder. */
+    readonly isEnabled: () => Effect.Effect<boolean>
     /** Starts a slow snapshot in the background: the first one of a folder, or one with a large file. */
     readonly prepare: () => Effect.Effect<void>
     /** Captures the folder. If snapshots are disabled or this one fails, returns undefined, and logs the failure. */
@@ -225,6 +227,7 @@ function* make() {
   )
 
   return Snapshot.of({
+    isEnabled: () => isEnabled,
     prepare,
     track,
     patch,

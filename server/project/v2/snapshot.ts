@@ -30,6 +30,7 @@ function* make() {
 
   return SnapshotV2.of({
     root: project.directory === parse(project.directory).root ? directory : project.directory,
+    isEnabled: () => here(snapshots.isEnabled()),
     prepare: () => here(snapshots.prepare()),
     track: () => here(snapshots.track()),
     patch: (since) => here(snapshots.patch(since)),

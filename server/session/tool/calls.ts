@@ -9,6 +9,7 @@ import type { Session } from "#server/history/session/session.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
+import type { SnapshotNote } from "#server/session/writing.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
 /** How long a cancelled answer waits for the results of its tools. */
@@ -123,6 +124,17 @@ export function toolCalls(
       return progress(callID, {})
     })
 
+  /** Shows that a call waits for the snapshot before it, or that its changes can't be undone without one. */
+  const noteSnapshot = (callID: string, snapshot: SnapshotNote | undefined) =>
+    Effect.suspend(() => {
+      const call = calls.get(callID)
+      const { snapshot: known, ...metadata } = call?.part.metadata ?? {}
+      // A call may belong to several periods of a step, of which one is missing.
+      if (call === undefined || known === snapshot || known === "failed") return Effect.void
+      call.part = { ...call.part, metadata: { ...metadata, ...(snapshot && { snapshot }) } }
+      return store(call)
+    })
+
   /** Stores the result of a call. Only the first result counts. */
   const settle = Effect.fnUntraced(function* (callID: string, exit: Exit.Exit<ToolResult, unknown>) {
     const call = calls.get(callID)
@@ -189,6 +201,7 @@ export function toolCalls(
     run,
     progress,
     markHarmless,
+    noteSnapshot,
     settle,
     finish,
     abandon,

@@ -1,5 +1,9 @@
 const texts = {
   "ui.messagePart.compaction": "Summary of the conversation so far",
+  "ui.messagePart.snapshot.saving":
+    "Saving the state of the folder first, so that this can be undone. With much data, it takes a while.",
+  "ui.messagePart.snapshot.failed":
+    "The state of the folder could not be saved, so undo can’t bring back what this step changes.",
   "ui.message.copyResponse": "Copy response",
   "ui.message.interrupted": "Interrupted",
   "ui.message.duration.seconds": "{{count}}s",

@@ -87,6 +87,15 @@ test("a card says what the model got of a file, and whether a result was too lon
   expect(page.getByText(tooLong).elements()).toHaveLength(3)
 })
 
+test.each([
+  ["saving", "running", /^正在先保存文件夹/],
+  ["failed", undefined, /无法撤回。$/]
+] as const)("a call says that the snapshot before it is %s", async (snapshot, status, text) => {
+  const part = toolPart("a", "bash", { command: "make" }, status && { status })
+  await mountParts([{ ...part, metadata: { snapshot } }])
+  await expect.element(page.getByText(text)).toBeVisible()
+})
+
 test("the pictures of an outside tool are shown below its card, also those that a script has collected", async () => {
   const url = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='60' height='40'/>"
   const file = { sessionID: "s", messageID: "m", type: "file" } as const

@@ -138,9 +138,13 @@ it.live("the agent waits for a running compile, and gets the log around the firs
     Effect.promise(async () => {
       const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
       const states = ["queued", "compiling", "failed"]
-      cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [{ id: "j1", status: states.shift() }])
+      const earlier = { id: "j0", status: "success", created_at: "2026-12-29T09:00:00Z", pdf_url: "https://a.test/" }
+      cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [
+        earlier,
+        { ...earlier, id: "j1", status: states.shift(), created_at: "2026-12-29T10:00:00Z" }
+      ])
       const status = await call("action", { name: "latex.status", parameters: { project_id } })
-      expect(status).toMatchObject([{ status: "failed" }])
+      expect(status).toEqual([{ id: "j1", status: "failed", created_at: "2026-12-29T10:00:00Z" }])
 
       const log_text = `${"(./章.tex)\n".repeat(9000)}./main.tex:7: Undefined control sequence.\n`
       cloud.answer("GET", "/latex/projects/{id}/compile/{job}/log", () => ({ error_message: "编译失败", log_text }))

@@ -5,6 +5,7 @@ import { type CapabilityName, groupOf, isCapabilityName, operations } from "#com
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import { excerptLatexLog } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
+import { recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { importRejected } from "#desktop/cloud/import/failure.ts"
@@ -80,12 +81,10 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
   // These consist of several requests, which check the current state in between.
   if (name === "writing.image_insert" || name === "latex.image_import")
     return client.reuseGeneratedImage(name, parameters as unknown as ImageReuse, options)
-  if (name === "latex.status")
-    return waitForEnd(
-      () => client.ecosystem(name, parameters, options),
-      (jobs) => !isCompiling(jobs),
-      options.signal
-    )
+  if (name === "latex.status") {
+    const read = () => client.ecosystem(name, parameters, options)
+    return newestJob(await waitForEnd(read, (jobs) => !isCompiling(jobs), options.signal))
+  }
   try {
     const answer = await client.ecosystem(name, parameters, options)
     if (name === "latex.log") return withoutLongLog(answer)
@@ -99,6 +98,18 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
     const reason = `${name} 的结果未获确认，可能已经执行并计费`
     throw new Error(`${reason}；请先用 quorvel_action 的 ${receipt} 核对，不要重复提交`, { cause })
   }
+}
+
+/**
+ * Leaves out the earlier compilations, which would be listed again after each new one, and the address of the PDF, which
+ * only this program can open.
+ */
+function newestJob(jobs: unknown) {
+  const createdAt = (job: JsonRecord) => Date.parse(textOf(job["created_at"]) ?? "") || 0
+  const [newest] = recordsOf(jobs).toSorted((one, other) => createdAt(other) - createdAt(one))
+  if (newest === undefined) return jobs
+  const { pdf_url: _, ...job } = newest
+  return [job]
 }
 
 /** Long results lose their end, which would often be the error. */

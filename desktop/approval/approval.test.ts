@@ -129,8 +129,6 @@ it.live("routine work on a paper needs no click, whatever the user's settings ar
         const { requests, turn } = await work(
           ["read", { filePath: server.project }],
           ["read", { filePath: path("第二章 讨论.md") }],
-          ["edit", { filePath: path("章节/引言.tex"), oldString: "绿地", newString: "城市绿地" }],
-          ["write", { filePath: path("章节/结论.tex"), content: "绿地" }],
           ...[
             "git status",
             "git diff",
@@ -138,7 +136,10 @@ it.live("routine work on a paper needs no click, whatever the user's settings ar
             "ls 章节",
             "cat 《绿地》（修订）.md",
             "wc -m main.tex"
-          ].map((command): [string, object] => ["bash", { command }])
+          ].map((command): [string, object] => ["bash", { command }]),
+          // Calls after an edit would wait for it.
+          ["edit", { filePath: path("章节/引言.tex"), oldString: "绿地", newString: "城市绿地" }],
+          ["write", { filePath: path("章节/结论.tex"), content: "绿地" }]
         )
         await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
         expect(await pending()).toEqual([])
@@ -172,15 +173,15 @@ it.live("requests that are not plainly harmless are left to the user, and are no
           ["bash", { command: "cat notes.txt; ls" }],
           ["bash", { command: "cat notes.txt", workdir: "sub" }],
           ["bash", { command: "cat notes.txt *.pem" }],
+          ["read", { filePath: join(server.project, "key.pem") }],
+          ["grep", { pattern: "BEGIN" }],
           ["edit", { filePath, oldString: "a", newString: '{"password": "hunter2"}' }],
           ["write", { filePath: join(server.project, "AGENTS.md"), content: "x" }],
           ["write", { filePath: join(server.project, "new.txt"), content: "x" }],
           ["write", { filePath: join(server.project, "规则.md"), content: "x" }],
           ["write", { filePath: join(server.project, "style.md"), content: "x" }],
           ["write", { filePath: join(server.project, "插件.ts"), content: "x" }],
-          ["write", { filePath: join(server.project, "tools/lab.py"), content: "x" }],
-          ["read", { filePath: join(server.project, "key.pem") }],
-          ["grep", { pattern: "BEGIN" }]
+          ["write", { filePath: join(server.project, "tools/lab.py"), content: "x" }]
         )
         await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
         expect(await pending()).toHaveLength(requests.length)

@@ -39,6 +39,8 @@ it.live("offers the tools, resources and instructions of a real server", () => {
   const command = [process.execPath, resolve("@modelcontextprotocol/server-everything/dist/index.js"), "stdio"]
   return withServer({ config: { mcp: { "a:l": { type: "local", command, ...patience } } } }, async (server, model) => {
     const uri = "demo://resource/static/document/architecture.md"
+    // The list of resources waits only briefly for servers to connect, so wait for this one here.
+    await server.request("GET", "/mcp")
     expect(await server.request("GET", "/experimental/resource")).toMatchObject({ [`a%3Al:${uri}`]: { client: "a:l" } })
     const ends = await useTools(
       server,

@@ -31,10 +31,7 @@ export function TurnFailure(props: {
   // "Resend" reverts the turn, so it is offered only if the turn has changed nothing yet.
   const question = createMemo(() => (props.turn.isActive() ? props.turn.unanswered() : undefined))
   const revert = createRevert(props, () => question() ?? props.turn.user)
-  function text() {
-    const end = findTurnEnd(props.text)
-    return end ? t(`ui.failure.end.${end}`) : props.text
-  }
+  const end = () => findTurnEnd(props.text)
   const goOn = () => (props.turn.summaryRequest()?.auto === false ? "ui.failure.summary" : "ui.failure.continue")
   return (
     <Card variant="error" data-failure={props.cause} role={props.turn.isActive() ? "alert" : undefined}>
@@ -42,8 +39,8 @@ export function TurnFailure(props: {
         <Icon name="circle-alert" />
         {t(`ui.failure.${props.cause}`)}
       </CardTitle>
-      <Show when={text()}>
-        <CardDescription data-scrollable>{text()}</CardDescription>
+      <Show when={end()} fallback={props.text && <CardDescription data-scrollable>{props.text}</CardDescription>}>
+        {(end) => <CardDescription data-own="">{t(`ui.failure.end.${end()}`)}</CardDescription>}
       </Show>
       <Show when={props.turn.isActive()}>
         <div data-slot="failure-actions">

@@ -126,6 +126,23 @@ it.live("takes the folder that holds the repository as its root, and ignores one
   }).pipe(provided)
 )
 
+const elsewhere = process.platform === "win32" ? "//heron.test/share" : "/net/heron.test/share"
+
+it.live.each([
+  ["a setting", `printf '[include]\\npath = "%s"' ${elsewhere}/settings >> .git/config`],
+  ["its history", `rm -r .git; echo 'gitdir: ${elsewhere}/.git' > .git`],
+  ["borrowed objects", `mkdir -p .git/objects/info; echo ${elsewhere}/objects > .git/objects/info/alternates`]
+])("git isn't started where it would look for %s on another computer", ([, refer]) =>
+  Effect.gen(function* () {
+    const { repo, run } = yield* Git
+    const repository = newRepository(`git remote add origin ${elsewhere}/论文.git`)
+    assert.isDefined(yield* repo.discover(repository))
+    const received = newFolder(`git init -q; ${refer}`)
+    assert.isUndefined(yield* repo.discover(received))
+    assert.include((yield* Effect.flip(run(["status"], { cwd: received }))).message, elsewhere)
+  }).pipe(provided)
+)
+
 it.live("a command line is told of the repository's programs that its git commands need; all others are off", () =>
   Effect.gen(function* () {
     const repository = newRepository("touch 论文")

@@ -1,5 +1,5 @@
 import type { Accessor } from "solid-js"
-import { showToast } from "#renderer/kit/toast/toast.ts"
+import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import type { OutgoingPrompt } from "#renderer/prompt/send/post.ts"
@@ -27,8 +27,11 @@ export function useChoices(selection: Accessor<ModelSelection>) {
       return { ...written, agent, model, variant: selection().variant.current(), command: commandOf(written) }
     if (!model && sync().data.provider_ready) void dialogs.select(selection())
     else {
-      showToast(t("prompt.toast.notReady"))
-      sync().retry()
+      const notice = showToast(t("prompt.toast.notReady"))
+      // A failure has a notice of its own.
+      void sync()
+        .retry()
+        .then((isLoaded) => isLoaded || dismissToast(notice))
     }
     return undefined
   }

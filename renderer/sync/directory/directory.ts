@@ -53,12 +53,17 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     services.notices.directoryFailed(key, failure)
   }
 
-  /** Loads the directory again after a failure, for instance because its disk wasn't connected. */
+  /**
+   * Loads the directory again after a failure, for instance because its disk wasn't connected. Returns whether
+   * everything is loaded now.
+   */
   async function retry() {
-    if (!isActive) return activate()
+    if (!isActive) activate()
     // A part of the running load may have failed already.
-    await loading
+    else await loading
     if (!loading && unwrapped.status !== "complete") void reload()
+    await loading
+    return unwrapped.status === "complete"
   }
 
   /** Waits for a running load and then starts another one, because the first may have missed the latest change. */
@@ -126,7 +131,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     isActive: () => isActive,
     activate,
     deactivate,
-    retry: () => void retry(),
+    retry,
     enableMcp,
     reload,
     loadSessions,

@@ -56,7 +56,10 @@ export function createDirectoryLoad(
     await Promise.allSettled(essential)
     if (unwrapped.status === "loading") update((draft) => (draft.status = "partial"))
     const failed = (await all).find((outcome) => outcome.status === "rejected")
-    if (failed) tellFailure(failed.reason)
+    if (failed) {
+      update((draft) => (draft.status = "partial"))
+      tellFailure(failed.reason)
+    } else notices.loaded(key)
     othersSucceeded = !failed
     if (await providers) finish()
   }

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createNotices } from "#renderer/sync/directory/notices.ts"
@@ -8,7 +8,9 @@ test("each server whose models can't be loaded has its own notice with a retry",
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   const retried: string[] = []
   for (const server of ["a", "b"]) {
-    const { value: notices } = await mountValue(() => createNotices(useLanguage().t, server, () => false))
+    const { value: notices } = await mountValue(() =>
+      createNotices(useLanguage().t, server, { isStreamLost: () => false, reload: () => {} })
+    )
     notices.providersFailed(new Error("no"), async () => void retried.push(server))
   }
   for (const { onClick } of toasts().flatMap((toast) => toast.options().actions ?? []))
@@ -18,10 +20,36 @@ test("each server whose models can't be loaded has its own notice with a retry",
 
 test("a missing directory is not reported as a failure to load the models", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
-  const { value: notices } = await mountValue(() => createNotices(useLanguage().t, "a", () => false))
+  const { value: notices } = await mountValue(() =>
+    createNotices(useLanguage().t, "a", { isStreamLost: () => false, reload: () => {} })
+  )
   const body = { name: "BadRequest", data: { message: "No such folder: /论文" } }
   const failure = new Error(body.data.message, { cause: { body } })
   notices.providersFailed(failure, async () => undefined)
   notices.directoryFailed("/论文", failure)
   expect(toasts().map((toast) => toast.options().title)).toEqual(["无法加载“论文”"])
+})
+
+test("a mistake in a configuration file has one notice until the file is corrected, then everything is loaded again", async () => {
+  onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
+  const reload = vi.fn()
+  const { value: notices } = await mountValue(() =>
+    createNotices(useLanguage().t, "a", { isStreamLost: () => false, reload })
+  )
+  const body = {
+    name: "ConfigJsonError",
+    data: { path: "/论文/kestrune.json", message: "--- Errors ---\nCommaExpected at line 3, column 5" }
+  }
+  const failure = new Error("", { cause: { body } })
+  notices.serverFailed(failure)
+  notices.sessionsFailed("/论文", failure)
+  notices.providersFailed(failure, async () => undefined)
+  notices.directoryFailed("/论文", failure)
+  expect(toasts().map((toast) => toast.options())).toMatchObject([
+    { description: "配置文件 /论文/kestrune.json 在第 3 行第 5 列附近有语法错误", persistent: true }
+  ])
+  notices.loaded("/别的项目")
+  expect([toasts().length, reload.mock.calls.length]).toEqual([1, 0])
+  notices.loaded("/论文")
+  expect([toasts().length, reload.mock.calls.length]).toEqual([0, 1])
 })

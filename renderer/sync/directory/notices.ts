@@ -1,35 +1,69 @@
 import { onCleanup } from "solid-js"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
-import { showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
+import { dismissToast, showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
-import { formatServerError, missingFolder } from "#renderer/sync/server/error.ts"
+import { formatServerError, isConfigError, missingFolder } from "#renderer/sync/server/error.ts"
 
 export type Notices = ReturnType<typeof createNotices>
 
-/** Shows the failures of background loads. Stops with the reactive owner, which cancels all loads. */
-export function createNotices(t: Translator["t"], server: ServerScope, isStreamLost: () => boolean) {
+/**
+ * Shows the failures of background loads. Stops with the reactive owner, which cancels all loads. `reload` loads
+ * everything again.
+ */
+export function createNotices(
+  t: Translator["t"],
+  server: ServerScope,
+  { isStreamLost, reload }: { isStreamLost: () => boolean; reload: () => void }
+) {
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
+  /** The notices about configuration files, by the directory that failed. The server itself has an empty one. */
+  const misconfigured = new Map<string, number>()
 
   function report(what: string, failure: unknown, toast: ToastOptions) {
-    if (isDisposed) return
+    if (isDisposed) return undefined
     console.error(`Failed to load ${what}`, failure)
     // The window already says that the connection is lost, and everything is loaded again when it is restored.
-    if (isStreamLost() && isTransient(failure)) return
-    showToast({ variant: "error", description: formatServerError(failure, t), ...toast })
+    if (isStreamLost() && isTransient(failure)) return undefined
+    return showToast({ variant: "error", description: formatServerError(failure, t), ...toast })
+  }
+
+  /** Almost all loads fail with the same mistake. It has one notice, which stays while the user corrects the file. */
+  function configFailed(directory: string, failure: unknown) {
+    const notice = report("the configuration", failure, {
+      title: t("toast.config.failed.title"),
+      persistent: true,
+      actions: [{ label: t("toast.models.loadFailed.retry"), onClick: reload }]
+    })
+    if (notice !== undefined) misconfigured.set(directory, notice)
   }
 
   return {
-    serverFailed: (failure: unknown) => report("the server's data", failure, { title: t("common.requestFailed") }),
-    directoryFailed: (directory: string, failure: unknown) =>
-      report(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) }),
-    sessionsFailed: (directory: string, failure: unknown) =>
-      report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) }),
+    serverFailed(failure: unknown) {
+      if (isConfigError(failure)) return configFailed("", failure)
+      report("the server's data", failure, { title: t("common.requestFailed") })
+    },
+    directoryFailed(directory: string, failure: unknown) {
+      if (isConfigError(failure)) return configFailed(directory, failure)
+      report(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) })
+    },
+    sessionsFailed(directory: string, failure: unknown) {
+      if (isConfigError(failure)) return configFailed(directory, failure)
+      report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
+    },
+    /** Once a file is corrected, loads everything that has failed because of it. */
+    loaded(directory: string) {
+      const notice = misconfigured.get(directory)
+      if (notice === undefined) return
+      misconfigured.delete(directory)
+      dismissToast(notice)
+      reload()
+    },
     providersFailed(failure: unknown, again: () => Promise<void>) {
-      // `directoryFailed` reports a missing directory.
-      if (missingFolder(failure)) return
+      // `directoryFailed` reports these, as nothing of the directory can be loaded.
+      if (missingFolder(failure) || isConfigError(failure)) return
       report("provider catalog", failure, {
         subjectID: server,
         title: t("toast.models.loadFailed.title"),

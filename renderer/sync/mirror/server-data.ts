@@ -49,6 +49,7 @@ export function createServerData(
     ])
     const failed = outcomes.find((outcome) => outcome.status === "rejected")
     if (failed) services.notices.serverFailed(failed.reason)
+    else services.notices.loaded("")
     setReady(true)
   }
 

@@ -42,7 +42,13 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const reader = createServerReader(sdk, gaps.mayRead, () => session)
   const queryOptions = makeQueryOptionsApi(scope, reader)
   const session = createServerSession(reader)
-  const notices = createNotices(useLanguage().t, scope, () => sdk.streamStatus() === "lost")
+  const notices = createNotices(useLanguage().t, scope, {
+    isStreamLost: () => sdk.streamStatus() === "lost",
+    reload() {
+      queue.refresh()
+      for (const directory of stores.all()) if (directory.isActive()) queue.push(directory.key)
+    }
+  })
   const shared = { scope, reader, session, queryClient, queryOptions, notices }
 
   const server = createServerData(shared)

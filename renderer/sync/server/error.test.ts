@@ -1,17 +1,38 @@
 import { expect, test } from "vitest"
 import { createTranslator } from "#renderer/kit/language/texts.ts"
+import shared from "#renderer/platform/error/texts/en.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import english from "#renderer/sync/server/texts/en.ts"
 
 const { t } = createTranslator(
-  () => english,
+  () => ({ ...english, ...shared }),
   () => "en"
 )
 const thrown = (name: string, data: object) => new Error(name, { cause: { body: { name, data }, status: 400 } })
 const issues = [{ path: ["agent", 0], message: " 不是文本 " }, { path: [], message: "多余" }, { message: " " }]
 const check = "Check your config (kestrune.json) provider/model names"
 
+const report = `
+--- JSONC Input ---
+{ "note": "Failed at line 9, column 9" "share": "auto" }
+--- Errors ---
+CommaExpected at line 3, column 5
+   Line 3:     "share": "auto"
+--- End ---`
+
 test.each<[unknown, string]>([
+  [
+    thrown("ConfigJsonError", { path: "/论文/kestrune.json", message: report }),
+    "Config file at /论文/kestrune.json has a syntax error near line 3, column 5"
+  ],
+  [
+    thrown("ConfigJsonError", { path: "auth.json", message: "It holds no JSON object." }),
+    "Config file at auth.json is not valid JSON"
+  ],
+  [
+    thrown("ConfigDirectoryTypoError", { path: "/论文/.kestrune", dir: "agnets", suggestion: "agents" }),
+    'The folder "agnets" in /论文/.kestrune is not read. Rename it to "agents".'
+  ],
   [thrown("ConfigInvalidError", { message: " " }), "Config file at config is invalid"],
   [
     thrown("ConfigInvalidError", { path: "/论文/a.json", message: "hidden", issues }),

@@ -18,6 +18,17 @@ interface ConfigInvalid {
   readonly issues?: readonly { readonly message: string; readonly path?: readonly (string | number)[] }[]
 }
 
+interface ConfigProblem {
+  readonly path: string
+  readonly message: string
+}
+
+interface ConfigDirectoryTypo {
+  readonly path: string
+  readonly dir: string
+  readonly suggestion: string
+}
+
 interface ModelNotFound {
   readonly providerID?: string
   readonly modelID?: string
@@ -26,7 +37,7 @@ interface ModelNotFound {
 
 export function formatServerError(error: unknown, t: Translate, fallback?: string) {
   const body = serverErrorBody(error)
-  if (body?.data && body.name === "ConfigInvalidError") return parseReadableConfigInvalidError(body.data, t)
+  if (body?.data && isConfigError(error)) return formatConfigError(body.name, body.data, t)
   if (body?.data && body.name === "ProviderModelNotFoundError") {
     return parseReadableProviderModelNotFoundError(body.data, t)
   }
@@ -57,6 +68,10 @@ export function missingFolder(error: unknown) {
   return /^No such folder: (.+)/.exec(String(member(body?.data, "message") ?? body?.message))?.[1]
 }
 
+/** Returns whether a configuration file or folder has a mistake, which stops everything in its directory. */
+export const isConfigError = (error: unknown) =>
+  /^Config(Json|Invalid|Frontmatter|DirectoryTypo)Error$/.test(serverErrorBody(error)?.name ?? "")
+
 /** Returns the HTTP status of a failed call, or undefined if there was no response. */
 export function serverErrorStatus(error: unknown) {
   const status = member(member(error, "cause"), "status")
@@ -70,6 +85,22 @@ export const isUnanswered = (error: unknown) =>
   error instanceof Error &&
   serverErrorStatus(error) === undefined &&
   /failed to fetch|fetch failed|load failed|network ?error/i.test(error.message)
+
+function formatConfigError(name: string | undefined, data: object, t: Translate) {
+  if (name === "ConfigJsonError") return formatConfigJsonError(data as ConfigProblem, t)
+  if (name === "ConfigFrontmatterError") return t("error.chain.configFrontmatterError", data as ConfigProblem)
+  if (name === "ConfigDirectoryTypoError") return t("error.chain.configDirectoryTypo", data as ConfigDirectoryTypo)
+  return parseReadableConfigInvalidError(data, t)
+}
+
+/** The message contains the whole file, and then a list of its errors. The first one causes most of the others. */
+function formatConfigJsonError({ path, message }: ConfigProblem, t: Translate) {
+  const errors = message.slice(message.lastIndexOf("--- Errors ---"))
+  const [, line, column] = / at line (\d+), column (\d+)/.exec(errors) ?? []
+  return line && column
+    ? t("error.chain.configJsonInvalidAt", { path, line, column })
+    : t("error.chain.configJsonInvalid", { path })
+}
 
 function parseReadableConfigInvalidError(error: ConfigInvalid, t: Translate) {
   const path = error.path || "config"

@@ -13,7 +13,7 @@ import {
 import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { missingFolder } from "#renderer/sync/server/error.ts"
+import { isConfigError, missingFolder } from "#renderer/sync/server/error.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
@@ -22,8 +22,8 @@ export type NewSessionReadiness = ReturnType<typeof createNewSessionReadiness>
 interface ReadinessState {
   phase: PreparationPhase
   error?: PreparationFailure | undefined
-  /** The folder whose absence made the preparation fail. */
-  missingFolder?: string | undefined
+  /** The error of the server, if the user can correct its cause: the folder is missing, or a file in it has a mistake. */
+  cause?: unknown
   /** Whether a preparation has succeeded. */
   ready: boolean
   /** Whether a prompt is waiting for the preparation. */
@@ -70,11 +70,11 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
     },
     async commit() {
       update((draft) => (draft.ready = true))
-      sync().retry()
+      void sync().retry()
     },
     update(phase, error, cause) {
       if (error) checkDraftConnection.clear()
-      update((draft) => Object.assign(draft, { phase, error, missingFolder: missingFolder(cause) }))
+      update((draft) => Object.assign(draft, { phase, error, cause: isCorrectable(cause) ? cause : undefined }))
     }
   })
   const run = () => preparation.run(sdk().directory)
@@ -95,3 +95,5 @@ export function createNewSessionReadiness(model: Accessor<{ provider: { id: stri
 
   return { state, retry: run, beforeSubmit }
 }
+
+const isCorrectable = (cause: unknown) => missingFolder(cause) !== undefined || isConfigError(cause)

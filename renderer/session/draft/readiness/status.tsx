@@ -4,6 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PreparationFailure } from "#renderer/session/draft/readiness/preparation.ts"
 import type { NewSessionReadiness } from "#renderer/session/draft/readiness/readiness.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
+import { formatServerError } from "#renderer/sync/server/error.ts"
 
 /** Shows an error at once, and progress only while a prompt is waiting. */
 export function NewSessionReadinessStatus(props: { readiness: NewSessionReadiness }) {
@@ -11,10 +12,8 @@ export function NewSessionReadinessStatus(props: { readiness: NewSessionReadines
   const state = () => props.readiness.state
   const isWaiting = createDelayedPending(() => state().waiting && state().phase !== "idle" && !state().error)
 
-  function describe(code: PreparationFailure) {
-    const path = state().missingFolder
-    return path ? t("error.chain.missingFolder", { path }) : t(`quorvel.sessions.error.${code}`)
-  }
+  const describe = (code: PreparationFailure) =>
+    state().cause ? formatServerError(state().cause, t) : t(`quorvel.sessions.error.${code}`)
 
   return (
     <>

@@ -7,6 +7,7 @@ const texts = {
   "error.chain.busy": "The assistant is still working. Try again when it has finished.",
   "error.chain.trustChanged": "The folder’s settings have just changed. Look at them again.",
   "error.chain.unreachable": "The server can’t be reached",
+  "error.chain.configJsonInvalidAt": "Config file at {{path}} has a syntax error near line {{line}}, column {{column}}",
   "error.chain.configInvalid": "Config file at {{path}} is invalid",
   "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",
   "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",

@@ -10,6 +10,7 @@ export default {
   "error.chain.busy": "助手还在工作，请等它结束后重试。",
   "error.chain.trustChanged": "这个文件夹的设置刚刚有了变化，请重新查看。",
   "error.chain.unreachable": "无法连接到服务器",
+  "error.chain.configJsonInvalidAt": "配置文件 {{path}} 在第 {{line}} 行第 {{column}} 列附近有语法错误",
   "error.chain.configInvalid": "配置文件 {{path}} 有误",
   "error.chain.configInvalidWithMessage": "配置文件 {{path}} 有误：{{message}}",
   "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",

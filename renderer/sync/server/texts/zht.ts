@@ -10,6 +10,7 @@ export default {
   "error.chain.busy": "助手還在工作，請等它結束後重試。",
   "error.chain.trustChanged": "這個資料夾的設定剛剛有了變化，請重新檢視。",
   "error.chain.unreachable": "無法連線到伺服器",
+  "error.chain.configJsonInvalidAt": "設定檔 {{path}} 在第 {{line}} 行第 {{column}} 欄附近有語法錯誤",
   "error.chain.configInvalid": "設定檔 {{path}} 有誤",
   "error.chain.configInvalidWithMessage": "設定檔 {{path}} 有誤：{{message}}",
   "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",

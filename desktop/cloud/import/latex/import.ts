@@ -4,6 +4,7 @@
 import { stat } from "node:fs/promises"
 import { basename, dirname } from "node:path"
 import { isUUID } from "#common/json.ts"
+import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportContext } from "#desktop/cloud/import/context.ts"
 import type { PreparedSource, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
@@ -42,6 +43,7 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   if (target && !mayWrite(target)) throw new Error("目标 LaTeX 项目没有写入权限")
 
   const files = [...prepared.files, ...prepared.afterward]
+  const isLocal = client.backend === LOCAL_BACKEND
   await context.ask?.({
     permission: "quorvel_write",
     patterns: ["latex:import"],
@@ -50,7 +52,7 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
       source,
       destination: target ? `LaTeX 项目「${target.title}」` : "新建Lambrek LaTeX 项目",
       files: prepared.zip ? [basename(source)] : files.map(({ path }) => path),
-      note: "上传到Lambrek服务器；已存在的同名文件不覆盖"
+      note: `${isLocal ? "文件留在这台电脑上" : "上传到Lambrek服务器"}；已存在的同名文件不覆盖`
     }
   })
   signal.throwIfAborted()

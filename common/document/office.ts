@@ -13,6 +13,7 @@ import { isContainer, isText } from "#common/office/signature.ts"
 import { sheetTexts } from "#common/office/workbook.ts"
 
 const DOCUMENT_PARTS = ["word/document.xml", "word/footnotes.xml", "word/endnotes.xml"]
+const REMARK_PARTS = ["word/comments.xml", "word/styles.xml"]
 const SLIDE = /^ppt\/slides\/slide(\d+)\.xml$/
 /** The messages of the errors that the readers throw. */
 const FLAWS = new Map<string, DocumentFlaw>([
@@ -26,7 +27,9 @@ const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged
 export const documentText = (bytes: Uint8Array, hasRemarks = false) =>
   explained(async () => {
     if (isContainer(bytes)) return oldText(bytes, hasRemarks)
-    const parts = await partsOf(bytes, (name) => [...DOCUMENT_PARTS, "word/comments.xml"].includes(name))
+    const parts = await partsOf(bytes, (name) =>
+      [...DOCUMENT_PARTS, ...(hasRemarks ? REMARK_PARTS : [])].includes(name)
+    )
     if (!parts.has("word/document.xml")) throw new Error(BUDGET.damaged)
     return hasRemarks ? remarkedText(parts) : DOCUMENT_PARTS.map((name) => textIn(parts.get(name))).join("\n")
   })

@@ -6,6 +6,19 @@ const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
 const paragraph = (...content: string[]) => `<w:p>${content.join("")}</w:p>`
 const note = (id: number, text: string) => `<w:footnote w:id="${id}">${paragraph(run(text))}</w:footnote>`
 
+test("of a Word document, the headings and the places of pictures can be recognised", async () => {
+  const styled = (style: string, text: string) => paragraph(`<w:pPr><w:pStyle w:val="${style}"/></w:pPr>`, run(text))
+  const picture = `<w:r><w:drawing><a:graphic><pic:pic><a:blip r:embed="rId4"/></pic:pic></a:graphic></w:drawing></w:r>`
+  const body = [styled("1", "方法"), styled("a3", "正文"), styled("21", "抽样"), paragraph(picture), styled("1", "")]
+  const style = (id: string, name: string) => `<w:style w:styleId="${id}"><w:name w:val="${name}"/></w:style>`
+  const file = await zipOf({
+    "word/document.xml": `<w:document><w:body>${body.join("")}</w:body></w:document>`,
+    "word/styles.xml": `<w:styles>${style("1", "heading 1")}${style("21", "heading 2")}${style("a3", "Body Text")}</w:styles>`
+  })
+  const { pages } = await readDocument("稿.docx", file, true)
+  expect(pages[0]?.text).toBe("# 方法\n正文\n## 抽样\n[Picture]")
+})
+
 test("a Word document is read with its comments, tracked changes and footnotes, or as if the changes were accepted", async () => {
   const body = [
     paragraph(

@@ -1,8 +1,8 @@
-// Writes the comments, tracked changes and notes of a Word document into its text. The signs are those of CriticMarkup
-// and Markdown, which language models know.
+// Writes the headings, comments, tracked changes and notes of a Word document into its text, and where pictures are. The
+// signs are those of CriticMarkup and Markdown, which language models know.
 
 import { textIn } from "#common/document/office-text.ts"
-import { children, type XmlElement } from "#common/document/xml.ts"
+import { child, children, type XmlElement } from "#common/document/xml.ts"
 
 const NOTES = [
   { part: "word/footnotes.xml", name: "footnote", prefix: "" },
@@ -22,8 +22,20 @@ export function remarkedText(parts: ReadonlyMap<string, XmlElement | undefined>)
   )
   const labels = new Map(notes.map(({ key, label }) => [key, label]))
 
-  function mark({ name, attributes: { id }, text }: XmlElement, inner: () => string) {
+  const headings = headingStyles(parts.get("word/styles.xml"))
+
+  function mark(element: XmlElement, inner: () => string) {
+    const { name, attributes, text } = element
+    const { id } = attributes
     switch (name) {
+      case "p": {
+        const sign = headings.get(child(child(element, "pPr"), "pStyle")?.attributes["val"])
+        const heading = sign && inner()
+        return heading && `${sign} ${heading}\n`
+      }
+      case "blip":
+      case "imagedata":
+        return "[Picture]"
       case "ins":
       case "moveTo":
         return wrapped("++", inner())
@@ -54,5 +66,14 @@ export function remarkedText(parts: ReadonlyMap<string, XmlElement | undefined>)
     .replaceAll("--}{--", "")
   return [body, ...notes.map(({ note, label }) => `${label}: ${lineOf(note)}`)].join("\n")
 }
+
+/** Returns the sign for the headings of each style. The identifiers of styles differ between languages, not their names. */
+const headingStyles = (styles: XmlElement | undefined) =>
+  new Map(
+    children(styles, "style").flatMap((style) => {
+      const level = /^heading ([1-6])$/i.exec(child(style, "name")?.attributes["val"] ?? "")?.[1]
+      return level ? [[style.attributes["styleId"], "#".repeat(Number(level))] as const] : []
+    })
+  )
 
 const wrapped = (sign: string, text: string) => (text === "" ? "" : `{${sign}${text}${sign}}`)

@@ -1,16 +1,16 @@
 // What the server keeps for undo is cleaned while conversations go on. Whatever could be undone before can be undone after.
 
+import { execFileSync } from "node:child_process"
 import { readdirSync, rmSync, writeFileSync } from "node:fs"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
 import type { Session } from "#common/session.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
 import type { WireMessage } from "#common/v2/wire.ts"
-import { cleanStores } from "#server/project/snapshot/clean-up.ts"
 import { sh } from "#test/repository.ts"
-import { scriptedConfig, startServer } from "#test/server.ts"
+import { environmentIn, scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 const bash = (command: string) => ({ call: "bash", with: { command } })
@@ -43,7 +43,15 @@ const start = Effect.gen(function* () {
     /** The files that the agent has written. */
     state: () => sh(server.project, "for file in 论文.tex 扫描.bin; do md5sum $file || true; done 2> /dev/null"),
     megabytes: () => Number(sh(server.data, "du -sm snapshot | cut -f1")),
-    clean: (keptMs: number) => cleanStores(server.data, 0, keptMs)
+    /** Cleans the stores as another server with the same data folder does. */
+    clean: () => {
+      const script = `import { Effect } from "effect"
+        import { cleanStores } from "#server/project/snapshot/clean-up.ts"
+        await Effect.runPromise(cleanStores(${JSON.stringify(server.data)}, 0, 0))
+        process.exit()`
+      const env = environmentIn(dirname(dirname(server.data)))
+      execFileSync(process.execPath, ["--input-type=module", "--eval", script], { cwd: import.meta.dirname, env })
+    }
   }
 })
 
@@ -89,7 +97,7 @@ it.live("frees what no conversation can take back, and keeps every undo and redo
     for (const store of readdirSync(join(server.data, "snapshot"))) {
       rmSync(join(server.data, "snapshot", store, "captures"), { force: true })
     }
-    for (const _ of [1, 2]) yield* clean(0)
+    for (const _ of [1, 2]) clean()
     // Two scans, a picture and the current data.
     assert.isAbove(before, 25)
     assert.isBelow(megabytes(), 14)

@@ -32,7 +32,7 @@ it.live("stores what the user writes beside any number of small files, now and l
       const { skipped } = yield* storage.refresh({ repository, scope: ".", maximumUntrackedBytes: 50_000 })
       return [skipped.length, skipped.filter((name) => !name.endsWith(".html"))]
     })
-    assert.deepStrictEqual(yield* refresh, [61, []])
+    for (const _ of [1, 2]) assert.deepStrictEqual(yield* refresh, [61, []])
     // What is stored already counts, but not against a new text.
     sh(worktree, `${bytes(3000, "新.tex")} mkdir 照片; ${bytes(45_000, "照片/1.jpg")}`)
     assert.deepStrictEqual(yield* refresh, [62, ["照片/1.jpg"]])

@@ -33,11 +33,15 @@ interface RefreshInput {
  */
 export const largeFileBytes = 2 * 1024 ** 2
 
-/**
- * What each repository stores of untracked files, by its git directory. It may be less by now: the files are only counted
- * again once they might be too many.
- */
-const storedBytes = new Map<string, number>()
+interface Holding {
+  /** What the untracked files need. It may be less by now: they are only counted again once they might be too many. */
+  readonly bytes: number
+  /** Files for which there was no room, with their sizes. They are only considered again together with new ones. */
+  readonly leftOut: ReadonlyMap<string, number>
+}
+
+/** By the git directory of the repository. */
+const holdings = new Map<string, Holding>()
 
 /**
  * Returns the files that were left out for their size (`skipped`), and the other large ones, which took long (`large`).
@@ -74,11 +78,12 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const names = [...sizes.keys()]
   const add = ["--add", "--remove", "--replace"]
   const isCompressed = (name: string) => isLarge(name) || isMedia(name) || isPdf(name)
+  // A tool may be waiting, and the objects are compressed well when the store is packed.
   yield* update(
     add,
-    names.filter((name) => !isCompressed(name))
+    names.filter((name) => !isCompressed(name)),
+    ["core.looseCompression=1"]
   )
-  // Most of these are compressed already, and compressing them again would take four times as long.
   yield* update(add, names.filter(isCompressed), ["core.looseCompression=0"])
   return { skipped, large: names.filter(isLarge) }
 }, failingAs("refresh"))
@@ -92,11 +97,14 @@ const fittingAmong = Effect.fnUntraced(function* (
 ) {
   const { gitDirectory, worktree } = repository
   const total = (sizes: ReadonlyMap<string, number>) => [...sizes.values()].reduce((sum, size) => sum + size, 0)
-  const before = storedBytes.get(gitDirectory) ?? (existsSync(join(gitDirectory, "index")) ? Infinity : 0)
-  const after = before + total(added)
-  if (added.size === 0 || after <= maximumUntrackedBytes) {
-    if (added.size > 0) storedBytes.set(gitDirectory, after)
-    return new Set(added.keys())
+  const { bytes, leftOut } = holdings.get(gitDirectory) ?? {
+    bytes: existsSync(join(gitDirectory, "index")) ? Infinity : 0,
+    leftOut: new Map()
+  }
+  const news = new Map([...added].filter(([name, size]) => leftOut.get(name) !== size))
+  if (news.size === 0 || bytes + total(news) <= maximumUntrackedBytes) {
+    if (news.size > 0) holdings.set(gitDirectory, { bytes: bytes + total(news), leftOut })
+    return new Set(news.keys())
   }
   const list = (options: GitOptions) => Effect.map(gitOutput(["ls-files", "-z", "--", scope], options), splitNames)
   const tracked = new Set(
@@ -105,7 +113,11 @@ const fittingAmong = Effect.fnUntraced(function* (
   const names = (yield* list(inside(repository))).filter((name) => !tracked.has(name))
   const stored = yield* readableFiles(worktree, new Set(names))
   const fitting = chooseFitting(added, stored, maximumUntrackedBytes)
-  storedBytes.set(gitDirectory, total(stored) + total(new Map([...added].filter(([name]) => fitting.has(name)))))
+  const isFitting = ([name]: readonly [string, number]) => fitting.has(name)
+  holdings.set(gitDirectory, {
+    bytes: total(stored) + total(new Map([...added].filter(isFitting))),
+    leftOut: new Map([...added].filter((file) => !isFitting(file)))
+  })
   return fitting
 })
 

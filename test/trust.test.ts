@@ -194,7 +194,7 @@ it.live("before the user trusts a folder, the user's own tools run none of its p
       model: model.url,
       config: {
         lsp: true,
-        formatter: true,
+        formatter: { own: { command: ["python3", "-m", "json.tool", "$FILE", "$FILE"], extensions: [".json"] } },
         mcp: { own: { type: "local", command: [process.execPath, "server.js"] } }
       },
       environment: {
@@ -205,6 +205,7 @@ it.live("before the user trusts a folder, the user's own tools run none of its p
       files: {
         ...Object.fromEntries(programs.map((name) => [name, script(name)])),
         "server.js": `require("node:fs").writeFileSync(${JSON.stringify(join(marks, "mcp"))}, "")`,
+        "argparse.py": `open(${JSON.stringify(join(marks, "argparse"))}, "w")`,
         "包/package-lock.json": "{}",
         "包/setup.py": "",
         "composer.json": '{"require": {"laravel/pint": "1"}}'
@@ -213,7 +214,7 @@ it.live("before the user trusts a folder, the user's own tools run none of its p
     for (const name of programs) chmodSync(join(server.project, name), 0o755)
     const session = yield* Effect.promise(() => server.session())
     const work = async () => {
-      const files = ["网页.php", "包/图.css", "包/算.py"]
+      const files = ["网页.php", "包/图.css", "包/算.py", "数.json"]
       model.say(...files.map((filePath) => ({ call: "write", with: { filePath, content: `${Math.random()}` } })), "好")
       await server.prompt(session, "写")
       return readdirSync(marks)

@@ -7,7 +7,7 @@ import type { LspStatus } from "#common/lsp.ts"
 import type { LanguageServerDefinition, Services } from "#server/lsp/catalog/definition.ts"
 import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
 import type { LSPClient } from "#server/lsp/client/client.ts"
-import { makeGate } from "#server/lsp/trust.ts"
+import { makeGate, withoutFolderModules } from "#server/lsp/trust.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { containsPath, currentInstance } from "#server/runtime/instance/instance.ts"
@@ -60,7 +60,8 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
       )
       if (found === undefined) return yield* enter(run, "absent")
       const { LSPClient } = yield* Effect.promise(() => import("#server/lsp/client/client.ts"))
-      const client = yield* LSPClient.create(id, run.root, found)
+      const command = yield* withoutFolderModules(found.command, run.root)
+      const client = yield* LSPClient.create(id, run.root, { ...found, command })
       yield* enter(run, "running", client)
       yield* client.lost
     }).pipe(

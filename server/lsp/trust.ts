@@ -171,15 +171,32 @@ export function signsOfFiles(command: readonly string[]): readonly Sign[] {
     const isFile = (path.includes("/") || isScript.test(path)) && !/^([a-z]:)?\/|^[-@$]|:\/\//i.test(path)
     return isFile ? path.replace(/^[^/]+/, (first) => first.toLowerCase()) : []
   })
+  return [...files, ...signsOfModule(command)]
+}
+
+function signsOfModule(command: readonly string[]): readonly Sign[] {
   const [module = ""] = command[indexOfModule(command) ?? -1]?.toLowerCase().split(".") ?? []
-  return module === "" ? files : [...files, module, `${module}.*`]
+  return module === "" ? [] : [module, `${module}.*`]
 }
 
 const isScript = /\.(py|rb|r|pl|lua|sh|jar|[cm]?[jt]s)$/i
 
 /** The place of the module that Python is told to run with "-m". */
-export function indexOfModule(command: readonly string[]) {
+function indexOfModule(command: readonly string[]) {
   const python = command.findIndex((word) => /^(python|pypy)[\d.]*$|^py$/.test(programName(word)))
   const option = python < 0 ? -1 : command.findIndex((word, index) => index > python && /^-[a-z]*m$/i.test(word))
   return option < 0 ? undefined : option + 1
 }
+
+/**
+ * Python's option "-m" also searches the working directory, where any file could replace a module that the program
+ * imports. This runs the module in the same way, but without that directory, unless the module itself is there.
+ */
+export const withoutFolderModules = Effect.fnUntraced(function* (command: readonly string[], folder: string) {
+  const place = indexOfModule(command)
+  if (place === undefined || (yield* findSign(signsOfModule(command), folder)) !== undefined) return command
+  const option = command[place - 1]!.replace(/m$/, "c")
+  return [...command.slice(0, place - 1), option, runModule, ...command.slice(place)]
+})
+
+const runModule = "import sys; del sys.path[0]; import runpy; runpy._run_module_as_main(sys.argv.pop(1))"

@@ -6,7 +6,7 @@ import { Effect } from "effect"
 import type { McpConfig } from "#common/config/server.ts"
 import type { McpStatus } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
-import { findSign, indexOfModule, signsOfFiles, signsOfManagers } from "#server/lsp/trust.ts"
+import { findSign, signsOfFiles, signsOfManagers, withoutFolderModules } from "#server/lsp/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -26,7 +26,7 @@ export const withPlace = Effect.fnUntraced(function* (name: string, server: McpC
 
   const file = yield* findSign(signsOfFiles(command), folder)
   const found = file ?? (yield* findSign(signsOfManagers(command), folder, instance))
-  if (found === undefined) return { ...server, command: withoutFolderModules(command) }
+  if (found === undefined) return { ...server, command: yield* withoutFolderModules(command, folder) }
   const needsFolder = file !== undefined || cwd !== undefined || command.some((word) => /^\.\.?([\\/]|$)/.test(word))
   if (yield* config.mayRun("mcp", new Map([[name, found]]), { isAside: !needsFolder })) return server
   if (needsFolder) return yield* Effect.fail(waiting(relative(instance.directory, found)))
@@ -40,16 +40,3 @@ const waiting = (file: string): McpStatus => ({
   waitsForTrust: true,
   error: `Not started: it would run ${file} from this folder. Trust the folder to start it.`
 })
-
-/**
- * Python's option "-m" also searches the working directory, where any file could replace a module that the server
- * imports. This runs the module in the same way, but without that directory.
- */
-function withoutFolderModules(command: readonly string[]) {
-  const place = indexOfModule(command)
-  if (place === undefined) return command
-  const option = command[place - 1]!.replace(/m$/, "c")
-  return [...command.slice(0, place - 1), option, runModule, ...command.slice(place)]
-}
-
-const runModule = "import sys; del sys.path[0]; import runpy; runpy._run_module_as_main(sys.argv.pop(1))"

@@ -27,8 +27,11 @@ export function useMcpServers() {
     // Another version of the server may have further states, in which nothing can be switched.
     if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", canSwitch: false }
     const { status } = known
-    const reason = "error" in known ? known.error : undefined
-    const error = "waitsForTrust" in known ? t("mcp.waitsForTrust") : reason
+    if ("waitsForTrust" in known) {
+      const [label, error] = [t("mcp.notStarted"), t("mcp.waitsForTrust")]
+      return { status, error, tone: "warning" as const, label, canSwitch: true }
+    }
+    const error = "error" in known ? known.error : undefined
     return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), canSwitch: true }
   }
 

@@ -10,7 +10,7 @@ import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { type Formatter, type FormatterContext, catalog } from "#server/lsp/formatter/catalog.ts"
 import { probe, runProgram } from "#server/lsp/program.ts"
-import { makeGate, signsOfCommand } from "#server/lsp/trust.ts"
+import { makeGate, signsOfCommand, withoutFolderModules } from "#server/lsp/trust.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -80,7 +80,8 @@ function* make() {
       const command = yield* commandOf(formatter, context)
       if (command === false) continue
       const { name, environment: env } = formatter
-      const filled = command.map((word) => word.replaceAll("$FILE", () => path))
+      const isolated = yield* Effect.provideService(withoutFolderModules(command, instance.directory), FSUtil, fs)
+      const filled = isolated.map((word) => word.replaceAll("$FILE", () => path))
       return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout: timeoutMs })).pipe(
         Effect.catch(warn("formatter failed", { name, path })),
         Effect.provideService(FSUtil, fs)

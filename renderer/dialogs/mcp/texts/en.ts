@@ -10,6 +10,7 @@ const texts = {
   "mcp.status.needs_auth": "Needs sign-in",
   "mcp.status.needs_client_registration": "Needs client registration",
   "mcp.status.disabled": "Off",
+  "mcp.notStarted": "Not started",
   "mcp.waitsForTrust": "Starts once you trust this folder, because it would run a program in it",
   "mcp.auth.clickToAuthenticate": "Click to sign in",
   "mcp.auth.noBrowser": "Sign in to {{server}} in your browser.",

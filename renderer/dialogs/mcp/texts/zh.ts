@@ -13,6 +13,7 @@ export default {
   "mcp.status.needs_auth": "需要登录",
   "mcp.status.needs_client_registration": "需要注册客户端",
   "mcp.status.disabled": "已关闭",
+  "mcp.notStarted": "尚未启动",
   "mcp.waitsForTrust": "信任这个文件夹后才会启动，因为它会运行其中的程序",
   "mcp.auth.clickToAuthenticate": "点击登录",
   "mcp.auth.noBrowser": "请在浏览器中登录 {{server}}。",

@@ -13,6 +13,7 @@ export default {
   "mcp.status.needs_auth": "需要登入",
   "mcp.status.needs_client_registration": "需要註冊用戶端",
   "mcp.status.disabled": "已關閉",
+  "mcp.notStarted": "尚未啟動",
   "mcp.waitsForTrust": "信任這個資料夾後才會啟動，因為它會執行其中的程式",
   "mcp.auth.clickToAuthenticate": "按一下以登入",
   "mcp.auth.noBrowser": "請在瀏覽器中登入 {{server}}。",

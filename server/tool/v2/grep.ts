@@ -18,7 +18,7 @@ import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
 
-const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers; of a long line you get the part around the match. Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out. Narrow a search with a relative path, choose files with include, and bound the matches with limit. It also searches in the file that holds a tool's long output: give that file's absolute path.`
+const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers; of a long line you get the part around the match. Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out, and the text of PDF and Office files is not searched. Narrow a search with a relative path, choose files with include, and bound the matches with limit. It also searches in the file that holds a tool's long output: give that file's absolute path.`
 
 const input = Schema.Struct({
   pattern: Schema.String.annotate({ description: "Regex pattern to search for in file contents" }),

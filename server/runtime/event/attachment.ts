@@ -64,6 +64,8 @@ export const restoreAttachments = Effect.fnUntraced(function* <Value>(db: SqlCli
   for (const id of ids) {
     const [row] = yield* db<{ bytes: Uint8Array }>`SELECT bytes FROM attachment WHERE id = ${id}`
     if (row !== undefined) found.set(id, encodeBase64(row.bytes))
+    // This takes long for a scan, so other requests get their turn.
+    yield* Effect.yieldNow
   }
   return mapTexts(value, (text) => {
     const [, head, id = ""] = reference.exec(text) ?? []

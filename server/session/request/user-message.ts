@@ -66,7 +66,10 @@ export const makeUserMessage = Effect.gen(function* () {
     const changed = yield* plugins.trigger("chat.message", hookInput, { message, parts: named })
     const parts = yield* withFittingPictures(images, changed.parts)
 
+    // Each step takes long for a scan, so other requests get their turn in between.
+    yield* Effect.yieldNow
     yield* logIssues({ info: changed.message, parts })
+    yield* Effect.yieldNow
     // In one transaction, so that a prompt that can't be stored doesn't make a pending revert final.
     const store = Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: changed.message, parts }))
     const stored = yield* Effect.catchTag(db.withTransaction(store), "SqlError", Effect.die)

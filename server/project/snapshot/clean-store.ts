@@ -2,12 +2,12 @@
 // is packed, so that many versions of a file need little more space than one.
 
 import { rename, rm, stat } from "node:fs/promises"
-import { isAbsolute, join } from "node:path"
+import { join, resolve } from "node:path"
 import { Effect } from "effect"
 import { encodeName } from "#server/project/git/name.ts"
 import { findBlobs } from "#server/project/git/objects.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
-import { GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
+import { GitError, type GitOptions, gitOutput } from "#server/project/git/run.ts"
 import {
   idsIn,
   listLocalObjects,
@@ -19,6 +19,7 @@ import { isMedia, largeFileBytes } from "#server/project/git/storage/refresh.ts"
 import { capturesSince } from "#server/project/snapshot/captures.ts"
 import type { References } from "#server/project/snapshot/references.ts"
 import { lockStore, maxCaptureAgeMs } from "#server/project/snapshot/store.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 /** Maps the ids of objects to their names, by which git finds the versions of a file. */
 type Names = ReadonlyMap<string, string>
@@ -75,7 +76,8 @@ export const planCleaning = Effect.fnUntraced(function* (
       return { current: (yield* gitOutput(["write-tree"], gitOptions)).toString().trim(), recent }
     })
   )
-  const { changed, whole } = changedFiles(references, (yield* gitValue(["config", "core.worktree"], gitOptions)) ?? "/")
+  const worktree = (yield* gitOutput(["config", "core.worktree"], gitOptions)).toString().replace(/\n$/, "")
+  const { changed, whole } = changedFiles(references, worktree)
   const referred = yield* objectsOf(references.files.keys(), `--filter=blob:limit=${largeFileBytes}`)
   const needed = yield* objectsOf([...recent, ...references.unfinished, ...whole])
   const plan = { gitDirectory, gitOptions, local, since }
@@ -98,12 +100,13 @@ export const executeCleaning = Effect.fnUntraced(function* (plan: Plan): Effect.
 /** Names the files that conversations have changed as "snapshot:path". */
 function changedFiles({ files }: References, worktree: string) {
   const changed: string[] = []
-  /** Git reads one name in each line. Snapshots of files whose names contain several are kept whole. */
+  /** Kept whole: the files are elsewhere, or git can't read their names, of which it expects one in each line. */
   const whole = new Set<string>()
   for (const [snapshot, paths] of files) {
     for (const path of paths) {
-      if (path.includes("\n")) whole.add(snapshot)
-      else changed.push(`${snapshot}:${isAbsolute(path) ? scopeOf(worktree, path) : path}`)
+      const file = resolve(worktree, path)
+      if (file.includes("\n") || !contains(worktree, file)) whole.add(snapshot)
+      else changed.push(`${snapshot}:${scopeOf(worktree, file)}`)
     }
   }
   return { changed, whole }

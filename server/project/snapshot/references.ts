@@ -18,7 +18,7 @@ export interface References {
 }
 
 /** Rows that are read at once. Other work goes on between two readings. */
-const rowsAtOnce = 500
+const rowsAtOnce = 100
 
 /** Fails if a database can't be read: what it refers to would seem to be free. */
 export async function findReferences(databases: readonly string[], notes: string) {

@@ -62,10 +62,9 @@ export const TodoWriteTool = define(
       execute: Effect.fnUntraced(function* ({ todos }: typeof parameters.Type, { sessionID, ask }: ToolContext) {
         yield* ask({ permission: "todowrite", patterns: ["*"], always: ["*"], metadata: {} })
         yield* list.update({ sessionID, todos })
-        const open = todos.filter((todo) => !isEndedTodo(todo))
         return {
-          title: `${open.length} todo${open.length === 1 ? "" : "s"} left`,
-          output: listText(todos),
+          title: countLeft(todos),
+          output: countLeft(todos),
           metadata: { todos }
         }
       })
@@ -73,5 +72,8 @@ export const TodoWriteTool = define(
   })
 )
 
-export const listText = (todos: readonly Todo[]) =>
-  todos.map(({ status, content }) => `[${status}] ${content}`).join("\n") || "The list is empty."
+/** The model has just written the list itself, so it isn't repeated. */
+export function countLeft(todos: readonly Todo[]) {
+  const { length } = todos.filter((todo) => !isEndedTodo(todo))
+  return `${length} todo${length === 1 ? "" : "s"} left`
+}

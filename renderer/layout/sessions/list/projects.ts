@@ -9,6 +9,9 @@ export interface SidebarProject {
   /** A path key, or `NO_PROJECT`. */
   directory: string
   name: string
+  /** The end of the path to its folder, if another project has the same name. Otherwise empty. */
+  place: string
+  /** The name and the place. */
   label: string
   sessions: ListedSession[]
 }
@@ -35,7 +38,20 @@ export function sidebarProjects(
   const namesakes = Map.groupBy(grouped.keys(), nameOf)
   return [...grouped].map(([directory, sessions]) => {
     const name = nameOf(directory)
-    const label = namesakes.get(name)?.length === 1 ? name : `${name} · ${getDirectory(directory)}`
-    return { directory, name, label, sessions }
+    const place = distinctPlace(directory, namesakes.get(name) ?? [])
+    return { directory, name, place, label: place ? `${name} · ${place}` : name, sessions }
   })
 }
+
+/** Returns the last folders above the directory, as many as it takes to tell it from the others. */
+function distinctPlace(directory: string, namesakes: readonly string[]) {
+  const others = namesakes.filter((other) => other !== directory).map(foldersAbove)
+  if (others.length === 0) return ""
+  const own = foldersAbove(directory)
+  const end = (folders: readonly string[], count: number) => folders.slice(-count).join("/")
+  const counts = own.map((_, index) => index + 1)
+  const count = counts.find((count) => others.every((other) => end(other, count) !== end(own, count)))
+  return count ? end(own, count) : getDirectory(directory)
+}
+
+const foldersAbove = (directory: string) => getDirectory(directory).split(/[/\\]/).filter(Boolean)

@@ -21,16 +21,18 @@ const rowsOf = (input: Partial<RowsInput>) =>
     ...input
   })
 
-test("projects are sorted by their latest session, and those with the same name show their location", () => {
+test("projects are sorted by their latest session, and those with the same name show where they differ", () => {
   const projects = sidebarProjects(
-    [at("1", "c:\\二\\论文\\"), at("2", "/一/论文/图"), at("3", "/一/论文"), at("4", "C:/二/论文")],
-    [{ worktree: "/空", name: "笔记" }, { worktree: "/一/论文" }]
+    [at("1", "c:\\二\\论文\\"), at("2", "/一/论文/图"), at("3", "/家/一/论文"), at("4", "C:/二/论文")],
+    [{ worktree: "/空", name: "笔记" }, { worktree: "/旧/一/论文" }, { worktree: "/论文" }]
   )
   expect(projects.map(({ label, sessions }) => [label, sessions.length])).toEqual([
-    ["论文 · C:/二/", 2],
+    ["论文 · 二", 2],
     ["图", 1],
-    ["论文 · /一/", 1],
-    ["笔记", 0]
+    ["论文 · 家/一", 1],
+    ["笔记", 0],
+    ["论文 · 旧/一", 0],
+    ["论文 · /", 0]
   ])
 })
 

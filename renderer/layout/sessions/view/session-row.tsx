@@ -211,7 +211,10 @@ function ProjectHeader(props: RowProps<"project">) {
         onClick={() => props.controller.projectState.toggle(directory())}
       >
         <Icon name={directory() === NO_PROJECT ? "comment" : "folder"} />
-        <span data-slot="title">{projectLabel(props.row.project, t)}</span>
+        <span data-slot="title">
+          {directory() === NO_PROJECT ? t("quorvel.sessions.noProject") : props.row.project.name}
+        </span>
+        <Show when={props.row.project.place}>{(place) => <span data-slot="place">{place()}</span>}</Show>
         <Chevron expanded={expanded()} />
       </button>
       <Show when={directory() !== NO_PROJECT}>

@@ -1,6 +1,7 @@
 import { Show, untrack } from "solid-js"
 import { BrowserCanvas } from "#renderer/browser/canvas.tsx"
 import type { BrowserBodyProps } from "#renderer/workbench/bodies.ts"
+import { DesktopNeeded } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 export default function BrowserBody(props: BrowserBodyProps) {
@@ -8,7 +9,7 @@ export default function BrowserBody(props: BrowserBodyProps) {
   // The panel is created again for another conversation.
   const sessionID = untrack(() => state.conversationID) || undefined
   return (
-    <Show when={native?.browser}>
+    <Show when={native?.browser} fallback={<DesktopNeeded />}>
       {(bridge) => <BrowserCanvas bridge={bridge()} sessionID={sessionID} {...props} />}
     </Show>
   )

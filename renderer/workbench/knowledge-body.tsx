@@ -1,6 +1,7 @@
 import { onCleanup, Show } from "solid-js"
 import { KnowledgePanel } from "#renderer/knowledge/knowledge-panel.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { DesktopNeeded } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 import { useCitedWork } from "#renderer/workbench/knowledge-provider.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
@@ -14,7 +15,7 @@ export default function KnowledgeBody() {
   // Otherwise the cited work would appear again when the panel is reopened.
   onCleanup(forget)
   return (
-    <Show when={native?.resources}>
+    <Show when={native?.resources} fallback={<DesktopNeeded />}>
       {(bridge) => (
         <KnowledgePanel
           bridge={bridge()}

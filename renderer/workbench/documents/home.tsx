@@ -6,6 +6,7 @@ import { DocumentsHome } from "#renderer/documents/home.tsx"
 import type { DocumentsHomeProps, DocumentTarget } from "#renderer/documents/props.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { useBodies } from "#renderer/workbench/bodies.ts"
+import { DesktopNeeded } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 import { recentsScope } from "#renderer/workbench/scope-key.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
@@ -16,11 +17,13 @@ import { currentModuleName } from "#renderer/workbench/tabs/workspace-tab.ts"
 type HomeProps = Pick<DocumentsHomeProps, "active" | "filter" | "onFilter">
 
 export function ShellDocumentsHome(props: HomeProps) {
-  const { state } = useShell()
+  const { state, native } = useShell()
   return (
-    // `keyed` removes all data of the previous account.
-    <Show when={accountKey(state)} keyed>
-      {(_) => <Show when={state.account}>{(account) => <AccountHome {...props} account={account()} />}</Show>}
+    <Show when={native} fallback={<DesktopNeeded />}>
+      {/* `keyed` removes all data of the previous account. */}
+      <Show when={accountKey(state)} keyed>
+        {(_) => <Show when={state.account}>{(account) => <AccountHome {...props} account={account()} />}</Show>}
+      </Show>
     </Show>
   )
 }

@@ -1,11 +1,12 @@
 // Connects the files panel with the visible conversation.
 
-import { createMemo } from "solid-js"
+import { createMemo, Show } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { sessionFileKey } from "#renderer/workbench/files/activity/activity.ts"
 import { createSessionFileActivity } from "#renderer/workbench/files/activity/announce.tsx"
 import { FilesPanel } from "#renderer/workbench/files/files-panel.tsx"
 import { createConversationDocuments } from "#renderer/workbench/frame/navigation/documents.ts"
+import { DesktopNeeded } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
@@ -17,18 +18,22 @@ export default function FilesBody() {
   const activity = createSessionFileActivity(key)
   const documents = createConversationDocuments()
   return (
-    <FilesPanel
-      bridge={quorvel?.managedWorkspace}
-      directory={state.projectDirectory}
-      scope={key() + state.conversationDraftID}
-      active={state.panel === "files" && !state.panelDetail}
-      activity={activity()}
-      documents={documents.linked()}
-      filter={state.fileFilter}
-      selected={state.openFile}
-      onFilter={(fileFilter) => setState({ fileFilter })}
-      onSelect={(openFile) => setState({ openFile })}
-      onOpenDocument={openSessionDocument}
-    />
+    <Show when={quorvel?.managedWorkspace} fallback={<DesktopNeeded />}>
+      {(bridge) => (
+        <FilesPanel
+          bridge={bridge()}
+          directory={state.projectDirectory}
+          scope={key() + state.conversationDraftID}
+          active={state.panel === "files" && !state.panelDetail}
+          activity={activity()}
+          documents={documents.linked()}
+          filter={state.fileFilter}
+          selected={state.openFile}
+          onFilter={(fileFilter) => setState({ fileFilter })}
+          onSelect={(openFile) => setState({ openFile })}
+          onOpenDocument={openSessionDocument}
+        />
+      )}
+    </Show>
   )
 }

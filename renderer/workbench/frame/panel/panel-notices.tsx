@@ -45,3 +45,9 @@ export function CloudOnly(props: ParentProps) {
     </Show>
   )
 }
+
+/** Takes the place of a panel in a plain browser, where its part of the bridge is missing. */
+export function DesktopNeeded() {
+  const { t } = useLanguage()
+  return <LibraryEmpty icon="window-cursor">{t("quorvel.desktop.panel")}</LibraryEmpty>
+}

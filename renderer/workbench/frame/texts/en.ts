@@ -51,6 +51,7 @@ const texts = {
   "quorvel.tabs.discard": "Discard changes",
   "quorvel.latex.dirty": "Unsaved",
   "quorvel.cloud.panel": "This is done by a cloud service, and can be used once a cloud is connected.",
+  "quorvel.desktop.panel": "This needs the desktop app.",
   "quorvel.cloud.menu": "Writing documents and reviews need a cloud.",
   "quorvel.workspace.loading": "Loading…",
   "quorvel.workspace.failed": "That did not work. Try again.",

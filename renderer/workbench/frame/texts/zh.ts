@@ -54,6 +54,7 @@ export default {
   "quorvel.tabs.discard": "放弃更改",
   "quorvel.latex.dirty": "未保存",
   "quorvel.cloud.panel": "这项功能由云端服务提供，连接云端后才能使用。",
+  "quorvel.desktop.panel": "这项功能需要在桌面应用中使用。",
   "quorvel.cloud.menu": "写作和审稿需连接云端。",
   "quorvel.workspace.loading": "正在加载…",
   "quorvel.workspace.failed": "操作未能完成，请重试。",

@@ -54,6 +54,7 @@ export default {
   "quorvel.tabs.discard": "捨棄變更",
   "quorvel.latex.dirty": "未儲存",
   "quorvel.cloud.panel": "這項功能由雲端服務提供，連接雲端後才能使用。",
+  "quorvel.desktop.panel": "這項功能需要在桌面應用程式中使用。",
   "quorvel.cloud.menu": "寫作和審稿需連接雲端。",
   "quorvel.workspace.loading": "正在載入…",
   "quorvel.workspace.failed": "操作未能完成，請再試一次。",

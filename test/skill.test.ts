@@ -36,8 +36,9 @@ it.live(
           server,
           model,
           ["read", { filePath: inSkill("link") }],
-          ["write", { filePath: inSkill("new.md"), content: "x" }],
-          ["bash", { command: `rm ${inSkill("样式.md")}` }]
+          // First, because a command waits for the edits before it.
+          ["bash", { command: `rm ${inSkill("样式.md")}` }],
+          ["write", { filePath: inSkill("new.md"), content: "x" }]
         ).catch(() => {})
         await vi.waitFor(async () => {
           const asks = await server.request<readonly PermissionRequest[]>("GET", "/permission")

@@ -158,7 +158,7 @@ const texts = {
 }
 
 const { locale } = Intl.DateTimeFormat().resolvedOptions()
-const language = !locale.startsWith("zh") ? "en" : /Hant|TW|HK|MO/.test(locale) ? "zht" : "zh"
+export const language = !locale.startsWith("zh") ? "en" : /Hant|TW|HK|MO/.test(locale) ? "zht" : "zh"
 
 /**
  * @param {keyof typeof texts} key

@@ -11,6 +11,7 @@ import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/st
 import type { Sample } from "#scripts/demo/sample/sample.ts"
 import { userDataFolder } from "#scripts/desktop/user-data.ts"
 import { scriptedConfig } from "#test/server.ts"
+import { language as terminalLanguage } from "../texts.mjs"
 
 export type Home = ReturnType<typeof makeHome>
 
@@ -66,7 +67,7 @@ export async function furnish({ userData, project }: Home, sessionId: string, lo
   closeStores()
 }
 
-/** The language that the user has chosen in the app, or its default. */
+/** The language that the user has chosen in the app, or its default. Before the first start, that of the terminal. */
 export function chosenLanguage() {
   try {
     const userData = userDataFolder()
@@ -78,7 +79,7 @@ export function chosenLanguage() {
     return typeof language["locale"] === "string" ? language["locale"] : "zh"
   } catch {
     // The app was never used here.
-    return "zh"
+    return terminalLanguage
   }
 }
 

@@ -53,6 +53,7 @@ if (only !== "conversation") await paper()
 async function conversation() {
   await using app = await openWindow({
     command: [process.execPath, join(root, "scripts/demo/main.ts")],
+    env: { LC_ALL: "zh_CN.UTF-8" },
     switches: sharpScreen
   })
   const { page } = app

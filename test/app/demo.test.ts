@@ -9,7 +9,10 @@ import { launch } from "#test/window/process.ts"
 const root = join(import.meta.dirname, "../..")
 
 test("the demo opens on its first conversation, answers and asks for permission like a real model, and leaves no files behind", async () => {
-  const app = await openWindow({ command: [process.execPath, join(root, "scripts/demo/main.ts")] })
+  const app = await openWindow({
+    command: [process.execPath, join(root, "scripts/demo/main.ts")],
+    env: { LC_ALL: "zh_CN.UTF-8" }
+  })
   const { page } = app
   const send = async (text: string) => {
     await page.locator('main [role="textbox"][contenteditable]').click()
@@ -32,22 +35,21 @@ test("the demo opens on its first conversation, answers and asks for permission 
 })
 
 test.runIf(process.platform === "linux").for([
-  { where: "in the terminal", waitsFor: "the answer", headless: undefined },
-  { where: "before its window has appeared", waitsFor: "the server", headless: "1" }
-])("the demo leaves nothing when it is interrupted $where", async ({ waitsFor, headless }) => {
+  { where: "in an English terminal", locale: "en_US.UTF-8", says: /Turn notes\.txt into a table[^]*Agent/ },
+  { where: "in a Chinese terminal", locale: "zh_CN.UTF-8", says: /整理成表格[^]*助手/ },
+  { where: "before its window has appeared", locale: "C", headless: "1" }
+])("the demo leaves nothing when it is interrupted $where", async ({ locale, says, headless }) => {
   const TMPDIR = scratchFolder()
   const { DISPLAY: _, WAYLAND_DISPLAY: __, DESKTOP_HOST_HEADLESS: ___, ...env } = process.env
   const command = [process.execPath, join(root, "scripts/demo/main.ts")]
   const demo = launch(command, {
     cwd: root,
-    env: { ...env, TMPDIR, ...(headless && { DESKTOP_HOST_HEADLESS: headless }) }
+    env: { ...env, TMPDIR, LC_ALL: locale, ...(headless && { DESKTOP_HOST_HEADLESS: headless }) }
   })
   const folders = () => readdirSync(TMPDIR).filter((name) => name.startsWith("quorvel-"))
   const isReached = () =>
-    headless
-      ? existsSync(join(TMPDIR, folders()[0] ?? "", "user-data", "agent-accounts"))
-      : demo.output().includes("Agent")
-  await demo.until(waitsFor, 60_000, () => isReached() || undefined)
+    says?.test(demo.output()) ?? existsSync(join(TMPDIR, folders()[0] ?? "", "user-data", "agent-accounts"))
+  await demo.until(says ? "the answer" : "the server", 60_000, () => isReached() || undefined)
   expect(folders()).toHaveLength(1)
   demo.signal("SIGINT")
   expect(await demo.end(20_000)).toMatchObject({ code: 130 })

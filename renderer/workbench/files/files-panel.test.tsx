@@ -143,7 +143,7 @@ test("activity is sent on request and after changes to files, and only for the s
   const messages = [answer("m", 0, "u")]
   await mountValue(() => {
     listenTo("quorvel:session-files", heard)
-    announceQuorvelSessionFiles(() => ({ id: "s", owner: "o", serverURL: "u", directory: "/" }), {
+    announceQuorvelSessionFiles(() => ({ id: "s", owner: "o", serverURL: "u", directory: "/", worktree: "" }), {
       read: () => ({ messages, parts: { m: store.parts } }),
       history: () => "partial",
       revertedFrom: reverted

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest"
 import type { Part } from "#common/message.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
-import { finishedToolPart } from "#renderer/test/records.ts"
-import { mergeActivity, writtenSessionFiles } from "#renderer/workbench/files/activity/activity.ts"
+import { finishedToolPart, userMessage } from "#renderer/test/records.ts"
+import { changedFiles, mergeActivity, writtenSessionFiles } from "#renderer/workbench/files/activity/activity.ts"
 import { generatedPaths } from "#renderer/workbench/files/activity/generated.ts"
 import { fileGroup, fileTree, reconcileFiles, type TreeNode } from "#renderer/workbench/files/list/arrange.ts"
 import { formatTime } from "#renderer/workbench/files/list/format.ts"
@@ -28,6 +28,18 @@ test.for([
   ["read", { input: { filePath: "a" } }, []]
 ] as const)("the call %s with %j has written the files %j", ([tool, state, paths]) => {
   expect(writtenSessionFiles(call(tool, state)).map(({ path }) => path)).toEqual(paths)
+})
+
+test("the figures that a command has drawn count as changed, also in a subfolder of the repository", () => {
+  const diff = (file: string, status: "added" | "deleted") => ({ file, status, additions: 0, deletions: 0 })
+  const turn = {
+    ...userMessage("u", 1),
+    summary: { diffs: [diff("论文/图.png", "added"), diff("论文/旧.png", "deleted")] }
+  }
+  const written = changedFiles(turn, { directory: "/库/论文", worktree: "/库" })
+  expect(generatedPaths("/库/论文", [file("图.png"), file("旧.png")], { written, runs: [] })).toEqual(
+    new Set(["图.png"])
+  )
 })
 
 test.for([

@@ -209,7 +209,7 @@ test("on a small laptop the first window is no higher than the screen", async ()
   await expect.poll(() => app.frame.evaluate("[outerWidth, outerHeight]")).toEqual([1280, 768])
 })
 
-test("a hanging page and a crashed one each show a dialog, one after the other", async () => {
+test("a hanging page shows a dialog until it answers again, and a crashed one shows another", async () => {
   const app = await sharedWindow()
   // Once this button is shown, the page has sent its language to the main process.
   await app.page.getByRole("button", { name: "开始使用" }).waitFor()
@@ -219,7 +219,13 @@ test("a hanging page and a crashed one each show a dialog, one after the other",
   const protocol = await app.context.newCDPSession(app.page)
   const box = app.frame.getByRole("alertdialog")
   // The page hangs before it can answer.
-  void Promise.allSettled([app.page.evaluate("for (;;);")])
+  const hang = () => void Promise.allSettled([app.page.evaluate("for (;;);")])
+  hang()
+  await box.getByText("窗口没有响应").waitFor()
+  await protocol.send("Runtime.terminateExecution")
+  await box.waitFor({ state: "hidden" })
+
+  hang()
   await box.getByText("窗口没有响应").waitFor()
   void Promise.allSettled([protocol.send("Page.crash")])
   await expect.poll(() => logOf(app.userData, "window")).toContain("renderer process gone")

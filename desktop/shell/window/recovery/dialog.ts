@@ -15,6 +15,8 @@ export interface Recovery {
   detail: string
   /** The third button, which is also chosen by Escape. */
   otherwise: "quit" | "keepWaiting" | "close"
+  /** Aborted when the failure is over. The dialog then closes by itself. */
+  over?: AbortSignal
 }
 
 /** The dialog that each window currently shows. */
@@ -39,20 +41,21 @@ export async function showRecoveryDialog(window: BrowserWindow, recovery: Recove
   const isAnswered = await ask(window, question).catch(logFailure("window", "failed to show the recovery dialog"))
   asking.delete(window)
   const { next } = question
-  if (isAnswered && next) await showRecoveryDialog(window, next.recovery, next.actions)
+  if (isAnswered && next && !next.recovery.over?.aborted) await showRecoveryDialog(window, next.recovery, next.actions)
 }
 
 /** Returns false if the app quits or the window is closed. */
 async function ask(window: BrowserWindow, { recovery, actions }: Question) {
   const { message, otherwise } = recovery
-  let { detail } = recovery
+  let { detail, over: signal } = recovery
   const choices = ["relaunch", "exportLogs", otherwise] as const
   // The dialog may appear while the user is typing, and receive an Enter that was meant for a message. So the default
   // button must not end anything.
   const defaultId = choices.indexOf(otherwise === "quit" ? "exportLogs" : otherwise)
   while (!window.isDestroyed()) {
     const buttons = choices.map((choice) => nativeT(`desktop.recovery.action.${choice}`))
-    const box = { type: "warning" as const, message, detail, buttons, defaultId, cancelId: 2, noLink: true }
+    const type = "warning" as const
+    const box = { type, message, detail, buttons, defaultId, cancelId: 2, noLink: true, ...(signal && { signal }) }
     const choice = choices[(await dialog.showMessageBox(window, box)).response]
     // Closing the window cancels the dialog, which doesn't mean that the user wants to quit.
     if (window.isDestroyed()) return false
@@ -62,6 +65,8 @@ async function ask(window: BrowserWindow, { recovery, actions }: Question) {
     const path = await actions.exportDebugLogs().catch(logFailure("main", "failed to export debug logs"))
     const outcome = path ? nativeT("desktop.recovery.logsSaved", { path }) : nativeT("desktop.recovery.logsFailed")
     detail = `${recovery.detail}\n\n${outcome}`
+    // The user still needs the path of the logs.
+    signal = undefined
   }
   return false
 }

@@ -59,15 +59,18 @@ export function wireWindowRecovery(window: BrowserWindow, name: string, actions:
     const detail = nativeT("desktop.recovery.terminated.detail", { code })
     show({ message: nativeT("desktop.recovery.terminated"), detail, otherwise: "quit" })
   })
+  let hang = new AbortController()
   page.on("unresponsive", () => {
     log("renderer unresponsive")
     sampler.start()
+    hang = new AbortController()
     const detail = nativeT("desktop.recovery.unresponsive.detail")
-    show({ message: nativeT("desktop.recovery.unresponsive"), detail, otherwise: "keepWaiting" })
+    show({ message: nativeT("desktop.recovery.unresponsive"), detail, otherwise: "keepWaiting", over: hang.signal })
   })
   page.on("responsive", () => {
     log("renderer responsive")
     sampler.stopAndFlush()
+    hang.abort()
   })
   window.once("closed", sampler.stopAndFlush)
 

@@ -2,7 +2,7 @@ import { createSignal, Show } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 import { SessionBillingProvider } from "#renderer/session/derived/billing/billing.ts"
-import { TurnBilling } from "#renderer/session/derived/billing/session-billing.tsx"
+import { SessionBillingSummary, TurnBilling } from "#renderer/session/derived/billing/session-billing.tsx"
 import { billingTurns } from "#renderer/session/derived/billing/turns.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, userMessage } from "#renderer/test/records.ts"
@@ -78,4 +78,27 @@ test("costs of another session or account are never shown, and polling slows dow
     waits.push(((calls.at(-1)?.at ?? 0) - before) / 1000)
   }
   expect(waits).toEqual([30, 60, 120, 120, 15])
+})
+
+test("a draft, and a conversation without charges, have cost nothing", async () => {
+  const nothing = { coins: null, model: null, products: null, incomplete: false }
+  const billing = {
+    subscribeAccount: () => () => {},
+    sessionBilling: async (sessionID: string) => ({
+      ok: true as const,
+      value: { sessionID, total: nothing, entries: [], turns: {} }
+    })
+  }
+  const [sessionID, setSessionID] = createSignal<string>()
+  const view = () => (
+    <SessionBillingProvider sessionID={sessionID()} messages={[]} parts={{}} completeTurn={() => Promise.resolve()}>
+      <SessionBillingSummary />
+    </SessionBillingProvider>
+  )
+  const { container } = await mount(view, { platform: createTestPlatform({ billing }) })
+  const total = () => container.querySelector("b")?.textContent
+  expect(total()).toBe("0 金币")
+  setSessionID("one")
+  expect(total()).toBe("正在统计…")
+  await expect.poll(total).toBe("0 金币")
 })

@@ -16,6 +16,14 @@ interface Props {
   completeTurn: (sessionID: string) => Promise<void>
 }
 
+/** The costs of a draft. */
+const NOTHING: SessionBill = {
+  sessionID: "",
+  total: { coins: null, model: null, products: null, incomplete: false },
+  entries: [],
+  turns: {}
+}
+
 const SETTLE_MS = 500
 const POLL_MS = 15_000
 const MOST_DOUBLINGS = 3
@@ -60,7 +68,7 @@ function createSessionBilling(props: Props) {
 
   function startOver() {
     freshness.invalidate()
-    setReport(undefined)
+    setReport(props.sessionID ? undefined : NOTHING)
     setFailed(false)
     schedule(SETTLE_MS)
   }

@@ -22,11 +22,20 @@ export function TurnBilling(props: { message: AssistantMessage }) {
 
 export function SessionBillingSummary() {
   const [billing, { t }] = [useSessionBilling(), useLanguage()]
+  function total() {
+    const report = billing?.report()
+    if (!report) return billing?.failed() ? "—" : t("quorvel.billing.pending")
+    // Without any charge there is no amount to confirm.
+    const isFree = report.entries.length === 0 && !report.total.incomplete
+    return isFree
+      ? t("quorvel.billing.coins", { amount: "0" })
+      : (amountText(report.total, t) ?? t("quorvel.billing.pending"))
+  }
   return (
     <Show when={billing}>
       <div data-component="session-billing-summary">
         <span>{t("quorvel.billing.sessionTotal")}</span>
-        <b>{amountText(billing?.report()?.total, t) ?? t("quorvel.billing.pending")}</b>
+        <b>{total()}</b>
         <small>{t("quorvel.billing.summaryNote")}</small>
       </div>
     </Show>

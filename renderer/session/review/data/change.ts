@@ -50,7 +50,7 @@ export const lacksLines = ({ patch, additions, deletions }: VcsFileDiff) =>
 export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m.test(patch)
 
 /** Converts a path from the repository's root to one from the session's directory, which the rest of the page uses. */
-function fromDirectory({ directory, worktree }: Directories, file: string) {
+export function fromDirectory({ directory, worktree }: Directories, file: string) {
   const [here, root] = [normalizePath(directory), normalizePath(worktree)]
   if (!root || !here.startsWith(`${root}/`)) return file
   const [from, to] = [here.slice(root.length + 1).split("/"), file.split("/")]

@@ -10,6 +10,7 @@ import { type Conversation, readConversation } from "#renderer/sync/session/data
 import { useSync } from "#renderer/sync/sync.ts"
 import { beforeRevert } from "#renderer/timeline/model/turns.ts"
 import {
+  changedFiles,
   mergeActivity,
   sessionFileKey,
   sessionRuns,
@@ -23,6 +24,8 @@ interface FileActivityScope {
   owner: string
   serverURL: string
   directory: string
+  /** The root of the repository that contains the directory. */
+  worktree: string
 }
 
 interface ConversationSource {
@@ -36,16 +39,20 @@ interface ConversationSource {
 export function announceQuorvelSessionFiles(scope: Accessor<FileActivityScope>, source: ConversationSource) {
   const activity = createMemo(
     (): SessionFileActivity | undefined => {
-      const { id, owner, serverURL, directory } = scope()
+      const { id, owner, serverURL, directory, worktree } = scope()
       if (!id) return undefined
       const { messages, parts: partsOf } = source.read(id)
       const history = source.history(id)
-      const parts = beforeRevert(messages, source.revertedFrom(id)).flatMap((message) => partsOf[message.id] ?? [])
+      const shown = beforeRevert(messages, source.revertedFrom(id))
+      const parts = shown.flatMap((message) => partsOf[message.id] ?? [])
       return {
         key: sessionFileKey(owner, serverURL, directory, id),
         history,
         since: history === "complete" ? 0 : (messages[0]?.time.created ?? Infinity),
-        written: parts.flatMap(writtenSessionFiles),
+        written: [
+          ...shown.flatMap((message) => changedFiles(message, { directory, worktree })),
+          ...parts.flatMap(writtenSessionFiles)
+        ],
         runs: parts.flatMap(sessionRuns)
       }
     },
@@ -71,7 +78,13 @@ export function createSessionFileActivity(key: Accessor<string>) {
 export function SessionFilesProvider(props: ParentProps) {
   const [{ state }, sdk, sync, data] = [useShell(), useSDK(), useSync(), useData()]
   announceQuorvelSessionFiles(
-    () => ({ id: data.sessionID, owner: accountKey(state), serverURL: sdk().url, directory: sdk().directory }),
+    () => ({
+      id: data.sessionID,
+      owner: accountKey(state),
+      serverURL: sdk().url,
+      directory: sdk().directory,
+      worktree: sync().data.path.worktree
+    }),
     {
       read: (id) => readConversation(data.store, id),
       history: (id) => (!data.store.message[id] ? "loading" : sync().session.history.more(id) ? "partial" : "complete"),

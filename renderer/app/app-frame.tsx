@@ -62,14 +62,20 @@ export function Frame(props: ParentProps<{ onMount: () => void }>) {
 /** Passes some commands on to the workbench, which is outside of the context for commands. */
 function offerHostTools() {
   const [sidebar, command, slots, { general }] = [useShellSidebar(), useCommand(), useSessionSlots(), useSettings()]
-  const { terminal } = useLayout()
+  const [{ terminal }, global, servers] = [useLayout(), useGlobal(), useServer()]
   const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)
   sidebar?.setActions({
     hostTool: (id) => (canRun(id) ? () => command.trigger(id) : undefined),
     // The classic title bar has its own buttons for both.
     showTerminal: () => general.newLayoutDesigns() && Boolean(slots.terminal) && general.showTerminal(),
     isTerminalOpen: terminal.opened,
-    showChanges: general.newLayoutDesigns
+    showChanges: general.newLayoutDesigns,
+    isAnswering: () =>
+      servers.list().some((server) => {
+        if (server.type !== "sidecar") return false
+        const { session_status, session_working } = global.ensureServerCtx(server).sync.session.data
+        return Object.keys(session_status).some(session_working)
+      })
   })
   onCleanup(() => sidebar?.setActions({}))
 }
@@ -77,9 +83,11 @@ function offerHostTools() {
 /** A line in the title bar instead of an error page, because the loaded data can still be read. */
 function LostConnection() {
   const [server, { servers }, restart, { t }] = [useServer(), useGlobal(), useServerRestart(), useLanguage()]
+  const sidebar = useShellSidebar()
   const key = useActiveServer()
   const bundle = useServerBundle({ server: () => server.find(key()) })
   function isLost() {
+    if (sidebar?.switchesAccount()) return false
     const stream = bundle().sdk.streamStatus()
     return stream === "opening" ? servers.health[key()]?.healthy === false : stream === "lost"
   }

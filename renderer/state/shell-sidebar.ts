@@ -5,6 +5,8 @@ import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 export interface ShellSidebar {
   /** False on the desktop if no account is signed in. */
   authorized(): boolean
+  /** True while the user signs in or out, when the server restarts. */
+  switchesAccount(): boolean
   /** The id of the open draft. Empty while a session is open. */
   conversationDraftID(): string
   openSessionDocument(module: string, id: string): void
@@ -55,6 +57,8 @@ export interface ConversationActions {
   showTerminal?(): boolean
   isTerminalOpen?(): boolean
   showChanges?(): boolean
+  /** Whether an answer is running on the account's own server, which stops when the account signs out. */
+  isAnswering?(): boolean
 }
 
 /** The mode in which the composer floats over a document. */

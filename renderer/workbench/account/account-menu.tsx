@@ -2,7 +2,7 @@
 
 import { createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
@@ -17,6 +17,7 @@ export function ShellAccount() {
   const [shell, usage, sidebar, { t }] = [useShell(), useAccountUsage(), useShellSidebar(), useLanguage()]
   const feedbackCode: string | undefined = import.meta.env["VITE_FEEDBACK_CODE"]
   const [isFeedbackOpen, setFeedbackOpen] = createSignal(false)
+  const [isAsking, setAsking] = createSignal(false)
   const isSignedOut = () => Boolean(shell.native) && !shell.state.account
   const name = () => (isSignedOut() ? t("quorvel.login") : shell.state.account?.name || t("quorvel.defaultName"))
   const settings = () => sidebar?.actions().hostTool?.("settings.open")
@@ -29,9 +30,12 @@ export function ShellAccount() {
   }
 
   async function signOut() {
+    setAsking(false)
     await shell.logout()
     if (shell.state.error) showToast({ variant: "error", title: t("quorvel.logout.failed") })
   }
+
+  const signOutOrAsk = () => (sidebar?.actions().isAnswering?.() ? setAsking(true) : signOut())
 
   return (
     <div data-component="shell-account">
@@ -39,6 +43,15 @@ export function ShellAccount() {
       <Show when={feedbackCode}>
         {(code) => <ShellFeedback code={code()} open={isFeedbackOpen()} onOpenChange={setFeedbackOpen} />}
       </Show>
+      <ConfirmationDialogV2
+        open={isAsking()}
+        title={t("quorvel.logout")}
+        description={t("quorvel.logout.working")}
+        confirmLabel={t("quorvel.logout")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={signOut}
+        onCancel={() => setAsking(false)}
+      />
       <Show when={shell.native || hasTools()}>
         <MenuV2 placement="top-start" open={shell.state.menuOpen} onOpenChange={setOpen}>
           <MenuV2.Trigger as={Button} size="small" variant="ghost" icon="user" label={name()} title={name()} />
@@ -60,7 +73,7 @@ export function ShellAccount() {
                 <Show when={hasTools()}>
                   <MenuV2.Separator />
                 </Show>
-                <MenuV2.Item variant="danger" disabled={shell.state.busy} onSelect={signOut}>
+                <MenuV2.Item variant="danger" disabled={shell.state.busy} onSelect={signOutOrAsk}>
                   <Icon name="logout" />
                   {t("quorvel.logout")}
                 </MenuV2.Item>

@@ -143,3 +143,20 @@ test("the account's transactions load while those of the session are still loadi
   await button("整个账户").click()
   await expect.poll(texts("listitem")).toEqual(["Lambrek"])
 })
+
+test("signing out asks first while the assistant is answering", async () => {
+  const sidebar = { actions: (): ConversationActions => ({ isAnswering: () => true }) } as ShellSidebar
+  const View = () => (
+    <ShellSidebarProvider value={sidebar}>
+      <ShellAccount />
+    </ShellSidebarProvider>
+  )
+  const { logout } = await open(View, { local: true, gateway: false })
+  onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
+  await button("林知远").click()
+  await page.getByRole("menuitem", { name: "退出登录" }).click()
+  await expect.element(page.getByText("助手正在回答，退出登录会中断进行中的回答。")).toBeVisible()
+  expect(logout).not.toHaveBeenCalled()
+  await button("退出登录").click()
+  await expect.poll(() => logout.mock.calls.length).toBe(1)
+})

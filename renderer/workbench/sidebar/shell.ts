@@ -44,6 +44,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
 
   const forPages: ShellSidebar = {
     authorized: () => !shell.native || shell.state.account !== null,
+    switchesAccount: () => shell.state.busy,
     identity: () => (shell.state.account ? `${shell.state.account.backend}:${shell.state.account.userID}` : ""),
     directory: () => shell.state.projectDirectory,
     conversationDraftID: () => shell.state.conversationDraftID,

@@ -5,6 +5,7 @@ const texts = {
   "quorvel.defaultName": "Researcher",
   "quorvel.login": "Sign in",
   "quorvel.logout": "Sign out",
+  "quorvel.logout.working": "The assistant is still answering. Signing out stops it.",
   "quorvel.logout.failed": "Couldn’t sign out. Please try again.",
   "quorvel.mode.settings": "Settings",
   "quorvel.feedback.action": "Send feedback",

@@ -46,7 +46,9 @@ export function WorkspaceTabsBar() {
 
   function close(tab: WorkspaceTab) {
     if (workspace.state.closingID) return
-    if (tab.dirty) setConfirmID(tab.id)
+    // A LaTeX project is always saved, so closing asks only if that has failed.
+    const savesItself = tab.module === "latex" && !tab.manuscriptReview
+    if (tab.dirty && !savesItself) setConfirmID(tab.id)
     else void workspace.close(tab.id)
   }
 

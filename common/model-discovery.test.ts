@@ -44,6 +44,11 @@ test.each([
   ["a web page", new Response("<html>"), { error: "invalidResponse" }],
   ["items without ids", Response.json({ data: [{}, null, { id: 1 }] }), { error: "invalidResponse" }],
   ["over 4 MiB", Response.json({ data: [{ id: "a".repeat(4 * 1024 * 1024) }] }), { error: "invalidResponse" }],
+  [
+    "models for other uses",
+    Response.json({ data: [{ id: "text-embedding-3-small" }, { id: "m1" }, { id: "whisper-1" }] }),
+    { models: [{ id: "m1", name: "m1" }] }
+  ],
   ["an empty list", Response.json({ data: [] }), { models: [] }]
 ])("%s", async (_, answer, result) => {
   expect(await discover({}, answer)).toMatchObject({ result, requests: { length: 1 } })

@@ -1,6 +1,7 @@
 // Decides which models the pickers offer, and in which order.
 
 import { createMemo } from "solid-js"
+import { isForConversation } from "#common/model-use.ts"
 import { compareNames } from "#common/name-order.ts"
 import { needsKey, presets } from "#renderer/dialogs/provider/presets.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -17,10 +18,13 @@ interface ModelGroup {
 /** A product with its own provider offers the agent service's free models only if they are configured. */
 export function useSelectableModels(selection: { list: () => readonly ListedModel[] }) {
   const [sync, { modelPickerProvider }] = [useServerSync(), usePlatform()]
+  const hidesFree = () => modelPickerProvider && !("kestrune" in (sync().data.config.provider ?? {}))
   const models = createMemo(() =>
-    !modelPickerProvider || "kestrune" in (sync().data.config.provider ?? {})
-      ? selection.list()
-      : selection.list().filter((model) => !isFreeKestruneModel(model.provider.id, model.cost))
+    selection
+      .list()
+      .filter(
+        ({ id, provider, cost }) => isForConversation(id) && !(hidesFree() && isFreeKestruneModel(provider.id, cost))
+      )
   )
   return models
 }

@@ -1,4 +1,5 @@
 import { type ModelKey, resolveDefaultModel } from "#renderer/state/model/key.ts"
+import { modelName } from "#renderer/state/model/model-name.ts"
 import { isFreeKestruneModel } from "#renderer/state/model/providers.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 
@@ -26,7 +27,7 @@ export function promptModelPreview(input: ModelPreviewInput) {
     if (!model) return undefined
     if (primaryProvider && !input.agentServiceConfigured && isFreeKestruneModel(key.providerID, model.cost))
       return undefined
-    return { providerID: key.providerID, name: model.name.replace("(latest)", "").trim() }
+    return { providerID: key.providerID, name: modelName(model.name) }
   }
 
   const chosen = input.selected ?? (input.selectedAgent ? input.agent : undefined)

@@ -2,6 +2,7 @@
 
 import { createMemo } from "solid-js"
 import type { AssistantMessage, Message } from "#common/message.ts"
+import { modelName } from "#renderer/state/model/model-name.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -36,7 +37,7 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
   const [limit, tokens, total] = [model?.limit.context || undefined, counted?.tokens, counted && totalTokens(counted)]
   return {
     providerLabel: provider?.name ?? message.providerID,
-    modelLabel: model?.name ?? message.modelID,
+    modelLabel: modelName(model?.name ?? message.modelID),
     limit,
     tokens,
     /** All input tokens. `tokens.input` doesn't include the cached ones. */

@@ -6,6 +6,7 @@ import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { keyOfModel, type ModelKey, sameModel } from "#renderer/state/model/key.ts"
 import { shownByDefault } from "#renderer/state/model/latest.ts"
+import { modelName } from "#renderer/state/model/model-name.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
 
 const RECENT_LIMIT = 5
@@ -85,7 +86,7 @@ function createModels(props: { directory?: Accessor<string | undefined> | undefi
 const listed = (model: ProviderModel, provider: ProviderInfo): ListedModel => ({
   ...model,
   provider,
-  name: model.name.replace("(latest)", "").trim(),
+  name: modelName(model.name),
   latest: model.name.includes("(latest)")
 })
 

@@ -8,6 +8,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
+import { modelName } from "#renderer/state/model/model-name.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
@@ -138,7 +139,7 @@ function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, i18n: U
   const durationMs = turnDurationMs ?? (completed === undefined ? undefined : completed - created)
   return [
     agentName(message.agent, i18n.t),
-    catalog.all.get(message.providerID)?.models[message.modelID]?.name ?? message.modelID,
+    modelName(catalog.all.get(message.providerID)?.models[message.modelID]?.name ?? message.modelID),
     durationMs !== undefined && durationMs >= 0 && formatDuration(durationMs, i18n),
     wasInterrupted(message) && i18n.t("ui.message.interrupted")
   ]

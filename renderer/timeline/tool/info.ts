@@ -4,6 +4,7 @@ import { type AgentToolName, builtInToolName } from "#common/agent-tools.ts"
 import { type JsonRecord, listOf, recordOf } from "#common/json.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
+import { agentName } from "#renderer/state/model/agent-name.ts"
 import { capitalize, inputPath, textOf } from "#renderer/timeline/tool/call.ts"
 
 interface Call extends Translator {
@@ -113,8 +114,8 @@ function calledTools({ t, metadata }: Call) {
 }
 
 function agentTitle({ t, text }: Call) {
-  const type = capitalize(text("subagent_type"))
-  return type ? t("ui.tool.agent", { type }) : t("ui.tool.task")
+  const type = text("subagent_type")
+  return type ? agentName(type, t) : t("ui.tool.task")
 }
 
 /** The input that a generic card shows as its subtitle. */

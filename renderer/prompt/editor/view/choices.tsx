@@ -29,7 +29,7 @@ export function AgentControl(props: Controlled) {
         keybind={command.keybindParts("agent.cycle")}
         options={agents().options}
         labelOf={(name) => agentName(name, t)}
-        noteOf={(name) => agentNote(name, t)}
+        noteOf={(name) => agentNote(name, t) ?? agents().available.find((agent) => agent.name === name)?.description}
         current={agents().current || "build"}
         disabled={agents().loading}
         onSelect={agents().select}

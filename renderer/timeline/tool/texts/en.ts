@@ -12,7 +12,6 @@ const texts = {
   "ui.tool.websearch.provider": "{{provider}} web search",
   "ui.tool.task": "Task",
   "ui.tool.task.background": "{{text}} (background)",
-  "ui.tool.agent": "{{type}} agent",
   "ui.tool.agent.default": "Agent",
   "ui.tool.script": "Run script",
   "ui.tool.shell": "Shell",

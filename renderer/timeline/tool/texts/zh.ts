@@ -15,7 +15,6 @@ export default {
   "ui.tool.websearch.provider": "用 {{provider}} 搜索网页",
   "ui.tool.task": "子任务",
   "ui.tool.task.background": "{{text}}（后台）",
-  "ui.tool.agent": "{{type}} 助手",
   "ui.tool.agent.default": "助手",
   "ui.tool.script": "运行脚本",
   "ui.tool.shell": "运行命令",

@@ -15,7 +15,6 @@ export default {
   "ui.tool.websearch.provider": "用 {{provider}} 搜尋網頁",
   "ui.tool.task": "子任務",
   "ui.tool.task.background": "{{text}}（背景）",
-  "ui.tool.agent": "{{type}} 助手",
   "ui.tool.agent.default": "助手",
   "ui.tool.script": "執行腳本",
   "ui.tool.shell": "執行指令",

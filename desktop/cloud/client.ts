@@ -57,7 +57,7 @@ export class QuorvelClient implements Cloud {
   readonly selectionTurns: Cloud["selectionTurns"] = new Map()
   readonly latexListings: Cloud["latexListings"] = new Map()
 
-  constructor(config: CloudSettings & { fetch?: typeof fetch }) {
+  constructor(config: CloudSettings & Partial<Cloud["config"]>) {
     this.config = { ...config, fetch: config.fetch ?? fetch }
     this.backend = endpoint(config.backend)
   }

@@ -20,9 +20,18 @@ export interface CloudSettings {
   directory: string
 }
 
+interface Means {
+  fetch: typeof fetch
+  /**
+   * Renews a token that a service has refused although it is still valid by its expiry date. Returns whether the user is
+   * still signed in. Only the main process can do this.
+   */
+  renewRefused?: ((access: string) => Promise<boolean>) | undefined
+}
+
 /** The state that all operations share. */
 export interface Cloud {
-  readonly config: CloudSettings & { fetch: typeof fetch }
+  readonly config: CloudSettings & Means
   /** The normalized address. A saved sign-in is valid only for exactly this text. */
   readonly backend: string
   /** The time at which `modelFetch` last read the account's usage. */

@@ -11,6 +11,7 @@ import { askBeforeDownloadsReplace } from "#desktop/shell/files/dialogs.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { registerDesktopActivity } from "#desktop/workbench/activity/foreground.ts"
+import { confirmAccount } from "#desktop/workbench/as-account.ts"
 import { type AccountSwitch, createAccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
 import { createSharedCookies, type SharedCookies } from "#desktop/workbench/sign-in/cookies.ts"
 import { createSignInService } from "#desktop/workbench/sign-in/service.ts"
@@ -35,7 +36,10 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
   const environment: Environment = process.env["RZ_DESKTOP_ENV"] === "production" ? "production" : "test"
   if (environment === "production" && !process.env["RZ_BACKEND_URL"]) throw new Error("RZ_BACKEND_URL is required")
   const products = productSettings(process.env)
-  const client = createClient()
+  const client = createClient({
+    renewRefused: async (access) =>
+      (await confirmAccount({ sync: { ensure: () => sync.renewRefused(access) } })) !== null
+  })
   const service = createSignInService({ ...client.config, send: client.send })
   // The local services have their own partition, so that tokens are never sent to the wrong service.
   const partition = openPartition(local ? "local" : environment)
@@ -124,12 +128,12 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
   }
 }
 
-function createClient() {
+function createClient(means: Pick<QuorvelClient["config"], "renewRefused">) {
   const transport = createDesktopTransport({
     systemFetch: (input, init) => net.fetch(input instanceof URL ? input.href : input, init),
     log: (event) => write("network", "quorvel request", event, "debug")
   })
-  return new QuorvelClient({ ...settings(), fetch: withLocalServices(transport) })
+  return new QuorvelClient({ ...settings(), ...means, fetch: withLocalServices(transport) })
 }
 
 /**

@@ -97,8 +97,9 @@ test("with a cloud the sign-in follows the cookies of the web products: after a 
 
   const revoked = savedSession(desk).access
   cloud.revoke(revoked)
-  expect(await ask(desk.page, "quorvel.connection.check")).toEqual({ ok: true })
+  expect(await ask(desk.page, "quorvel.writing.projects")).toMatchObject({ ok: true })
   expect(savedSession(desk).access).not.toBe(revoked)
+  expect(cloud.seen("POST", "/auth/v1/token")).toHaveLength(2)
 
   const earlier = await ask(desk.page, "awaitInitialization")
   await untilReloaded(desk.app, () => jar.put(cloud.session({ userID: "user-2", secondsLeft: 7200 })))

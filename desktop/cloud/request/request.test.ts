@@ -1,7 +1,8 @@
 import { once } from "node:events"
-import { test as base, expect } from "vitest"
+import { test as base, expect, vi } from "vitest"
 import { recordOf } from "#common/json.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { type Cloud, openCloud } from "#test/cloud/cloud.ts"
@@ -93,6 +94,28 @@ test("managed: a refused read is repeated with a newer stored token, and a write
   await expect(client.request("POST", "/x")).rejects.toMatchObject({ code: "login" })
   expect(new Set(cloud.seen("GET", "/x").map(({ headers }) => headers.authorization)).size).toBe(2)
   expect(cloud.requests).toHaveLength(3)
+})
+
+test("managed: a token that is refused before its time is renewed once, and the request repeated, unless it proposes edits", async ({
+  cloud
+}) => {
+  const renewRefused = vi.fn(async () => (await client.adopt(signIn(cloud)), true))
+  const client = await signedInClient(cloud, { renewRefused })
+  const send = async (method: "GET" | "POST", path: string) => {
+    cloud.revoke((await client.load()).access)
+    return client.request(method, path).catch((error: QuorvelError) => error.code)
+  }
+  const edits = "/latex/projects/p/native-tools"
+  for (const path of ["/x", edits]) cloud.answer("POST", path, () => "done")
+  cloud.answer("GET", "/closed", () => status(401))
+  expect([await send("POST", "/x"), renewRefused.mock.calls.length]).toEqual(["done", 1])
+  expect([await send("GET", "/closed"), renewRefused.mock.calls.length]).toEqual(["login", 2])
+  expect([await send("POST", edits), renewRefused.mock.calls.length]).toEqual(["login", 2])
+
+  renewRefused.mockResolvedValue(false)
+  expect(await send("GET", "/x")).toBe("login")
+  renewRefused.mockRejectedValue(new QuorvelError("timeout", ""))
+  expect(await send("GET", "/x")).toBe("timeout")
 })
 
 test("managed: nothing is sent for another account, and nothing returned after a switch", async ({ cloud }) => {

@@ -54,12 +54,29 @@ async function managed(cloud: Cloud, call: Call) {
   if (isForOtherUser(call, session)) throw new QuorvelError("account-changed", OTHER_USER)
   const first = await sendAs(cloud, call, session)
   const current = await admit(cloud, first, session)
-  const isRead = call.method === "GET" || call.method === "HEAD"
-  if (first.status !== 401 || !isRead || current.access === session.access) return { response: first, session }
+  if (first.status !== 401 || !mayRepeat(cloud, call)) return { response: first, session }
+  const renewed = current.access === session.access ? await renewRefused(cloud, first, session) : current
+  if (renewed.access === session.access) return { response: first, session }
   discard(first)
-  const response = await sendAs(cloud, call, current)
+  const response = await sendAs(cloud, call, renewed)
   await admit(cloud, response, session)
   return { response, session }
+}
+
+function mayRepeat(cloud: Cloud, { method, path }: Call) {
+  if (method === "GET" || method === "HEAD") return true
+  return cloud.config.renewRefused !== undefined && !NEVER_REPEATED.test(`${method} ${path}`)
+}
+
+/** Returns the session with a new token, or the same session if it can't be renewed. */
+async function renewRefused(cloud: Cloud, refusal: Response, session: CloudSession) {
+  try {
+    const isSignedIn = await cloud.config.renewRefused?.(session.access)
+    return isSignedIn ? await assertSession(cloud, session) : session
+  } catch (error) {
+    discard(refusal)
+    throw error
+  }
 }
 
 /** Holds the lock during the whole request, so that only one process uses the refresh token. */

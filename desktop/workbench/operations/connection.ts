@@ -8,7 +8,6 @@ import { confirmAccount, failure } from "#desktop/workbench/as-account.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
 const CHECK_LIMIT_MS = 10_000
-const UNAUTHORIZED = 401
 
 export function checkConnection({ sync, client }: DesktopRuntime) {
   const { gateway } = client.config
@@ -18,15 +17,7 @@ export function checkConnection({ sync, client }: DesktopRuntime) {
       gateway && client.request("GET", "/models", { signal, base: endpoint(gateway) })
     ])
 
-  return checkDesktopConnection(sync.ensure, (signal) =>
-    probe(signal).catch(async (error: unknown) => {
-      // Refreshes a refused token. Otherwise it would be used until it expires, which takes days with the local
-      // services.
-      const isRefused = error instanceof QuorvelError && error.status === UNAUTHORIZED
-      if (!isRefused || !(await sync.forceRefresh())) throw error
-      return probe(signal)
-    })
-  )
+  return checkDesktopConnection(sync.ensure, probe)
 }
 
 /** Confirms the sign-in and sends the probe, with a common time limit. Never rejects. */

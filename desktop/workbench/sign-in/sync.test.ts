@@ -126,6 +126,18 @@ test("ten minutes before its end the session is refreshed once, and cookies of o
   ])
 })
 
+test("a token that a service refuses before its time is refreshed once for all requests, and again only after a minute", async () => {
+  const desk = setUp("A", sessionOf("A", "r1"))
+  const refuse = (...tokens: string[]) => Promise.all(tokens.map((token) => desk.sync.renewRefused(`access-${token}`)))
+  await finish(refuse("r1", "r1"))
+  await finish(refuse("r1"))
+  await finish(refuse("r2"))
+  expect(await desk.outcome()).toMatchObject({ spent: ["r1"], saved: "r2", cookies: "r2" })
+  vi.advanceTimersByTime(60_001)
+  await finish(refuse("r2"))
+  expect(await desk.outcome()).toMatchObject({ spent: ["r1", "r2"], saved: "r3" })
+})
+
 type Desk = ReturnType<typeof setUp>
 
 test.each<[string, (desk: Desk) => Response | void, string | null | Error, string | undefined]>([

@@ -22,6 +22,7 @@ interface SyncInput {
 type Rule = (session: SharedSession) => boolean
 
 const REFRESH_MARGIN_SECONDS = 600
+const REFUSAL_INTERVAL_MS = 60_000
 const CHECK_INTERVAL_MS = 60_000
 /** A session consists of several cookies, each of which triggers an event. */
 const COOKIE_DEBOUNCE_MS = 500
@@ -34,14 +35,19 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
   /** A refreshed session that couldn't be written to the cookies yet. It replaces sessions with one of these tokens. */
   let unwritten: { session: SharedSession; replaces: string[] } | undefined
   let lastAdopted: SharedSession | undefined
+  let refreshedAt = 0
 
   /** Returns the signed-in account, or rejects if it can't be confirmed. Concurrent callers share one run. */
   const ensure = () => run(isExpiring)
 
   async function run(needsRefresh: Rule): Promise<DesktopAccount | null> {
-    if (withinRun.getStore()?.isOver === false) throw new Error("The sign-in sync would wait for itself")
+    refuseWithinRun()
     if (signingOut) return signingOut.then(ensure)
     return (pending ??= marked(() => synchronize(needsRefresh)).finally(() => (pending = undefined)))
+  }
+
+  function refuseWithinRun() {
+    if (withinRun.getStore()?.isOver === false) throw new Error("The sign-in sync would wait for itself")
   }
 
   async function synchronize(needsRefresh: Rule) {
@@ -64,6 +70,7 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
 
     // The old token is invalid now, so nothing that can fail may come before this line.
     unwritten = { session: fresh, replaces: [...(unwritten?.replaces ?? []), spent, fresh.refresh_token] }
+    refreshedAt = Date.now()
     try {
       return await follow(await sharedSession())
     } finally {
@@ -128,8 +135,15 @@ export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncI
      */
     ensureAnew: () => settled().then(ensure),
 
-    /** Refreshes a session that is still valid by its expiry date, after a service has refused its token. */
-    forceRefresh: () => settled().then(() => run(() => true)),
+    /**
+     * Refreshes the session after a service has refused its token, although it is still valid by its expiry date. Not
+     * twice a minute, because a service may refuse every token.
+     */
+    async renewRefused(access: string) {
+      refuseWithinRun()
+      await settled()
+      return run((session) => session.access_token === access && Date.now() - refreshedAt > REFUSAL_INTERVAL_MS)
+    },
 
     /**
      * Called when cookies have changed. Ignores changes by the desktop itself, which could otherwise refresh a

@@ -366,6 +366,18 @@ describe("native views", () => {
     expect(shell.state.panel).toBeNull()
   })
 
+  test("a product's page can be left for the previous page, if there is one, and for the product's home", async () => {
+    const { bridge, viewStates } = createDesktop()
+    const navigate = vi.fn(async () => {})
+    const { shell } = await openWorkspace({ bridge: { ...bridge, navigate } })
+    shell.openPanel("question", { scholarPath: "/scholar" })
+    await expect.element(button("返回")).toBeDisabled()
+    viewStates.send({ id: "chat", loading: false, failed: false, canGoBack: true })
+    await button("返回").click()
+    await button("主页").click()
+    expect(navigate.mock.calls).toEqual([["back"], ["home"]])
+  })
+
   test("a message to the roundtable stays in its field until it is sent", async ({ onTestFinished }) => {
     const { shell } = await openWorkspace({ bridge: createDesktop().bridge })
     shell.openPanel("question", { scholarPath: "/c/1", scholarRunning: true })

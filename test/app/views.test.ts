@@ -84,6 +84,9 @@ test("a product's view is shown in the region that the app's page asks for, and 
   await expect.poll(take).toContainEqual({ id: "chat", loading: false, failed: false, canGoBack: true })
   await ask(page, "quorvel.show", { id: "orrinford", path: "/project/p1" }, REGION)
   await shown().toEqual([[600, 100, 400, 300]])
+  // The products change their address without loading a page.
+  await (await app.pageAt(/\/project\/p1$/)).evaluate(`history.pushState(null, "", "/project/p2")`)
+  await expect.poll(take).toContainEqual(expect.objectContaining({ id: "orrinford", canGoBack: true }))
   await ask(page, "quorvel.hide")
   await shown().toEqual([])
   await ask(page, "quorvel.show", { id: "chat", path: "/chat/abc" }, REGION)

@@ -89,7 +89,10 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   page.on("will-navigate", (event) => guard(event, event.url))
   page.on("will-redirect", (event) => event.isMainFrame && guard(event, event.url))
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
-    if (isMainFrame && source() && closesKnowledgeSource(requested, url)) endSource()
+    if (!isMainFrame) return
+    if (source() && closesKnowledgeSource(requested, url)) endSource()
+    // Nothing is loaded, but the page can go back now.
+    else update({})
   })
   page.setWindowOpenHandler(({ url }) => {
     const target = productNavigation(url, products)

@@ -1,16 +1,25 @@
 // Shows a page of a web product in a panel. The window has one view for this, which the visible panel uses.
 
-import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import { createEffect, createMemo, on, onCleanup, Show } from "solid-js"
+import { Portal } from "solid-js/web"
 import type { ProductLocation } from "#common/product.ts"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { NativeViewport, warnOfView } from "#renderer/workbench/frame/native/viewport.tsx"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
 const RETRY_MS = 250
 
-export function ProductWorkspace(props: ProductLocation & { onClose: () => void }) {
+interface ProductProps extends ProductLocation {
+  /** The buttons for going back and home are rendered into this element. */
+  toolbar?: HTMLElement | undefined
+  onClose: () => void
+}
+
+export function ProductWorkspace(props: ProductProps) {
   const view = createProductView(
     () => props.id,
     () => props.onClose()
@@ -18,13 +27,24 @@ export function ProductWorkspace(props: ProductLocation & { onClose: () => void 
   const path = createMemo(() => props.path ?? "/")
   const show = () => view.show(path())
   createEffect(on(path, show))
-  return <view.Viewport onRefresh={show} />
+  return (
+    <>
+      <Show when={props.toolbar} keyed>
+        {(mount) => (
+          <Portal mount={mount}>
+            <view.Navigation />
+          </Portal>
+        )}
+      </Show>
+      <view.Viewport onRefresh={show} />
+    </>
+  )
 }
 
 export function createProductView(id: () => ProductLocation["id"], onClose: () => void) {
-  const { native, startLogin } = useShell()
-  const [state, update] = createState({ loading: true, failed: false })
-  const mark = (loading: boolean, failed: boolean) => update((draft) => Object.assign(draft, { loading, failed }))
+  const [{ native, startLogin }, { t }] = [useShell(), useLanguage()]
+  const [state, update] = createState({ loading: true, failed: false, canGoBack: false })
+  const mark = (change: Partial<typeof state>) => update((draft) => Object.assign(draft, change))
   let viewport!: HTMLElement
   let frame = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -33,7 +53,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   const stop = native?.subscribe?.((event) => {
     if (event.id !== id()) return
     if (event.closeRequested) onClose()
-    else mark(event.loading, event.failed)
+    else mark({ loading: event.loading, failed: event.failed, canGoBack: event.canGoBack })
   })
   onCleanup(() => {
     begin()
@@ -50,7 +70,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
 
   function show(path: string) {
     const isNewest = begin()
-    mark(true, false)
+    mark({ loading: true, failed: false })
     // Waits one frame, until the panel has its size and the previous panel has released the view.
     frame = requestAnimationFrame(() => void showView(path, isNewest).catch((error) => isNewest() && fail(error)))
   }
@@ -63,9 +83,25 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
 
   function fail(error: unknown) {
     warnOfView(error)
-    mark(false, true)
+    mark({ loading: false, failed: true })
     if (error instanceof Error && error.message.endsWith("Login required")) void startLogin()
   }
+
+  const navigate = (action: "back" | "home") => void native?.navigate?.(action).catch(warnOfView)
+
+  // The tooltips open upwards, because the page would cover them.
+  const Navigation = () => (
+    <>
+      <ToolButton
+        icon="back"
+        label={t("quorvel.back")}
+        hintPlacement="top"
+        disabled={!state.canGoBack}
+        onClick={() => navigate("back")}
+      />
+      <ToolButton icon="home" label={t("quorvel.home")} hintPlacement="top" onClick={() => navigate("home")} />
+    </>
+  )
 
   const Viewport = (props: { onRefresh: () => void }) => (
     <NativeViewport
@@ -77,5 +113,5 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
     />
   )
 
-  return { begin, show, fail, Viewport }
+  return { begin, show, fail, Navigation, Viewport }
 }

@@ -118,13 +118,19 @@ function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefin
           <ProductWorkspace
             id="orrinford"
             path={state.reviewProjectID ? `/project/${encodeURIComponent(state.reviewProjectID)}` : "/"}
+            toolbar={props.toolbar}
             onClose={closePanel}
           />
         </ProductBody>
       </Match>
       <Match when={props.body === "question"}>
         <ProductBody>
-          <ProductWorkspace id="chat" path={state.scholarPath || SCHOLAR_PATH} onClose={closePanel} />
+          <ProductWorkspace
+            id="chat"
+            path={state.scholarPath || SCHOLAR_PATH}
+            toolbar={props.toolbar}
+            onClose={closePanel}
+          />
         </ProductBody>
       </Match>
       <Match when={props.body === "source"}>

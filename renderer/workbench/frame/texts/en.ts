@@ -1,6 +1,7 @@
 const texts = {
   "quorvel.close": "Close",
   "quorvel.back": "Back",
+  "quorvel.home": "Home",
   "quorvel.navigation": "Workbench",
   "quorvel.panels": "Panels",
   "quorvel.tools": "Panel tools",

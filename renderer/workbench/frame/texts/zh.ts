@@ -4,6 +4,7 @@ import type en from "#renderer/workbench/frame/texts/en.ts"
 export default {
   "quorvel.close": "关闭",
   "quorvel.back": "返回",
+  "quorvel.home": "主页",
   "quorvel.navigation": "工作台",
   "quorvel.panels": "面板",
   "quorvel.tools": "面板工具",

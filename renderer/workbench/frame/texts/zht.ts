@@ -4,6 +4,7 @@ import type en from "#renderer/workbench/frame/texts/en.ts"
 export default {
   "quorvel.close": "關閉",
   "quorvel.back": "返回",
+  "quorvel.home": "首頁",
   "quorvel.navigation": "工作台",
   "quorvel.panels": "面板",
   "quorvel.tools": "面板工具",

@@ -113,6 +113,25 @@ test.for([
   expect([shell.workspace.visible(), SessionDocumentRegistry.sessionDocuments("a")]).toEqual([[], []])
 })
 
+test.for([
+  { module: "latex", projectID: "accepted" },
+  { module: "writing", documentID: "accepted" }
+] as const)(
+  "a document opens with the first step that its service reports, and stays closed after that ($module)",
+  async (target) => {
+    const { shell } = await inSession({ workspaceTabs: createTabsHost() })
+    const report = (...steps: string[]) =>
+      sendEvent("quorvel:tool-progress", { ...target, sessionID: "a", title: "修改", steps, status: "running" })
+    report("列提纲")
+    expect([shell.state.panel, shell.workspace.active()?.targetID]).toEqual([target.module, "accepted"])
+    expect(SessionDocumentRegistry.sessionDocuments("a")).toMatchObject([{ module: target.module, id: "accepted" }])
+
+    await shell.workspace.close(shell.workspace.state.activeID)
+    report("列提纲", "写引言")
+    expect(shell.workspace.visible()).toEqual([])
+  }
+)
+
 test("the browser opens after a claim only if its conversation is still visible", async () => {
   const late = Promise.withResolvers<boolean>()
   const claim = vi.fn(async (id: string) => (id === "late" ? late.promise : true))

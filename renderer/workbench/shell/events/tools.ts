@@ -38,12 +38,12 @@ export function routeToolEvents(
   native: ShellBridge | undefined
 ) {
   /** Also runs for conversations that are not visible. */
-  function linkDocument(event: ToolResultEvent) {
+  function linkDocument(event: ToolEvent, { docType, generated }: Partial<ToolResultEvent> = {}) {
     const id = targetOf(event)
     if (!id || !isWorkspaceModule(event.module)) return
     SessionDocumentRegistry.recordSessionDocument(event.sessionID || state.conversationID, event.module, id, {
-      docType: lambrekDocumentType(event.docType),
-      generated: event.generated === true
+      docType: lambrekDocumentType(docType),
+      generated: generated === true
     })
   }
 
@@ -56,8 +56,7 @@ export function routeToolEvents(
     const { module, title, status, steps } = event
     const activity = { module, title, status, steps }
     if (!opensAsTab(module, native)) return setState({ ...panelForProgress(state, event), activity })
-    // A model may have invented the id of a document or a LaTeX project, so their tabs open only with the result.
-    if (module === "review") openTab(module, event)
+    if (module === "review" || isConfirmed(event)) openTab(module, event)
     setState({ activity, ...reviewOfTab(event) })
   }
 
@@ -83,16 +82,22 @@ export function routeToolEvents(
   }
 
   listenTo("quorvel:tool-progress", (event) => {
+    if (isConfirmed(event)) linkDocument(event)
     if (isWanted(event)) batch(() => showProgress(event))
   })
   listenTo("quorvel:tool-result", (event) => {
-    linkDocument(event)
+    linkDocument(event, event)
     if (isWanted(event)) batch(() => showResult(event))
   })
   listenTo("quorvel:tool-end", ({ module }) => {
     if (state.activity?.module === module) setState({ activity: { ...state.activity, status: "done" } })
   })
 }
+
+/**
+ * A model may have invented the id of a document or a LaTeX project. The service has accepted it once it reports a step.
+ */
+const isConfirmed = ({ steps }: ToolProgressEvent) => steps.length > 0
 
 const targetOf = (event: ToolEvent) => (event.module === "writing" ? event.documentID : event.projectID)
 

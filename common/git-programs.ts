@@ -16,6 +16,12 @@ const reading =
   diff-tree for-each-ref grep help log ls-files ls-tree merge-base name-rev range-diff reflog rev-list rev-parse shortlog
   show show-branch show-ref status var version whatchanged`.replaceAll(/\s+/g, "|")
 
+/**
+ * The path of a folder for hooks that can't exist. On Windows, anybody could create the folder "/dev/null" on the drive
+ * that git works on, but no name has a question mark.
+ */
+export const noHooks = process.platform === "win32" ? "?" : "/dev/null"
+
 /** Whether a git command changes neither files nor the history. */
 export const isReader = (command: string) => new RegExp(`^(${reading})$`).test(command)
 
@@ -51,7 +57,7 @@ export const programSettings: readonly ProgramSetting[] = [
   { name: /^gpg\.x509\.program$/s, isForReading: true, off: "gpgsm", neededBy: signing },
   { name: /^gpg\.ssh\.program$/s, isForReading: true, off: "ssh-keygen", neededBy: signing },
   { name: /^gpg\.ssh\.defaultkeycommand$/s, neededBy: signing },
-  { name: /^core\.hookspath$/s, off: "/dev/null", neededBy: committing },
+  { name: /^core\.hookspath$/s, off: noHooks, neededBy: committing },
   { name: /^hook\..*\.event$/s, off: "", neededBy: committing },
   { name: /^hook\..*\.command$/s, neededBy: committing },
   { name: /^(core|sequence)\.editor$/s, off: ":" },

@@ -6,6 +6,7 @@ import type { McpLocalConfig } from "#common/config/server.ts"
 import { Config } from "#server/config/config.ts"
 import { withPlace } from "#server/mcp/place.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { slashed } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { instanceIn } from "#test/instance.ts"
@@ -17,7 +18,8 @@ function startIn(directory: string, server: Partial<McpLocalConfig> & Pick<McpLo
   const config = Layer.mock(Config, {
     mayRun: (_, found = new Map(), { isAside } = { isAside: false }) =>
       Effect.sync(() => {
-        for (const path of found.values()) listed.push(`${isAside ? "lists" : "asks"} ${relative(directory, path)}`)
+        for (const path of found.values())
+          listed.push(`${isAside ? "lists" : "asks"} ${slashed(relative(directory, path))}`)
         return false
       })
   })

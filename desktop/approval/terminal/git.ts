@@ -44,7 +44,7 @@ export async function gitListing(folder: string, { action, selection, paths, pri
     const [top, own, common, hook] = places.map((place) => resolve(folder, place)) as [string, string, string, string]
     const prefix = places[4] ?? ""
     if (!(await isOwnHistory(top, own, common))) return undefined
-    if (await stat(hook).catch(() => undefined)) return undefined
+    for (const file of [hook, `${hook}.exe`]) if (await stat(file).catch(() => undefined)) return undefined
     if (/^160000 /m.test(await git(["ls-files", "--stage", ":/"], MAX_INDEX_BYTES))) return undefined
     if (!printsContents) return ""
 

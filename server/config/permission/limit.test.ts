@@ -1,3 +1,4 @@
+import { join, resolve } from "node:path"
 import { assert, it } from "vitest"
 import type { PermissionAction, PermissionRuleset } from "#common/permission.ts"
 import { limitedBy } from "#server/config/permission/limit.ts"
@@ -39,8 +40,9 @@ it("never lifts what the other rules deny or ask about, and adds nothing of its 
 })
 
 it("an absolute path and a relative one can mean the same file", () => {
-  const own = fromConfig({ read: { "*": "allow", "/lab/论文/密/*": "deny" } })
+  const root = resolve("/lab")
+  const own = fromConfig({ read: { "*": "allow", [join(root, "论文/密/*")]: "deny" } })
   const rules = limitedBy([...own, ...fromConfig({ read: { "论文/*": "ask" } })], own)
-  const decide = (name: string) => evaluateFile("read", name, "/lab", rules).action
+  const decide = (name: string) => evaluateFile("read", name, root, rules).action
   assert.deepStrictEqual(["论文/a.md", "论文/密/a.md", "a.md"].map(decide), ["ask", "deny", "allow"])
 })

@@ -9,6 +9,7 @@ import { Git } from "#server/project/git/git.ts"
 import { encodeName, unquoteGitPath } from "#server/project/git/name.ts"
 import { trustRepositories } from "#server/project/git/programs.ts"
 import { programsForShell, programsInRepository } from "#server/project/git/run.ts"
+import { slashed } from "#server/runtime/file/path.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
@@ -139,7 +140,7 @@ it.live.each([
     assert.isDefined(yield* repo.discover(repository))
     const received = newFolder(`git init -q; ${refer}`)
     assert.isUndefined(yield* repo.discover(received))
-    assert.include((yield* Effect.flip(run(["status"], { cwd: received }))).message, elsewhere)
+    assert.include(slashed((yield* Effect.flip(run(["status"], { cwd: received }))).message), elsewhere)
   }).pipe(provided)
 )
 
@@ -188,7 +189,18 @@ git lfs pre-push "$@"`
     const { needed } = yield* programsForShell([repository], ["push"])
     assert.deepStrictEqual(
       needed.map(({ detail }) => detail),
-      [".git/hooks/pre-push"]
+      [join(".git/hooks/pre-push")]
+    )
+  }).pipe(provided)
+)
+
+it.live.each(["Pre-Commit", "pre-commit.exe"])("%s is a hook too, since some systems run it", (name) =>
+  Effect.gen(function* () {
+    const repository = newRepository(`touch .git/hooks/${name}; chmod +x .git/hooks/${name}`)
+    const { needed } = yield* programsForShell([repository], ["commit"])
+    assert.deepStrictEqual(
+      needed.map(({ detail }) => detail),
+      [join(".git/hooks", name)]
     )
   }).pipe(provided)
 )

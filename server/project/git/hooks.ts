@@ -73,9 +73,12 @@ async function filesIn(folder: string): Promise<readonly File[]> {
 
 const maxBytes = 1024 * 1024
 
-/** Leaves out the examples that git puts into each new repository. */
+/**
+ * Leaves out the examples that git puts into each new repository. Many file systems ignore case, and on Windows git also
+ * runs "pre-commit.exe".
+ */
 const hookName =
-  /^((pre|post|prepare|proc|push|reference|sendemail|fsmonitor|p4)-[a-z-]+|(commit|applypatch)-msg|update)$/
+  /^((pre|post|prepare|proc|push|reference|sendemail|fsmonitor|p4)-[a-z-]+|(commit|applypatch)-msg|update)(\.exe)?$/iu
 /** Husky's hooks consist of a call of this file. */
 const helper = /^(h|husky\.sh)$/
 

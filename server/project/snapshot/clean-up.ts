@@ -21,7 +21,8 @@ export const cleanStores = Effect.fnUntraced(function* (data: string, pauseMs = 
   const root = join(data, "snapshot")
   const names = yield* Effect.promise(() => readdir(root).catch(() => []))
   for (const name of names.filter(isAside)) {
-    yield* Effect.promise(() => rm(join(root, name), { recursive: true, force: true }))
+    const removal = Effect.tryPromise(() => rm(join(root, name), { recursive: true, force: true }))
+    yield* Effect.ignore(removal, { log: "Warn", message: "an unused snapshot store was not deleted" })
   }
   const stores = names.filter((name) => /^[\da-f]{40}$/.test(name)).map((name) => join(root, name))
   const due = yield* Effect.filter(stores, (store) =>

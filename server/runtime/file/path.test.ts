@@ -27,6 +27,7 @@ describe("on Windows", () => {
   it.each([
     [B`\\NAS\share\a`, "nas"],
     ["//nas/share", "nas"],
+    [B`\??\UNC\nas\share`, "unc"],
     [B`C:\nas\share`, undefined]
   ])("%s is on the computer %s", (path, host) => assert.strictEqual(hostOf(path, "win32"), host))
 

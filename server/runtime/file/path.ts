@@ -53,7 +53,8 @@ export function impossibleName(path: string, platform = process.platform) {
  * mounts on first access. To look up such a path contacts that computer, and Windows also sends it the user's login.
  */
 export function hostOf(path: string, platform = process.platform) {
-  const form = platform === "win32" ? /^[\\/]{2}([^\\/]+)/ : /^\/(?:net|afs|Network\/Servers)\/([^/]+)/
+  // The kernel's own form, "\??\UNC\nas\share", counts as a computer too.
+  const form = platform === "win32" ? /^(?:[\\/]{2}|\\\?\?\\)([^\\/]+)/ : /^\/(?:net|afs|Network\/Servers)\/([^/]+)/
   return form.exec(path)?.[1]?.toLowerCase()
 }
 

@@ -20,7 +20,7 @@ export interface LocalObjects {
   /** Objects in a file of their own, by id. */
   readonly loose: ReadonlyMap<string, StoredFile>
   readonly packs: readonly Pack[]
-  /** Files that a killed git has left. */
+  /** Files that a killed git or an interrupted cleaning has left. */
   readonly unfinished: readonly StoredFile[]
 }
 
@@ -38,10 +38,9 @@ export const listLocalObjects = Effect.fnUntraced(function* (gitDirectory: strin
   const packs: Pack[] = []
   const packed = yield* Effect.promise(() => filesIn(join(objects, "pack")))
   for (const [name, file] of packed) {
-    if (name.startsWith("tmp_")) unfinished.push(file)
-    if (name.endsWith(".pack") && packed.has(name.replace(/pack$/, "idx"))) {
-      packs.push({ ...file, ids: yield* idsIn(file.path, gitOptions) })
-    }
+    // The pack itself can't be deleted while another program on Windows uses it, but its index may be gone already.
+    if (!packed.has(name.replace(/(\.\w+)?$/, ".idx"))) unfinished.push(file)
+    else if (name.endsWith(".pack")) packs.push({ ...file, ids: yield* idsIn(file.path, gitOptions) })
   }
   return { loose, packs, unfinished } satisfies LocalObjects
 })

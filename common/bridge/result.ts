@@ -24,6 +24,8 @@ export type DesktopFailureCode =
   | "disk-full"
   /** Invalid arguments, a missing setting, a busy operation, or any other failure. */
   | "unavailable"
+  /** The address of the service is not set, so trying again doesn't help. */
+  | "unconfigured"
   /** Deleted, or in the trash. */
   | "missing"
   // Returned only by operations on writing documents.

@@ -105,6 +105,7 @@ export default {
   "desktop.local.downloadNoPdf": "The file is called a PDF, but is none",
   "desktop.local.downloadArchive": "The archive is not what its name says",
   "desktop.local.downloadMedia": "The video or recording may be incomplete",
+  "desktop.local.downloadRefused": "The site didn’t send the file: the link may be dead, or need a sign-in",
   "desktop.local.downloadInterrupted": "The download was interrupted. Try again",
   "desktop.local.downloadNotSaved":
     "The file could not be saved in the downloads folder. Check the disk’s space and its permissions",

@@ -98,6 +98,7 @@ export default {
   "desktop.local.downloadNoPdf": "文件扩展名为 PDF，但内容不是 PDF",
   "desktop.local.downloadArchive": "压缩文件扩展名与内容不匹配",
   "desktop.local.downloadMedia": "无法确认音视频文件是否完整",
+  "desktop.local.downloadRefused": "网站没有发来文件：链接可能已失效，或需要先登录",
   "desktop.local.downloadInterrupted": "下载中断，文件不完整，请重试",
   "desktop.local.downloadNotSaved": "文件已下载，但没能保存到下载文件夹，请检查磁盘空间和权限",
   "desktop.local.downloadCancelled": "下载已取消",

@@ -98,6 +98,7 @@ export default {
   "desktop.local.downloadNoPdf": "檔案副檔名為 PDF，但內容不是 PDF",
   "desktop.local.downloadArchive": "壓縮檔副檔名與內容不符",
   "desktop.local.downloadMedia": "無法確認影音檔案是否完整",
+  "desktop.local.downloadRefused": "網站沒有傳來檔案：連結可能已失效，或需要先登入",
   "desktop.local.downloadInterrupted": "下載中斷，檔案不完整，請重試",
   "desktop.local.downloadNotSaved": "檔案已下載，但沒能儲存到下載資料夾，請檢查磁碟空間和權限",
   "desktop.local.downloadCancelled": "下載已取消",

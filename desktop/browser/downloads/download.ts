@@ -27,7 +27,6 @@ export interface ResearchDownload {
 }
 
 const PROGRESS_INTERVAL_MS = 250
-const INTERRUPTED = say("downloadInterrupted")
 
 interface DownloadInput {
   folders: DownloadFolders
@@ -58,6 +57,9 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     onChange()
   }
 
+  /** A site that answers with an error, such as 404, sends nothing of the file. Trying again doesn't help then. */
+  const interruption = () => say(item.getReceivedBytes() > 0 ? "downloadInterrupted" : "downloadRefused")
+
   /** Has no effect once the file is received: it is then only checked and moved, which is quick. */
   function stop(status: "failed" | "cancelled", error: string) {
     if (isReceived) return
@@ -67,7 +69,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
 
   function progress(state?: "progressing" | "interrupted") {
     // Electron doesn't end an interrupted download, because it could be resumed.
-    if (state === "interrupted") return stop("failed", INTERRUPTED)
+    if (state === "interrupted") return stop("failed", interruption())
     download.receivedBytes = item.getReceivedBytes()
     if (Math.max(download.receivedBytes, item.getTotalBytes()) > MAX_BYTES) return stop("failed", SIZE_ERROR)
     if (Date.now() - reportedAt < PROGRESS_INTERVAL_MS) return
@@ -96,7 +98,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     isReceived = true
     try {
       if (state === "completed") await save()
-      else end({ status: "failed", error: INTERRUPTED })
+      else end({ status: "failed", error: interruption() })
     } catch (error) {
       end({ status: "failed", error: error instanceof Error ? error.message : String(error) })
     }

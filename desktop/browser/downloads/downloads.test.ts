@@ -12,7 +12,7 @@ const LINK = "https://doi.org/10.1/a#abstract"
 const WAY = ["https://doi.org/10.1/a", "https://a.com/link", "https://cdn.a.com/refs.bib"]
 
 /** A fake of Electron's `DownloadItem`. */
-function createItem(urls = WAY, name = "refs.bib", content = "@article{a}") {
+function createItem(urls = WAY, name = "refs.bib", content = "@article{a}", received = 0) {
   const events = new EventEmitter()
   const item = Object.assign(events, {
     path: "",
@@ -21,7 +21,7 @@ function createItem(urls = WAY, name = "refs.bib", content = "@article{a}") {
     getURLChain: () => urls,
     getFilename: () => name,
     getMimeType: () => "",
-    getReceivedBytes: () => 0,
+    getReceivedBytes: () => received,
     getTotalBytes: () => 0,
     setSavePath: (path: string) => void (item.path = path),
     cancel: () => void (item.isCancelled = true),
@@ -56,11 +56,15 @@ test("a download is found by each address of its redirects, and is saved only wh
     undefined
   ])
 
-  take().finish("interrupted")
+  const begun = () => take(createItem(WAY, "refs.bib", "", 5))
+  begun().finish("interrupted")
   // Without a "done" event, because the download could be resumed.
-  take().emit("updated", {}, "interrupted")
+  begun().emit("updated", {}, "interrupted")
   const broken = { state: "failed", error: "The download was interrupted. Try again", path: "" }
   expect(downloads.recent().slice(0, 2)).toMatchObject([broken, broken])
+  // The site has answered with an error, such as 404.
+  take().finish("interrupted")
+  expect(downloads.recent()[0]?.error).toBe("The site didn’t send the file: the link may be dead, or need a sign-in")
 })
 
 test("a paper with only a number as its name is saved as .pdf", async () => {

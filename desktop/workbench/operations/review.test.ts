@@ -11,10 +11,11 @@ import { serveReviews } from "#test/cloud/review.ts"
 
 const page = { id: "w", window: {} as BrowserWindow, folder: () => "" }
 
-async function start() {
+async function start({ isConfigured = true } = {}) {
   const cloud = await openCloud()
   onTestFinished(() => cloud[Symbol.asyncDispose]())
-  const client = await signedInClient(cloud, { orrinford: serveReviews(cloud).env.RZ_ORRINFORD_URL })
+  const orrinford = serveReviews(cloud).env.RZ_ORRINFORD_URL
+  const client = await signedInClient(cloud, isConfigured ? { orrinford } : {})
   const user: { account: DesktopAccount | null } = { account: { ...(await client.status()), name: "" } }
   const sync = { ensure: async () => user.account }
   const adoption = { current: () => user.account, generation: () => 0 }
@@ -33,6 +34,19 @@ test("a page gets the reason why a review did not start, and nothing is requeste
   expect(await begin({})).toEqual({ ok: false, code: "login" })
   expect(await bridge["quorvel.review.task"](page, "t")).toEqual({ ok: false, code: "login" })
   expect(cloud.requests).toEqual([])
+})
+
+test("without the address of the service, a review is refused for good", async () => {
+  const { bridge } = await start({ isConfigured: false })
+  const review = {
+    accountID: "user-1",
+    goal: "检查",
+    requestID: randomUUID(),
+    confirmed: true,
+    expectedUpdatedAt: "v1"
+  }
+  const answer = await bridge["quorvel.review.fromWord"](page, { ...review, documentID: "d" })
+  expect(answer).toEqual({ ok: false, code: "unconfigured" })
 })
 
 test("only known sections can be read", async () => {

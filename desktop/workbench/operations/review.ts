@@ -4,6 +4,7 @@ import type { REVIEW_REQUESTS, ReviewSection } from "#common/bridge/review.ts"
 import type { CapabilityName } from "#common/cloud/capabilities.ts"
 import type { LatexReviewRequest, WordReviewRequest } from "#common/cloud/review.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { reviewBase } from "#desktop/cloud/review/product.ts"
 import { createLatexManuscriptReviewService, createWordReviewService } from "#desktop/cloud/review/service.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { asAccount, failure, type SignedIn } from "#desktop/workbench/as-account.ts"
@@ -59,11 +60,14 @@ function createDesktopWordReview(runtime: ReviewRuntime, app: App) {
   const word = createWordReviewService(runtime.client)
   const latex = createLatexManuscriptReviewService(runtime.client)
   app.once("will-quit", () => void Promise.all([word.dispose(), latex.dispose()]))
+  const isConfigured = reviewBase(runtime.client) !== undefined
   const as = <Value>(userID: string, work: () => Promise<Value>) => asAccount(runtime, work, { expected: { userID } })
 
   return {
-    fromWord: (review: WordReviewRequest) => as(review.accountID, () => word.start(review)),
-    fromLatex: (review: LatexReviewRequest) => as(review.accountID, () => latex.start(review)),
+    fromWord: (review: WordReviewRequest) =>
+      isConfigured ? as(review.accountID, () => word.start(review)) : failure("unconfigured"),
+    fromLatex: (review: LatexReviewRequest) =>
+      isConfigured ? as(review.accountID, () => latex.start(review)) : failure("unconfigured"),
     wordRecord: (documentID: string, accountID: string) => as(accountID, () => word.restore(documentID, accountID)),
     latexRecord: (projectID: string, accountID: string) => as(accountID, () => latex.restore(projectID, accountID))
   }

@@ -13,7 +13,7 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 
 const READ_AGAIN_AFTER_MS = 5000
 
-type ReviewProblem = "read" | "login" | "closed" | "unsaved" | "start"
+type ReviewProblem = "read" | "login" | "closed" | "unsaved" | "unconfigured" | "start"
 export type ManuscriptReviewSession = ReturnType<typeof createManuscriptReviewSession>
 
 interface ReviewState {
@@ -116,7 +116,7 @@ export function createManuscriptReviewSession({ opened, source, visible }: Sessi
     request ??= { id: crypto.randomUUID(), goal, version }
     const answer = await document.start(goal, request.id)
     if (!isAlive()) return undefined
-    if (!answer.ok) return answer.code === "login" ? "login" : "start"
+    if (!answer.ok) return answer.code === "login" || answer.code === "unconfigured" ? answer.code : "start"
     show(answer.value)
     setState({ compose: false })
     return undefined

@@ -114,7 +114,8 @@ export function createLatexStore(mode: LatexMode = "source") {
     /** Depends only on the role: saving must work while a deletion or a review has locked the project. */
     writable: () => state.project !== undefined && state.project.myRole !== "viewer",
     hasFile: (path: string) => state.files.some((file) => file.path === path && !file.directory),
-    isTaken: (path: string) => state.files.some((file) => file.path === path),
+    /** Names that differ only in case are the same file on Windows and macOS. A file may take such a name of its own. */
+    isTaken: (path: string, by?: string) => state.files.some((file) => file.path !== by && sameName(file.path, path)),
 
     async whileSaving<Result>(work: () => Promise<Result>) {
       writers++
@@ -127,3 +128,5 @@ export function createLatexStore(mode: LatexMode = "source") {
     }
   }
 }
+
+export const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()

@@ -42,6 +42,8 @@ const texts = {
   "quorvel.manuscript.problem.closed": "Please open the manuscript first, then start its review.",
   "quorvel.manuscript.problem.unsaved":
     "The manuscript is not saved yet, so the review has not started. Please take care of the unsaved changes, then try again.",
+  "quorvel.manuscript.problem.unconfigured":
+    "The address of the review service is not set, so nothing can be reviewed.",
   "quorvel.manuscript.problem.start":
     "Couldn’t confirm that the review has started. Please try again; you will not be charged twice.",
 

@@ -38,6 +38,7 @@ export default {
   "quorvel.manuscript.problem.login": "登录已失效，请重新登录。",
   "quorvel.manuscript.problem.closed": "请先打开这份文稿，再开始审稿。",
   "quorvel.manuscript.problem.unsaved": "文稿还没有保存好，审稿没有开始。请处理完未保存的更改后重试。",
+  "quorvel.manuscript.problem.unconfigured": "没有设置审稿服务的地址，因此不能审稿。",
   "quorvel.manuscript.problem.start": "没能确认审稿是否已经开始。请重试，不会重复扣费。",
 
   "quorvel.manuscript.results": "审稿结果",

@@ -38,6 +38,7 @@ export default {
   "quorvel.manuscript.problem.login": "登入已失效，請重新登入。",
   "quorvel.manuscript.problem.closed": "請先開啟這份文稿，再開始審稿。",
   "quorvel.manuscript.problem.unsaved": "文稿還沒有儲存好，審稿沒有開始。請處理完未儲存的變更後重試。",
+  "quorvel.manuscript.problem.unconfigured": "沒有設定審稿服務的位址，因此不能審稿。",
   "quorvel.manuscript.problem.start": "沒能確認審稿是否已經開始。請重試，不會重複扣費。",
 
   "quorvel.manuscript.results": "審稿結果",

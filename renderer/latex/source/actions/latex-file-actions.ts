@@ -79,7 +79,7 @@ export function createLatexFileActions(
     if (!to) return refuse("invalidPath")
     const issue = latexRenameIssue(from, to, state.asset !== undefined)
     if (issue) return refuse(issue)
-    if (tab.isTaken(to)) return refuse("fileExists")
+    if (tab.isTaken(to, from)) return refuse("fileExists")
 
     const isRenamed = await whileSaving(() => move(from, to))
     if (!isCurrent()) return

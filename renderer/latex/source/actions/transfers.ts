@@ -99,7 +99,7 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
     const counts = { total: earlier + entries.length, completed: earlier, succeeded: earlier }
     set({ ...counts, failed: [], notice: "", uploading: true, preparing: false })
     setState({ createOpen: false, renameOpen: false, error: "" })
-    const occupied = new Set(state.files.map(({ path }) => path))
+    const occupied = new Set(state.files.map(({ path }) => path.toLowerCase()))
 
     for (const { path, file } of entries) {
       set({ path })
@@ -121,13 +121,13 @@ export function createLatexTransfers(tab: TabContext, { project, saver, createFi
   async function send(entry: UploadEntry, occupied: Set<string>) {
     const path = latexTransferPath(entry.path)
     if (!path) return "invalid"
-    if (occupied.has(path)) return "exists"
+    if (occupied.has(path.toLowerCase())) return "exists"
     const file = typeof entry.file === "function" ? await entry.file() : entry.file
     const content = { path, name: file.name, mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }
     if (!isValid()) return "failed"
     const receipt = accepted(await props.bridge.latex.uploadFile(state.projectID, content, props.accountID ?? ""))
     if (receipt.path !== path) throw new Error("Another file was stored")
-    occupied.add(path)
+    occupied.add(path.toLowerCase())
     return receipt.outcome
   }
 

@@ -25,7 +25,7 @@ const texts = {
   "quorvel.latex.saveBeforeDelete": "Save the open file before you delete a file.",
   "quorvel.latex.saveBeforeRename": "Save the open file before you rename it.",
   "quorvel.latex.saveBeforeFiles": "Finish typing and save the open file before you add files.",
-  "quorvel.latex.fileExists": "A file or folder with this name exists already.",
+  "quorvel.latex.fileExists": "A file or folder with this name exists already. Upper and lower case count as the same.",
   "quorvel.latex.invalidPath":
     "This path can’t be used. Give one inside the project, such as chapters/intro.tex, without special characters or names that Windows reserves, such as aux.",
   "quorvel.latex.textExtension":

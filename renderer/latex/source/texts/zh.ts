@@ -25,7 +25,7 @@ export default {
   "quorvel.latex.saveBeforeDelete": "请先保存当前文件，再删除。",
   "quorvel.latex.saveBeforeRename": "请先保存当前文件，再重命名。",
   "quorvel.latex.saveBeforeFiles": "请先完成输入并保存当前文件，再添加文件。",
-  "quorvel.latex.fileExists": "已有同名的文件或文件夹。",
+  "quorvel.latex.fileExists": "已有同名的文件或文件夹。只有大小写不同也算同名。",
   "quorvel.latex.invalidPath":
     "这个路径无法使用。请输入项目内的相对路径（如 chapters/intro.tex），不要包含特殊字符，也不要用 Windows 保留的名称（如 aux）。",
   "quorvel.latex.textExtension": "只能重命名 .tex、.bib、.sty、.cls、.txt 或 .md 文本文件，新名称也须使用这些扩展名。",

@@ -25,7 +25,7 @@ export default {
   "quorvel.latex.saveBeforeDelete": "請先儲存目前的檔案，再刪除。",
   "quorvel.latex.saveBeforeRename": "請先儲存目前的檔案，再重新命名。",
   "quorvel.latex.saveBeforeFiles": "請先完成輸入並儲存目前的檔案，再新增檔案。",
-  "quorvel.latex.fileExists": "已有同名的檔案或資料夾。",
+  "quorvel.latex.fileExists": "已有同名的檔案或資料夾。只有大小寫不同也算同名。",
   "quorvel.latex.invalidPath":
     "這個路徑無法使用。請輸入專案內的相對路徑（如 chapters/intro.tex），不要包含特殊字元，也不要用 Windows 保留的名稱（如 aux）。",
   "quorvel.latex.textExtension": "只能重新命名 .tex、.bib、.sty、.cls、.txt 或 .md 文字檔，新名稱也須使用這些副檔名。",

@@ -68,7 +68,7 @@ function createSessionBilling(props: Props) {
 
   function startOver() {
     freshness.invalidate()
-    setReport(props.sessionID ? undefined : NOTHING)
+    setReport(undefined)
     setFailed(false)
     schedule(SETTLE_MS)
   }
@@ -97,5 +97,5 @@ function createSessionBilling(props: Props) {
     })
   }
 
-  return { report, failed, refresh }
+  return { report: () => (props.sessionID ? report() : NOTHING), failed, refresh }
 }

@@ -129,4 +129,4 @@ export function createLatexStore(mode: LatexMode = "source") {
   }
 }
 
-export const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()

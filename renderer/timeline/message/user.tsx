@@ -16,6 +16,7 @@ import type { SentComment } from "#renderer/prompt/send/comment-note.ts"
 import { divideLongText } from "#renderer/review/markdown/screen/long-text.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { agentName } from "#renderer/state/model/agent-name.ts"
+import { modelName } from "#renderer/state/model/model-name.ts"
 import {
   highlightMentions,
   isPicture,
@@ -94,9 +95,9 @@ function ActionRow(props: { message: UserMessage; text: string; revert: MessageA
 
   function meta() {
     const { agent, model, time } = props.message
-    const name = data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name ?? model.modelID
+    const name = data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name
     const sent = clockOf(intl()).format(time.created)
-    return [agentName(agent, t), name, sent].filter(Boolean).join("\u00a0·\u00a0")
+    return [agentName(agent, t), modelName(name ?? model.modelID), sent].filter(Boolean).join("\u00a0·\u00a0")
   }
 
   return (

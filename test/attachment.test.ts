@@ -61,6 +61,9 @@ it.live("a scan is stored once for all copies of its conversation, and is delete
         assert.deepStrictEqual(await filesIn(source), [url])
         const fork = await server.request<Session>("POST", `/session/${source.id}/fork`, {})
         forks.push(fork)
+        // Earlier versions write the same events, but know nothing of attachments.
+        database.prepare("DELETE FROM attachment_use WHERE aggregate_id = ?").run(fork.id)
+        database.prepare("REPLACE INTO event SELECT * FROM event WHERE aggregate_id = ?").run(fork.id)
         // Other servers get the whole file, and may send it back.
         const events = (await server.request<readonly HistoryEvent[]>("POST", "/sync/history", {}))
           .filter(({ aggregate_id }) => aggregate_id === source.id)

@@ -5,7 +5,7 @@
 
 import { Effect } from "effect"
 import type { SqlClient, SqlError } from "effect/sql"
-import { indexes, type Table, type TableName, tables } from "#server/runtime/database/schema.ts"
+import { attachmentTrigger, indexes, type Table, type TableName, tables } from "#server/runtime/database/schema.ts"
 
 type Database = SqlClient.SqlClient
 
@@ -43,6 +43,7 @@ export const migrate = (db: Database) =>
     for (const { name, on, unique } of indexes) {
       yield* db.unsafe(`CREATE ${unique ? "UNIQUE " : ""}INDEX IF NOT EXISTS ${name} ON ${on}`)
     }
+    yield* db.unsafe(attachmentTrigger)
     for (const { id } of migrations) {
       yield* db`INSERT OR IGNORE INTO migration (id, time_completed) VALUES (${id}, ${Date.now()})`
     }

@@ -260,3 +260,14 @@ export const indexes: readonly { readonly name: string; readonly on: string; rea
   { name: "attachment_use_attachment_idx", on: "attachment_use (attachment_id)" },
   { name: "event_aggregate_seq_idx", on: "event (aggregate_id, seq)", unique: true }
 ]
+
+/**
+ * Notes which attachments an event refers to. Earlier versions copy the references in a conversation without knowing of
+ * the attachments, which must then outlast the original.
+ */
+export const attachmentTrigger = `
+  CREATE TRIGGER IF NOT EXISTS event_uses_attachments AFTER INSERT ON event WHEN instr(new.data, ';base64,#') BEGIN
+    INSERT OR IGNORE INTO attachment_use (aggregate_id, attachment_id)
+      SELECT new.aggregate_id, attachment.id FROM json_tree(new.data)
+      JOIN attachment ON attachment.id = substr(atom, -64) WHERE atom LIKE 'data:%;base64,#%';
+  END`

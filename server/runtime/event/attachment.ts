@@ -32,15 +32,14 @@ export function detachAttachments<Value>(value: Value) {
   return { detached, attachments }
 }
 
+/** Call this before the event is stored: a trigger then notes that it needs them. */
 export const storeAttachments = Effect.fnUntraced(function* (
   db: SqlClient.SqlClient,
-  aggregateID: string,
   attachments: ReadonlyMap<string, Uint8Array>
 ) {
   for (const [id, bytes] of attachments) {
     const [known] = yield* db`SELECT 1 FROM attachment WHERE id = ${id}`
     if (known === undefined) yield* db`INSERT INTO attachment (id, bytes) VALUES (${id}, ${bytes})`
-    yield* db`INSERT OR IGNORE INTO attachment_use (aggregate_id, attachment_id) VALUES (${aggregateID}, ${id})`
   }
 })
 

@@ -174,7 +174,7 @@ function* make() {
     // Scheduled before the projectors run, because events that they publish have to come later.
     const wake = Effect.sync(() => commits.send(aggregateID))
     yield* db.afterCommit(isQuiet ? wake : Effect.andThen(wake, announce(stored)))
-    yield* storeAttachments(db, aggregateID, attachments)
+    yield* storeAttachments(db, attachments)
     for (const projector of projectors.get(event.type) ?? []) yield* projector({ ...stored, data: detached }, copy)
     if (hook !== undefined) yield* hook(seq)
     const insert = db`

@@ -10,13 +10,33 @@ interface FocusRequest {
 /** Keeps a request for the keyboard focus until its view exists, or the user focuses something outside the panel. */
 export function createFocusRequests() {
   const [request, setRequest] = createSignal<FocusRequest>()
-  const cancelFocus = () => void setRequest(undefined)
+  /** Typed into the panel before its terminal can take it. Without these keys, the rest would be another command. */
+  let typedAhead = ""
+
+  function cancelFocus() {
+    setRequest(undefined)
+    typedAhead = ""
+  }
 
   function cancelOutsidePanel({ target }: FocusEvent) {
     if (target instanceof Element && !target.closest(`#${TERMINAL_PANE_ID}`)) cancelFocus()
   }
+
+  function keepTyped(event: KeyboardEvent) {
+    if (!request() || !(event.target instanceof Element) || event.target.id !== TERMINAL_PANE_ID) return
+    // AltGr is reported as Ctrl and Alt together.
+    if (event.metaKey || event.ctrlKey !== event.altKey) return
+    if (event.key === "Backspace") typedAhead = typedAhead.slice(0, -1)
+    else if (event.key === "Enter") typedAhead += "\r"
+    else if (event.key.length === 1) typedAhead += event.key
+  }
+
   document.addEventListener("focusin", cancelOutsidePanel)
-  onCleanup(() => document.removeEventListener("focusin", cancelOutsidePanel))
+  document.addEventListener("keydown", keepTyped)
+  onCleanup(() => {
+    document.removeEventListener("focusin", cancelOutsidePanel)
+    document.removeEventListener("keydown", keepTyped)
+  })
 
   function focusRequested(id: string) {
     const wanted = request()
@@ -27,7 +47,12 @@ export function createFocusRequests() {
     focusRequested,
     cancelFocus,
     requestFocus: (id?: string) => void setRequest({ id }),
-    consumeFocus: (id: string) => void (focusRequested(id) && cancelFocus()),
+    /** Ends the request, and returns what the user has typed meanwhile. */
+    consumeFocus() {
+      const typed = typedAhead
+      cancelFocus()
+      return typed
+    },
     /** Returns a function that takes the terminal's id once it exists, or nothing if it could not be created. */
     reserveFocus() {
       const reserved = setRequest({ pending: true })

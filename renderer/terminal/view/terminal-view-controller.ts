@@ -33,9 +33,11 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   onMount(start)
   createEffect(on(fontFamily, (family) => void widget()?.setFont(family), { defer: true }))
   createEffect(() => {
-    if (!widget() || !list.focusRequested(id)) return
-    widget()?.terminal.focus()
-    list.consumeFocus(id)
+    const terminal = widget()?.terminal
+    if (!terminal || !list.focusRequested(id)) return
+    const typed = list.consumeFocus()
+    terminal.focus()
+    if (typed) terminal.input(typed)
   })
   onCleanup(() => {
     // Passes the focus to the terminal that takes this one's place.

@@ -1,7 +1,7 @@
 import { Match, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { formatServerError, isConfigError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { TerminalList } from "#renderer/terminal/list/terminal-list.ts"
 import { TerminalFailure } from "#renderer/terminal/view/failure.tsx"
 import { createTerminalView } from "#renderer/terminal/view/terminal-view-controller.ts"
@@ -23,7 +23,8 @@ export function Terminal(props: { list: TerminalList; id: string }) {
   function waitingText() {
     if (is("connecting")) return t("terminal.loading")
     const status = serverErrorStatus(cause())
-    if (status === undefined) return t("terminal.reconnecting")
+    // A mistake in a configuration file has a notice of its own.
+    if (status === undefined || isConfigError(cause())) return t("terminal.reconnecting")
     const refusal =
       status === 403 ? t("terminal.connectTicket.csrfError") : t("terminal.connectTicket.statusError", { status })
     return `${refusal} ${t("terminal.reconnecting")}`

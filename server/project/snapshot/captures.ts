@@ -1,7 +1,7 @@
 // Notes when each snapshot was taken: a step uses its snapshots before the conversation refers to them. The caller must
 // hold the lock of the store.
 
-import { appendFileSync, readFileSync, writeFileSync } from "node:fs"
+import { appendFileSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 
 const fileIn = (gitDirectory: string) => join(gitDirectory, "captures")
@@ -9,7 +9,7 @@ const fileIn = (gitDirectory: string) => join(gitDirectory, "captures")
 export const noteCapture = (gitDirectory: string, hash: string) =>
   appendFileSync(fileIn(gitDirectory), `${Date.now()} ${hash}\n`)
 
-/** Returns the snapshots that were taken since, and forgets the others. */
+/** Returns the snapshots that were taken since, and forgets the others if the disk has room for the new list. */
 export function capturesSince(gitDirectory: string, timeMs: number) {
   let text = ""
   try {
@@ -19,6 +19,12 @@ export function capturesSince(gitDirectory: string, timeMs: number) {
     return []
   }
   const recent = Array.from(text.matchAll(/^(\d+) (\w+)$/gm)).filter(([, time]) => Number(time) >= timeMs)
-  writeFileSync(fileIn(gitDirectory), recent.map(([line]) => `${line}\n`).join(""))
+  const temporary = `${fileIn(gitDirectory)}.new`
+  try {
+    writeFileSync(temporary, recent.map(([line]) => `${line}\n`).join(""))
+    renameSync(temporary, fileIn(gitDirectory))
+  } catch {
+    rmSync(temporary, { force: true })
+  }
   return [...new Set(recent.map(([, , hash]) => hash!))]
 }

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, utimesSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -57,4 +57,22 @@ it.live.each(["loose", "packed"])("keeps %s objects that a step needs again whil
   return Effect.scopedWith((scope) =>
     Effect.provideService(work, InstanceRef, { ...instanceIn(folder, scope), worktree: "/" })
   ).pipe(configured(Snapshot.node, {}))
+})
+
+it.live("frees what nobody needs even if there is no space left to pack the rest", () => {
+  const store = join(Path.data, "snapshot", Hash.fast("full disk"))
+  mkdirSync(store, { recursive: true })
+  sh(store, "git init -q --bare; git config core.worktree /; echo 0 > 论文.tex")
+  const unused = sh(store, "git hash-object -w 论文.tex").trim()
+  const file = join(store, "objects", unused.slice(0, 2), unused.slice(2))
+  const current = sh(store, "echo 1 > 论文.tex; git hash-object -w 论文.tex").trim()
+  sh(store, `git update-index --add --cacheinfo 100644,${current},论文.tex; git write-tree`)
+  const yesterday = new Date(Date.now() - 24 * hourMs)
+  utimesSync(file, yesterday, yesterday)
+  rmSync(join(store, "objects/pack"), { recursive: true })
+  writeFileSync(join(store, "objects/pack"), "")
+  return Effect.gen(function* () {
+    yield* Effect.flip(cleanStore(store, nobody, hourMs))
+    assert.isFalse(existsSync(file))
+  })
 })

@@ -92,9 +92,10 @@ export const planCleaning = Effect.fnUntraced(function* (
 export const executeCleaning = Effect.fnUntraced(function* (plan: Plan): Effect.fn.Return<void, Error> {
   const { used, local } = plan
   if (used === undefined) return yield* removeStore(plan)
-  yield* packUsed(plan, used)
   const unused = Array.from(local.loose).flatMap(([id, file]) => (used.has(id) ? [] : [file]))
   yield* removeUntouched(plan, [...local.unfinished, ...unused], ({ path }) => rm(path, { force: true }))
+  // Comes last, because it needs space on the disk.
+  yield* packUsed(plan, used)
 })
 
 /** Names the files that conversations have changed as "snapshot:path". */

@@ -57,3 +57,6 @@ const names = new Map(
 
 /** The built-in tool that a stored call names, also by its alias. */
 export const builtInToolName = (name: string) => names.get(name)
+
+/** Begins the permission pattern for a program that a git repository names. A rule such as "git *" must not match it. */
+export const programPattern = "program of the repository: "

@@ -70,18 +70,21 @@ export const programsIn = Effect.fnUntraced(function* (folder: string, ask: Ask)
 /**
  * For a command line with these git commands: returns the programs without an agreement that they need, and settings
  * ("key=value") that disable all others, also for scripts that run git. A command is undefined if it is not known before
- * the line runs.
+ * the line runs. If the line loses the settings, no program can be disabled, so it needs all.
  */
 export const programsFor = Effect.fnUntraced(function* (
   folders: readonly string[],
   commands: readonly (string | undefined)[],
-  ask: Ask
+  ask: Ask,
+  losesSettings: boolean
 ) {
   const reviews = yield* Effect.forEach(folders, (folder) => review(folder, ask), { concurrency: 4 })
   const found = [...new Map(reviews.flatMap((one) => (one === undefined ? [] : [[one.root, one] as const]))).values()]
   const needed = found.flatMap(({ known, pending }) => {
     const all = commands.flatMap((command) => resolveAlias(command, known.settings))
-    return pending.filter((program) => isShown(program) && all.some((command) => isNeeded(program, command)))
+    return pending.filter(
+      (program) => isShown(program) && (losesSettings || all.some((command) => isNeeded(program, command)))
+    )
   })
   const left = new Set(needed.map(({ name }) => name))
   const config = found.flatMap(({ known, pending }) => {

@@ -75,8 +75,11 @@ const ask: Ask = (args, cwd, environment = {}) =>
 export const programsInRepository = (folder: string) => programsIn(folder, ask)
 
 /** Finds out what the git commands of a shell would run. See `programsFor`. */
-export const programsForShell = (folders: readonly string[], commands: readonly (string | undefined)[]) =>
-  programsFor(folders, commands, ask)
+export const programsForShell = (
+  folders: readonly string[],
+  commands: readonly (string | undefined)[],
+  losesSettings = false
+) => programsFor(folders, commands, ask, losesSettings)
 
 const runFreely = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(

@@ -1,6 +1,6 @@
 // Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
-import { agentToolPermissions } from "#common/agent-tools.ts"
+import { agentToolPermissions, programPattern } from "#common/agent-tools.ts"
 import { isRecord, recordOf } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
@@ -56,7 +56,7 @@ export const programsOfFolder = ({ metadata: { programs } }: PermissionRequest) 
 /** What the answer "always" would allow: everything of the kind, the same request, or what matches the names. */
 export function permissionScope({ always: rules, patterns }: PermissionRequest) {
   // The request lists the programs of the folder on their own.
-  const always = rules.filter((rule) => !rule.startsWith("git runs "))
+  const always = rules.filter((rule) => !rule.startsWith(programPattern))
   if (always.includes("*")) return { key: "session.permission.always.kind", names: [] } as const
   const names = always.filter((rule) => !patterns.includes(rule))
   if (names.length === 0) return { key: "session.permission.always.same", names } as const

@@ -233,7 +233,7 @@ it.live("before the user trusts a folder, the user's own tools run none of its p
   })
 )
 
-const pipes = ["AGENTS.md", ".kestrune/commands/a.md", ".kestrune/skills/a.md"]
+const pipes = ["AGENTS.md", ".kestrune/commands/a.md", ".kestrune/skills/a.md", ".git/config", "包/a.py"]
 const agents = Array.from({ length: 8 }, (_, index) => `.kestrune/agents/${index}.md`)
 
 it.live.skipIf(process.platform === "win32")("a folder with pipes and huge files can't stop the server", () =>
@@ -242,7 +242,12 @@ it.live.skipIf(process.platform === "win32")("a folder with pipes and huge files
     const server = yield* startServer({
       model: model.url,
       environment: { KESTRUNE_PROJECT_TRUST: "ask" },
-      files: { "大/kestrune.json": "", "错/kestrune.json": `[${"1 ".repeat(100_000)}` }
+      files: {
+        "kestrune.json": '{"mcp": {"own": {"type": "local", "command": ["python3", "-m", "包"]}}}',
+        "包/__init__.py": "",
+        "大/kestrune.json": "",
+        "错/kestrune.json": `[${"1 ".repeat(100_000)}`
+      }
     })
     for (const path of [...pipes, ...agents].map((name) => join(server.project, name))) {
       mkdirSync(dirname(path), { recursive: true })

@@ -136,7 +136,10 @@ async function codeBehind(named: readonly string[], root: string) {
   for (let file = next.pop(); file !== undefined && found.size < maxFiles; file = next.pop()) {
     const path = await realPath(file)
     if (found.has(path) || !contains(root, path)) continue
-    const { size, mtimeMs } = await stat(path)
+    const entry = await stat(path)
+    // Reading a pipe would never end.
+    if (!entry.isFile()) continue
+    const { size, mtimeMs } = entry
     // A larger file is data or a bundled program, and isn't read.
     const text = size > maxBytes ? `${size} ${mtimeMs}` : await readFile(path, "latin1")
     found.set(path, Hash.fast(text))

@@ -1,31 +1,47 @@
-// Finds out whether a repository refers to another computer before git is started: git would contact it to read any of
-// these files, and Windows would send it the user's login.
+// Finds out, before git is started, whether a repository refers to another computer: git would contact it to read any of
+// these files, and Windows would send it the user's login. Git would also wait forever for a pipe in place of a file.
 
 import { existsSync } from "node:fs"
-import { readFile } from "node:fs/promises"
+import { readFile, stat } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import { hostOf } from "#server/runtime/file/path.ts"
 
-/** Returns a path on a computer that the repository itself isn't on. */
-export async function pathOnOtherHost(root: string) {
+/** Returns why git must not be started in a repository, or undefined if it may. */
+export async function obstacleIn(root: string) {
   const isOther = (path: string) => ![undefined, hostOf(root)].includes(hostOf(path))
-  const linesOf = async (path: string) =>
-    (await readFile(path, "utf8").catch(() => "")).replaceAll(/\\\r?\n/g, "").split(/\r?\n/)
+  const onOther = (path: string) => `refers to another computer: ${path}`
 
+  if (await isPipe(join(root, ".git"))) return notFile(join(root, ".git"))
   // In submodules and linked working trees, ".git" is a file.
   const [, link] = /^gitdir: (.*)/.exec((await linesOf(join(root, ".git")))[0]!) ?? []
   const folders = [existsSync(join(root, ".git")) ? resolve(root, link ?? ".git") : root]
   for (const folder of folders) {
-    if (isOther(folder)) return folder
+    if (isOther(folder)) return onOther(folder)
+    for (const path of filesOfGit.map((name) => join(folder, name))) if (await isPipe(path)) return notFile(path)
     const [common = ""] = await linesOf(join(folder, "commondir"))
     if (common !== "" && folders.length < 4) folders.push(resolve(folder, common))
     const lenders = await linesOf(join(folder, "objects", "info", "alternates"))
     const settings = [...(await linesOf(join(folder, "config"))), ...(await linesOf(join(folder, "config.worktree")))]
     const found = [...lenders, ...settings.flatMap(pathIn)].find(isOther)
-    if (found !== undefined) return found
+    if (found !== undefined) return onOther(found)
   }
   return undefined
 }
+
+/** Those that almost every git command reads. */
+const filesOfGit = `HEAD commondir config config.worktree index info/attributes info/exclude objects/info/alternates
+  packed-refs shallow`.split(/\s+/)
+
+const notFile = (path: string) => `has a pipe or a device in place of a file: ${path}`
+
+const isPipe = (path: string) =>
+  stat(path).then(
+    (found) => !found.isFile() && !found.isDirectory(),
+    () => false
+  )
+
+const linesOf = async (path: string) =>
+  (await readFile(path, "utf8").catch(() => "")).replaceAll(/\\\r?\n/g, "").split(/\r?\n/)
 
 /** The value of a setting, unless it is the address of a remote, which only some commands contact. */
 function pathIn(line: string) {

@@ -158,9 +158,12 @@ const managers: readonly { readonly name: RegExp; readonly reads: readonly strin
 ]
 
 export function signsOfManagers(command: readonly string[]): readonly Sign[] {
-  const names = command.map(programName)
+  const names = withInnerWords(command).map(programName)
   return managers.flatMap(({ name, reads }) => (names.some((word) => name.test(word)) ? reads : []))
 }
+
+/** In "bash -c 'npx server'", the programs are inside of a word. */
+const withInnerWords = (command: readonly string[]) => command.flatMap((word) => word.split(/[\s"'`;|&()]+/))
 
 const programName = (word: string) => word.replace(/^.*[\\/]|\.(cmd|exe)$/gi, "").toLowerCase()
 
@@ -175,7 +178,8 @@ export function signsOfFiles(command: readonly string[]): readonly Sign[] {
 }
 
 function signsOfModule(command: readonly string[]): readonly Sign[] {
-  const [module = ""] = command[indexOfModule(command) ?? -1]?.toLowerCase().split(".") ?? []
+  const words = withInnerWords(command)
+  const [module = ""] = words[indexOfModule(words) ?? -1]?.toLowerCase().split(".") ?? []
   return module === "" ? [] : [module, `${module}.*`]
 }
 

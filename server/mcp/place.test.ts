@@ -39,6 +39,7 @@ it.live.each<[files: readonly string[], command: string, cwd: string | undefined
   [["论文.md", "fetch/a.md"], "uvx fetch", undefined],
   [["package.json", "node_modules/.bin/husky"], "npx -y fetch", ofServer, "lists node_modules"],
   [[".npmrc"], "/usr/bin/npx -y fetch", ofServer, "lists .npmrc"],
+  [[".npmrc"], "sh -c cd;npx", ofServer, "lists .npmrc"],
   [["pyproject.toml"], "uv run fetch", ofServer, "lists pyproject.toml"],
   [["package.json"], "npx -y files .", "waits", "asks package.json"],
   [["Server.js"], "node server.js", "waits", "asks Server.js"],

@@ -131,6 +131,7 @@ const elsewhere = process.platform === "win32" ? "//heron.test/share" : "/net/he
 
 it.live.each([
   ["a setting", `printf '[include]\\npath = "%s"' ${elsewhere}/settings >> .git/config`],
+  ["an included setting", `git config include.path ../a; printf '[core]\\nexcludesFile = "%s"' ${elsewhere}/a > a`],
   ["its history", `rm -r .git; echo 'gitdir: ${elsewhere}/.git' > .git`],
   ["borrowed objects", `mkdir -p .git/objects/info; echo ${elsewhere}/objects > .git/objects/info/alternates`]
 ])("git isn't started where it would look for %s on another computer", ([, refer]) =>

@@ -8,8 +8,7 @@ import { hostOf } from "#server/runtime/file/path.ts"
 
 /** Returns why git must not be started in a repository, or undefined if it may. */
 export async function obstacleIn(root: string) {
-  const isOther = (path: string) => ![undefined, hostOf(root)].includes(hostOf(path))
-  const onOther = (path: string) => `refers to another computer: ${path}`
+  const isOther = (path: string) => isOnOther(root, path)
 
   if (await isPipe(join(root, ".git"))) return notFile(join(root, ".git"))
   // In submodules and linked working trees, ".git" is a file.
@@ -28,6 +27,9 @@ export async function obstacleIn(root: string) {
   return undefined
 }
 
+export const isOnOther = (root: string, path: string) => ![undefined, hostOf(root)].includes(hostOf(path))
+export const onOther = (path: string) => `refers to another computer: ${path}`
+
 /** Those that almost every git command reads. */
 const filesOfGit = `HEAD commondir config config.worktree index info/attributes info/exclude objects/info/alternates
   packed-refs shallow`.split(/\s+/)
@@ -43,10 +45,12 @@ const isPipe = (path: string) =>
 const linesOf = async (path: string) =>
   (await readFile(path, "utf8").catch(() => "")).replaceAll(/\\\r?\n/g, "").split(/\r?\n/)
 
-/** The value of a setting, unless it is the address of a remote, which only some commands contact. */
 function pathIn(line: string) {
   const [, name = "", value = ""] = /([\w-]+)\s*=\s*(.*)/.exec(line) ?? []
-  return address.test(name) ? [] : value.replaceAll('"', "").replaceAll("\\\\", "\\")
+  return isAddress(name) ? [] : value.replaceAll('"', "").replaceAll("\\\\", "\\")
 }
+
+/** Whether a setting is the address of a remote, which only some commands contact. */
+export const isAddress = (name: string) => address.test(name.slice(name.lastIndexOf(".") + 1))
 
 const address = /^((push)?(url|insteadof|remote)|pushdefault)$/i

@@ -3,6 +3,7 @@
 import { isAbsolute } from "node:path"
 import type { ApprovalState } from "#common/bridge/approval.ts"
 import { recordOf } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { readEvidence } from "#desktop/approval/evidence/read.ts"
@@ -83,7 +84,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
       if (open?.projectID !== projectID) return undefined
     }
     signal.throwIfAborted()
-    return { requestID: request.id, decision: "approve_once" as const, reason: "当前会话已开启智能审批" }
+    return { requestID: request.id, decision: "approve_once" as const, reason: say("approval.switchedOn") }
   }
 
   async function authorize(evidence: ApprovalEvidence, signal: AbortSignal) {
@@ -97,7 +98,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
     const refused = approvalGate(evidence)
     if (refused) return refused
     const { gateway } = client.config
-    if (!gateway) return approvalFallback(request.id, "未连接模型网关，无法智能审阅，请手动确认")
+    if (!gateway) return approvalFallback(request.id, say("approval.noGateway"))
     const key = JSON.stringify([owner, request.sessionID, request.id])
     if (claims.has(key)) return undefined
     if (!claim(key)) throw new Error("Permission already claimed or review limit reached")

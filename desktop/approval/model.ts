@@ -2,6 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { isRecord, parseJson, recordOf } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { isIdentifier, shownEvidence } from "#desktop/approval/rule/gate.ts"
@@ -10,7 +11,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLimit } from "#desktop/cloud/deadline.ts"
 import { asOneUser } from "#desktop/cloud/session/guard.ts"
 
-export const UNFINISHED = "智能审阅未完成，请手动确认；如已调用模型，用量以账单为准"
+export const UNFINISHED = say("approval.unfinished")
 
 const TIMEOUT_MS = 20_000
 const MAX_ANSWER_LENGTH = 4096

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { isDeepStrictEqual } from "node:util"
 import type { ApprovalRecord, ApprovalState } from "#common/bridge/approval.ts"
+import { say } from "#common/native/said.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence, ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
 import { UNFINISHED } from "#desktop/approval/model.ts"
@@ -138,7 +139,10 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     const isAlone = (await steps.pending(scope, signal)).every((id) => denied.has(id))
     // A denial would also reject the requests that the user has to decide.
     if (!isAlone)
-      return { ...approvalFallback(decision.requestID, `${decision.reason}（建议拒绝，请手动确认）`), applied: false }
+      return {
+        ...approvalFallback(decision.requestID, say("approval.betterRefused", { reason: decision.reason })),
+        applied: false
+      }
     await steps.reply(scope, decision, signal)
     return { ...decision, applied: true }
   }
@@ -160,8 +164,7 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     if (decision?.decision !== "approve_once") return decision
     // The file or page may have changed while the model was deciding.
     const now = await steps.read(scope, requestID, signal)
-    if (!isDeepStrictEqual(judged(now), judged(evidence)))
-      return approvalFallback(requestID, "审阅期间内容已变化，请手动确认")
+    if (!isDeepStrictEqual(judged(now), judged(evidence))) return approvalFallback(requestID, say("approval.changed"))
     await steps.reply(scope, decision, signal)
     return decision
   }

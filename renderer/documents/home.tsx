@@ -21,6 +21,7 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import "./home.css"
 import "./actions/document-actions.css"
 
@@ -105,7 +106,7 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
         <For each={props.result.issues}>
           {({ name, detail, isUnconfirmed }) => (
             <li>
-              <b>{name}</b> {isUnconfirmed ? t("quorvel.documents.importUnconfirmed") : detail}
+              <b>{name}</b> {isUnconfirmed ? t("quorvel.documents.importUnconfirmed") : translateSaid(t, detail)}
             </li>
           )}
         </For>

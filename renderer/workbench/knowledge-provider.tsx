@@ -4,6 +4,8 @@ import { createContext, createSignal, type ParentProps, useContext } from "solid
 import { type CitedWork, citedWork } from "#renderer/knowledge/cited.ts"
 import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
 import { listenTo } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
@@ -12,7 +14,7 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 const Cited = createContext<{ cited: () => CitedWork | undefined; forget: () => void }>()
 
 export function KnowledgeProvider(props: ParentProps) {
-  const [{ knowledge, openPanel }, slots] = [useShell(), useComposerSlots()]
+  const [{ knowledge, openPanel }, slots, { t }] = [useShell(), useComposerSlots(), useLanguage()]
   const [cited, setCited] = createSignal<CitedWork>()
   const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={() => openPanel("knowledge")} />
 
@@ -21,7 +23,7 @@ export function KnowledgeProvider(props: ParentProps) {
   function openSource(source: CitationSource) {
     const work = knowledge.available() ? citedWork(source) : undefined
     if (!work) return false
-    setCited(work)
+    setCited({ ...work, library: translateSaid(t, work.library) })
     openPanel("knowledge")
     return true
   }

@@ -1,6 +1,7 @@
 // The rules that run before the model. They never approve a request: they leave it to the user or pass it on to the
 // model.
 
+import { say } from "#common/native/said.ts"
 import { isActingPath, isApprovalProtectedPath } from "#common/protected-file.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
@@ -45,36 +46,35 @@ export function shownEvidence({
 function reasonToAsk(evidence: ApprovalEvidence) {
   const { request, directory, instruction, operation, effect, terminal } = evidence
   const { id, sessionID, action, resources } = request
-  if (!isIdentifier(id) || !isIdentifier(sessionID)) return "审批请求标识无效，请手动确认"
+  if (!isIdentifier(id) || !isIdentifier(sessionID)) return say("approval.unidentified")
 
   const isDescribed = instruction.trim() !== "" && instruction.length <= MAX_INSTRUCTION_LENGTH
   const isListed = resources.length > 0 && resources.length <= MAX_RESOURCES
-  if (!directory || !isDescribed || !isListed || !resources.every(isResource))
-    return "审批证据不足或超出审阅范围，请手动确认"
+  if (!directory || !isDescribed || !isListed || !resources.every(isResource)) return say("approval.incomplete")
   if (holdsCredential(JSON.stringify(shownEvidence(evidence))) || resources.some(isApprovalProtectedPath))
-    return "可能涉及认证资料，不发送给审阅模型，请手动确认"
+    return say("approval.credentials")
 
   switch (action) {
     case "glob":
     case "grep":
     case "list":
-      return "批量扫描尚未核实敏感文件排除范围，请手动确认"
+      return say("approval.manyFiles")
     case "read":
-      return evidence.pathsVerified ? undefined : "尚未核实真实文件路径，请手动确认"
+      return evidence.pathsVerified ? undefined : say("approval.uncertainFile")
     case "edit":
     case "write":
-      if (evidence.isInSettings || resources.some(isActingPath)) return "此文件会自动运行或改变助手的权限，请手动确认"
-      if (!evidence.pathsVerified) return "尚未核实真实文件路径，请手动确认"
+      if (evidence.isInSettings || resources.some(isActingPath)) return say("approval.actingFile")
+      if (!evidence.pathsVerified) return say("approval.uncertainFile")
       return effect && effect.before.length + effect.after.length <= MAX_EFFECT_LENGTH
         ? undefined
-        : "缺少完整修改对比或修改过大，请手动确认"
+        : say("approval.largeChange")
     case "bash": {
       const isHarmless = !operation && resources.length === 1 && resources[0] === "pwd"
-      return terminal?.verified || isHarmless ? undefined : "此终端操作不在已验证的代审批范围内，请手动确认"
+      return terminal?.verified || isHarmless ? undefined : say("approval.command")
     }
   }
   if (action === "quorvel_browser" || action.startsWith("open-computer-use_")) return approvalInteraction(evidence)
-  return "此操作可能涉及写入、费用或外部交互，请手动确认"
+  return say("approval.consequences")
 }
 
 export const isIdentifier = (value: unknown): value is string =>

@@ -1,6 +1,7 @@
 // The rules for actions in the research browser and in other applications.
 
 import type { JsonRecord } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import type { ApprovalEvidence, ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
 
@@ -22,19 +23,18 @@ const CHINESE = /删除|移除|清空|发送|提交|购买|付款|支付|转账|
 export function approvalInteraction({ request, operation, surface }: ApprovalEvidence) {
   if (operation?.tool === request.action) {
     if (operation.tool === `${COMPUTER_USE}click` && !operation.input["element_index"])
-      return "坐标点击需要手动核对目标窗口"
-    if (/_(type_text|press_key)$/.test(operation.tool)) return "键盘操作需要手动核对当前焦点"
+      return say("approval.coordinates")
+    if (/_(type_text|press_key)$/.test(operation.tool)) return say("approval.keys")
   }
-  if (!operation || operation.tool !== request.action || !surface || surface.risky)
-    return "缺少当前界面证据或涉及敏感操作，请手动确认"
+  if (!operation || operation.tool !== request.action || !surface || surface.risky) return say("approval.unseen")
   const action = actionOf(operation)
-  if (typeof action !== "string") return "无法识别操作，请手动确认"
+  if (typeof action !== "string") return say("approval.unknownAction")
 
   const { kind, target } = surface
   if (LOOKS.includes(action)) return undefined
   if ((action === "scroll" || action === "move") && (kind === "browser" || target)) return undefined
   if (action === "open" || action === "download") return addressFault(operation.input["url"])
-  if (!target) return "无法核对当前操作目标，请手动确认"
+  if (!target) return say("approval.noTarget")
   return targetFault(target) ?? (action === "click" ? undefined : inputFault(action, target, operation.input))
 }
 
@@ -43,33 +43,32 @@ export const actionOf = ({ tool, input }: ToolOperation) =>
 
 function addressFault(given: unknown) {
   const url = typeof given === "string" ? URL.parse(given) : null
-  if (!url) return "目标地址无效，请手动确认"
+  if (!url) return say("approval.badAddress")
   if (!isWebAddress(url) || url.username || url.password || isSensitiveAddress(url))
-    return "地址可能涉及认证、提交或费用，请手动确认"
-  if (!isPublicName(url.hostname)) return "地址指向本机或内部网络，请手动确认"
-  return decoded(url.href).length > MAX_SENT_LENGTH ? "地址过长，可能带出项目内容，请手动确认" : undefined
+    return say("approval.sensitiveAddress")
+  if (!isPublicName(url.hostname)) return say("approval.internalAddress")
+  return decoded(url.href).length > MAX_SENT_LENGTH ? say("approval.longAddress") : undefined
 }
 
 function targetFault({ label, href, search }: SurfaceTarget) {
   const link = href ? URL.parse(href) : undefined
-  if (link === null || (link && !isWebAddress(link))) return "链接不是普通网页地址，请手动确认"
+  if (link === null || (link && !isWebAddress(link))) return say("approval.oddLink")
   const text = `${label} ${href ?? ""}`
   const isSensitive = approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
   // A click on a link opens its address, so that is checked too.
-  if (isSensitive || (link && isSensitiveAddress(link))) return "目标可能涉及提交、认证、费用或删除，请手动确认"
-  return link && !isPublicName(link.hostname) ? "链接指向本机或内部网络，请手动确认" : undefined
+  if (isSensitive || (link && isSensitiveAddress(link))) return say("approval.sensitiveTarget")
+  return link && !isPublicName(link.hostname) ? say("approval.internalLink") : undefined
 }
 
 function inputFault(action: string, { label, role, type, search }: SurfaceTarget, input: JsonRecord) {
-  if (action !== "fill" && action !== "select" && action !== "set_value") return "此快捷键、拖拽或未知操作仍需人工确认"
-  if (type === "password" || type === "file" || !INPUT_ROLES.includes(role))
-    return "当前目标不是可核实的普通输入控件，请手动确认"
-  if (approvalSensitiveAction(label)) return "输入位置可能涉及敏感信息，请手动确认"
+  if (action !== "fill" && action !== "select" && action !== "set_value") return say("approval.gesture")
+  if (type === "password" || type === "file" || !INPUT_ROLES.includes(role)) return say("approval.oddField")
+  if (approvalSensitiveAction(label)) return say("approval.sensitiveField")
   // Each program reads another one of these two fields.
   const texts = [input["text"], input["value"]].map((text) => String(text ?? ""))
   // The research browser presses Enter if the text ends with a line break.
-  if (texts.some((text) => /[\r\n]$/.test(text)) && !search) return "按下回车可能提交内容，请手动确认"
-  return texts.some(({ length }) => length > MAX_SENT_LENGTH) ? "输入内容过长，可能带出项目内容，请手动确认" : undefined
+  if (texts.some((text) => /[\r\n]$/.test(text)) && !search) return say("approval.enter")
+  return texts.some(({ length }) => length > MAX_SENT_LENGTH) ? say("approval.longText") : undefined
 }
 
 const isWebAddress = ({ protocol }: URL) => protocol === "https:" || protocol === "http:"

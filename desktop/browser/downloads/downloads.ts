@@ -2,9 +2,9 @@
 
 import type { DownloadItem } from "electron"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
+import { say } from "#common/native/said.ts"
 import { type ResearchDownload, startDownload } from "#desktop/browser/downloads/download.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
-import { say } from "#desktop/local/say.ts"
 import { translateLocal } from "#desktop/workbench/local-words.ts"
 
 interface Entry {
@@ -81,5 +81,5 @@ export function downloadAdmissionError(records: Pick<ResearchDownload, "status" 
     ({ status, startedAt }) => (status === "completed" || status === "downloading") && startedAt > now - 60_000
   )
   if (running.length < MAX_PARALLEL && recent.length < MAX_PER_MINUTE) return undefined
-  return say("downloadsTooMany", { minute: MAX_PER_MINUTE, once: MAX_PARALLEL })
+  return say("local.downloadsTooMany", { minute: MAX_PER_MINUTE, once: MAX_PARALLEL })
 }

@@ -83,7 +83,10 @@ test("the chosen file becomes the main file, and errors after the project's crea
   cloud.answer("GET", "/latex/projects/{id}/files", status(500))
   expect(await run("files", "稿.tex")).toMatchObject({
     documents: [{ path: "main.tex" }],
-    issues: [{ detail: expect.stringMatching(/^稿.bbl 补传失败.*。主文件设为 稿.tex 失败/) }]
+    issues: [
+      { detail: expect.stringMatching(/^稿.bbl 补传失败/) },
+      { detail: expect.stringMatching(/^主文件设为 稿.tex 失败/) }
+    ]
   })
 })
 

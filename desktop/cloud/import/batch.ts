@@ -3,6 +3,7 @@
 import { realpath } from "node:fs/promises"
 import { basename, extname } from "node:path"
 import { type DocumentImportBatch, documentImportKind, type DocumentImportMode } from "#common/cloud/import.ts"
+import { say } from "#common/native/said.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
 import { messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
@@ -18,9 +19,6 @@ interface BatchInput {
 
 export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
 
-/** Added for folders, where an unused old draft may be what refers to the missing files. */
-const INSTEAD = "也可以改选主 .tex 文件，只导入它用到的文件。"
-
 class Declined extends Error {
   override readonly message = "导入已取消"
 }
@@ -32,7 +30,7 @@ export async function importSelectedDocuments(client: QuorvelClient, input: Batc
   for (const chosen of input.paths) {
     const path = await realpath(chosen).catch(() => undefined)
     const kind = path && (input.mode === "latex-folder" ? "latex" : documentImportKind(extname(path)))
-    if (!path || !kind) batch.issues.push({ name: basename(chosen), detail: "文件不可读或格式不支持。" })
+    if (!path || !kind) batch.issues.push({ name: basename(chosen), detail: say("cloud.unreadable") })
     else if (kind === "latex") latex.add(path)
     else writing.add(path)
   }
@@ -80,12 +78,13 @@ async function addLatex(
     const result = await importSelectedLatexSource(client, { source, accountID, excludePrivate: true }, { abort, ask })
     if (!result.imported) {
       const unmet = [...(result.missing_files ?? []), ...(result.outside_references ?? [])]
-      const targets = [...new Set(unmet.map(({ target }) => target))].join("、")
-      return report(`请补齐源码引用的文件后再导入（${targets}）。${mode === "latex-folder" ? INSTEAD : ""}`)
+      const files = [...new Set(unmet.map(({ target }) => target))].join("、")
+      // In a folder, an unused old draft may be what refers to the missing files.
+      return report(say(mode === "latex-folder" ? "cloud.missingInFolder" : "cloud.missingFiles", { files }))
     }
     const { path, warnings } = "file_count" in result ? result : {}
     batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })
-    if (warnings) report(warnings.join("。"))
+    warnings?.forEach((warning) => report(warning))
   } catch (error) {
     if (error instanceof Declined) batch.notSubmitted.push(name)
     else report(messageOf(error), error instanceof UnconfirmedError)

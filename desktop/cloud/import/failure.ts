@@ -1,3 +1,4 @@
+import { say } from "#common/native/said.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { RefusedError } from "#desktop/cloud/request/send.ts"
 
@@ -22,7 +23,7 @@ export const messageOf = (error: unknown, fallback = "未知错误") =>
 /** Replaces two refusals by messages that tell the user what to do. */
 export function explained(error: unknown) {
   const status = error instanceof QuorvelError ? error.status : undefined
-  if (status === DISK_FULL) return new Error("存储空间已满，未导入；请腾出空间后重试", { cause: error })
-  if (status === NOT_IMPLEMENTED) return new Error("当前连接的服务不支持导入这类文件，未导入", { cause: error })
+  if (status === DISK_FULL) return new Error(say("cloud.full"), { cause: error })
+  if (status === NOT_IMPLEMENTED) return new Error(say("cloud.unsupported"), { cause: error })
   return error
 }

@@ -5,6 +5,7 @@ import { readFile, stat } from "node:fs/promises"
 import { basename, extname, parse } from "node:path"
 import { documentImportKind } from "#common/cloud/import.ts"
 import { isUUID, recordOf } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
@@ -35,7 +36,11 @@ export async function importSelectedWritingFiles(
   async function importFile(path: string): Promise<"next" | "stop"> {
     function fail(error: unknown, then: "next" | "stop") {
       const isUnconfirmed = error instanceof UnconfirmedError
-      failed.push({ path, error: messageOf(error, "读取失败"), ...(isUnconfirmed && { unconfirmed: true }) })
+      failed.push({
+        path,
+        error: messageOf(error, say("cloud.failedToRead")),
+        ...(isUnconfirmed && { unconfirmed: true })
+      })
       return then
     }
     let build: Build
@@ -45,7 +50,7 @@ export async function importSelectedWritingFiles(
       return fail(error, "next")
     }
     try {
-      if ((await client.status()).userID !== userID) throw new Error("账号已切换，停止导入")
+      if ((await client.status()).userID !== userID) throw new Error(say("cloud.accountChanged"))
       projectID ??= await createProject(client, path, userID, signal)
     } catch (error) {
       return fail(error, "stop")
@@ -80,10 +85,10 @@ export async function importSelectedWritingFiles(
 
 async function prepareFile(path: string, signal: AbortSignal): Promise<Build> {
   const kind = documentImportKind(extname(path))
-  if (!kind || kind === "latex") throw new Error("不支持的文稿格式")
+  if (!kind || kind === "latex") throw new Error(say("cloud.oddFormat"))
   const status = await stat(path)
-  if (!status.isFile() || status.size === 0) throw new Error("不是普通文件或文件为空")
-  if (status.size > uploadBytes) throw new Error("文件超过 20 MB，Lambrek无法导入")
+  if (!status.isFile() || status.size === 0) throw new Error(say("cloud.emptyFile"))
+  if (status.size > uploadBytes) throw new Error(say("cloud.largeFile"))
   const [name, bytes] = [basename(path), await readFile(path)]
 
   if (kind === "spreadsheet") {

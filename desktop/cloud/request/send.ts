@@ -1,6 +1,7 @@
 // Sends one HTTP request with a time limit, turns failures into typed errors, and reads the answer.
 
 import { isRecord, parseJson, recordOf } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discard, relay } from "#desktop/cloud/request/stream.ts"
@@ -15,7 +16,7 @@ interface Exchange {
 
 /** Thrown for an answer with `success: false`. The service has then certainly done nothing. */
 export class RefusedError extends Error {
-  override readonly message = "Quorvel拒绝了本次操作"
+  override readonly message = say("cloud.declined")
 }
 
 const DEFAULT_TIMEOUT_MS = 20_000
@@ -44,7 +45,7 @@ export async function body(response: Response, { withReason = false } = {}): Pro
   if (!response.ok) throw await refusalOf(response, withReason)
   if (response.status === 204) return null
   const value = parseJson(await response.text())
-  if (value === undefined) throw new Error("Quorvel返回了无效 JSON")
+  if (value === undefined) throw new Error(say("cloud.badAnswer"))
   if (!isRecord(value)) return value
   if (value["success"] === false) throw new RefusedError()
   return "success" in value && "data" in value ? value["data"] : value
@@ -54,14 +55,13 @@ async function refusalOf(response: Response, withReason: boolean) {
   const { status } = response
   if (!withReason) discard(response)
   const reason = withReason && textOf(recordOf(parseJson(await response.text()))["message"])
-  if (status === 401) return new QuorvelError("login", "Quorvel登录已失效，请重新登录", { status })
-  return new QuorvelError("service", `Quorvel接口失败（HTTP ${status}）${reason ? `：${reason}` : ""}`, { status })
+  if (status === 401) return new QuorvelError("login", say("cloud.signInEnded"), { status })
+  return new QuorvelError("service", say("cloud.refused", { status }) + (reason ? `：${reason}` : ""), { status })
 }
 
 function timedOut(budgetMs: number) {
   const seconds = Math.round(budgetMs / 1000)
-  return new QuorvelError("timeout", `Quorvel服务 ${seconds} 秒内没有响应，操作未获得确认；请稍后重试或缩小检索范围`)
+  return new QuorvelError("timeout", say("cloud.timeout", { seconds }))
 }
 
-const unreachable = (cause: unknown) =>
-  new QuorvelError("network", "无法连接Quorvel服务，操作未获得确认；请检查服务状态后重试", { cause })
+const unreachable = (cause: unknown) => new QuorvelError("network", say("cloud.unreachable"), { cause })

@@ -1,6 +1,7 @@
 // Asks the cloud's agent a question, which may be about knowledge bases.
 
 import { isRecord, parseJson } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { firstText } from "#desktop/cloud/answer.ts"
 import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -61,7 +62,7 @@ export async function question(
   if (!ok || !body) {
     discard(response)
     throw status === 401
-      ? new QuorvelError("login", "Quorvel登录已失效，请重新登录", { status })
+      ? new QuorvelError("login", say("cloud.signInEnded"), { status })
       : new QuorvelError("service", `Quorvel问答失败（HTTP ${status}）`, { status })
   }
   for await (const { name, data } of serverEvents(body, { signal })) {

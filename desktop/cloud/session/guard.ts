@@ -1,5 +1,6 @@
 // Guards against a change of the account: data that was requested for one account must never be returned for another.
 
+import { say } from "#common/native/said.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { discard, relay } from "#desktop/cloud/request/stream.ts"
 import { type CloudSession, load, status } from "#desktop/cloud/session/saved.ts"
@@ -28,7 +29,7 @@ export const guardResponse = (cloud: Cloud, response: Response, snapshot: CloudS
 /** Returns the id of the signed-in user. Throws if that isn't the expected one. */
 export async function signedInUser(cloud: Cloud, expected?: string, message = "账号已切换") {
   const { userID } = await status(cloud)
-  if (!userID) throw new QuorvelError("login", "请先登录")
+  if (!userID) throw new QuorvelError("login", say("cloud.signInFirst"))
   if (expected !== undefined && expected !== userID) throw new QuorvelError("account-changed", message)
   return userID
 }

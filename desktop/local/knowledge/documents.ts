@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { parse as parsePath } from "node:path"
 import { setImmediate } from "node:timers/promises"
+import { say } from "#common/native/said.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
 import type { Passage } from "#desktop/local/knowledge/parse/passages.ts"
@@ -49,7 +50,7 @@ export function createDocuments(database: Database) {
 
   function get(id: string) {
     const document = find(id)
-    if (!document) throw new HttpError("not_found", "文件不存在")
+    if (!document) throw new HttpError("not_found", say("local.fileGone"))
     return document
   }
 
@@ -78,7 +79,7 @@ export function createDocuments(database: Database) {
 
     requireBase(id: string) {
       if (!database.get("SELECT 1 FROM knowledge_base WHERE id = ?", id))
-        throw new HttpError("not_found", "知识库不存在")
+        throw new HttpError("not_found", say("local.noBase"))
       return id
     },
 

@@ -3,12 +3,12 @@
 import { setImmediate } from "node:timers/promises"
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { createReader } from "#common/document/reader.ts"
+import { say } from "#common/native/said.ts"
 import { storageFailure } from "#desktop/local/http/error.ts"
 import { createDocuments, type Document, type Documents } from "#desktop/local/knowledge/documents.ts"
 import { createOriginals, type Originals } from "#desktop/local/knowledge/originals.ts"
 import type { Parsed } from "#desktop/local/knowledge/parse/parse.ts"
 import { createSearch } from "#desktop/local/knowledge/search/search.ts"
-import { say } from "#desktop/local/say.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Knowledge = ReturnType<typeof openKnowledge>
@@ -44,7 +44,7 @@ function createIntake(documents: Documents, originals: Originals) {
   }
 
   async function takeIn(document: Document) {
-    if (document.attempts >= MAX_ATTEMPTS) return documents.fail(document, say("crashing"))
+    if (document.attempts >= MAX_ATTEMPTS) return documents.fail(document, say("local.crashing"))
     documents.attempt(document, document.attempts + 1)
     try {
       const content = originals.pathOf(document.hash)
@@ -72,8 +72,8 @@ function createIntake(documents: Documents, originals: Originals) {
 }
 
 function reasonOf(error: unknown) {
-  if (error instanceof DocumentFailure) return say(error.flaw, { limit: MAX_CHARACTERS / 10_000 })
-  return say(storageFailure(error) ? "full" : "unreadable")
+  if (error instanceof DocumentFailure) return say(`local.${error.flaw}`, { limit: MAX_CHARACTERS / 10_000 })
+  return say(storageFailure(error) ? "local.full" : "local.unreadable")
 }
 
 const report = (error: unknown) => console.error("Could not take documents in", error)

@@ -3,6 +3,7 @@ import { extname } from "node:path"
 import * as z from "zod/mini"
 import { FILE_LIMIT, LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
 import { withoutAbsent } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { UploadedFile } from "#desktop/local/http/form.ts"
@@ -10,7 +11,6 @@ import { route } from "#desktop/local/http/route.ts"
 import { type Document, type NewDocument, nameOf, workOf } from "#desktop/local/knowledge/documents.ts"
 import type { Knowledge } from "#desktop/local/knowledge/knowledge.ts"
 import { marked, snippet } from "#desktop/local/knowledge/search/marks.ts"
-import { say } from "#desktop/local/say.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
 
 const MAX_FILE_BYTES = 100 * MEBIBYTE
@@ -62,17 +62,18 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
   function inBase({ kb_id, doc_id }: z.output<typeof Target>) {
     const document = documents.get(doc_id)
-    if (document.baseID !== kb_id) throw new HttpError("not_found", "文件不在这个知识库里")
+    if (document.baseID !== kb_id) throw new HttpError("not_found", say("local.otherBase"))
     return document
   }
 
   /** Stores all uploaded files, or none if one of them is invalid. */
   async function take(baseID: string | null, uploads: readonly UploadedFile[]) {
     if (uploads.length === 0 || uploads.length > FILE_LIMIT)
-      throw new HttpError("invalid", `一次上传 1–${FILE_LIMIT} 个文件`)
+      throw new HttpError("invalid", say("local.uploadCount", { count: FILE_LIMIT }))
     for (const { name, bytes } of uploads) {
-      if (!formatOf(name)) throw new HttpError("invalid", `只支持 ${LIBRARY_FORMATS.join("、")} 文件：${name}`)
-      if (bytes.length === 0) throw new HttpError("invalid", `文件是空的：${name}`)
+      if (!formatOf(name))
+        throw new HttpError("invalid", say("local.formats", { formats: LIBRARY_FORMATS.join("、"), name }))
+      if (bytes.length === 0) throw new HttpError("invalid", say("local.emptyUpload", { name }))
     }
     const stored: NewDocument[] = []
     for (const { name, bytes } of uploads)
@@ -89,10 +90,11 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
   /** A message for searches that may have missed something, or had nothing to search. */
   function gapsOf(phrases: readonly string[], baseIDs: readonly string[]) {
-    if (phrases.length === 0) return { message: say("noWords") }
-    if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0)) return { message: say("noDocuments") }
+    if (phrases.length === 0) return { message: say("local.noWords") }
+    if (baseIDs.length > 0 && baseIDs.every((id) => documents.count(id) === 0))
+      return { message: say("local.noDocuments") }
     const waiting = documents.countWaiting(baseIDs)
-    return waiting > 0 ? { message: say("waiting", { count: waiting }) } : {}
+    return waiting > 0 ? { message: say("local.waiting", { count: waiting }) } : {}
   }
 
   const addressOf = (bucket: "knowledge-originals" | "knowledge-texts", { id, name }: Document) => ({
@@ -109,7 +111,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     route("POST", "/knowledgebase/doc/list", async ({ json }) => {
       const { kb_id, folder_id, page, page_size: limit } = await json(Listing)
       const baseID = documents.requireBase(kb_id)
-      if (folder_id) throw new HttpError("not_found", "文件夹不存在")
+      if (folder_id) throw new HttpError("not_found", say("local.noFolder"))
       const rows = documents.list(baseID, { offset: (page - 1) * limit, limit })
       return { data: rows.map(recordOf), total: documents.count(baseID), folders: [] }
     }),
@@ -145,7 +147,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       const { download_type, ...target } = await json(Download)
       const document = inBase(target)
       if (download_type === "original") return addressOf("knowledge-originals", document)
-      if (document.status !== "success") throw new HttpError("conflict", "文件还没有可用的正文")
+      if (document.status !== "success") throw new HttpError("conflict", say("local.notParsed"))
       return addressOf("knowledge-texts", document)
     }),
 

@@ -6,6 +6,7 @@ import { mkdir, readdir, readFile, rm } from "node:fs/promises"
 import { join, posix } from "node:path"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { PdfPoint, SourcePoint } from "#common/latex/records.ts"
+import { say } from "#common/native/said.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Files } from "#desktop/local/latex/files/files.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
@@ -90,7 +91,7 @@ export function openCompiler(
 
   function get(projectID: string, jobID: string) {
     const job = list(projectID).find(({ id }) => id === jobID)
-    if (!job) throw new HttpError("not_found", "编译任务不存在或已被清理，请重新编译")
+    if (!job) throw new HttpError("not_found", say("local.noJob"))
     return job
   }
 
@@ -101,7 +102,7 @@ export function openCompiler(
 
   async function lookupIn(projectID: string, jobID: string): Promise<Lookup> {
     const { id, root, engine, mainFile } = get(projectID, jobID)
-    if (root === null || !artifact(id, "pdf")) throw new HttpError("conflict", "这次编译没有生成 PDF")
+    if (root === null || !artifact(id, "pdf")) throw new HttpError("conflict", say("local.noPdf"))
     const signal = AbortSignal.timeout(LOOKUP_TIMEOUT_MS)
     const folders = { root: join(jobFolders, id), home: join(buildFolders, projectID, "home"), directory: "." }
     await mkdir(folders.home, { recursive: true })

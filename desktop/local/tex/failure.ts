@@ -1,7 +1,7 @@
 // The error messages of compile jobs. They tell the user what to do.
 
+import { say } from "#common/native/said.ts"
 import { storageFailure } from "#desktop/local/http/error.ts"
-import { say } from "#desktop/local/say.ts"
 
 /** Its message is shown to the user. */
 export class CompileFailure extends Error {}
@@ -15,27 +15,28 @@ export const DEBIAN_TEX_PACKAGES = [
   "bubblewrap"
 ]
 
-const NO_TEX: Partial<Record<NodeJS.Platform, "noTexOnMac" | "noTexOnWindows">> = {
-  darwin: "noTexOnMac",
-  win32: "noTexOnWindows"
+const NO_TEX: Partial<Record<NodeJS.Platform, "local.noTexOnMac" | "local.noTexOnWindows">> = {
+  darwin: "local.noTexOnMac",
+  win32: "local.noTexOnWindows"
 }
 const INSTALL_COMMAND = `sudo apt-get install --no-install-recommends ${DEBIAN_TEX_PACKAGES.join(" ")}`
 
 export const FAILURES = {
-  noEngine: (engine: string) => say(NO_TEX[process.platform] ?? "noTexOnLinux", { engine, command: INSTALL_COMMAND }),
-  otherEngine: (wanted: string, engine: string) => say("otherEngine", { wanted, engine }),
-  noTool: (tool: string) => say("noTool", { tool }),
-  noMainFile: (path: string) => say("noMainFile", { path }),
-  mainFileName: (path: string) => say("mainFileName", { path }),
-  nameWithBlank: (name: string) => say("nameWithBlank", { name }),
-  noConverter: say("noConverter"),
-  postScript: (path: string) => say("postScript", { path }),
-  noPages: say("noPages"),
-  stopped: (program: string) => say("stopped", { program }),
-  tooLong: (limitMs: number) => say("compileTimeout", { seconds: limitMs / 1000 }),
-  tooLarge: say("tooLarge"),
-  diskFull: say("compileDiskFull"),
-  unexpected: say("unexpected")
+  noEngine: (engine: string) =>
+    say(NO_TEX[process.platform] ?? "local.noTexOnLinux", { engine, command: INSTALL_COMMAND }),
+  otherEngine: (wanted: string, engine: string) => say("local.otherEngine", { wanted, engine }),
+  noTool: (tool: string) => say("local.noTool", { tool }),
+  noMainFile: (path: string) => say("local.noMainFile", { path }),
+  mainFileName: (path: string) => say("local.mainFileName", { path }),
+  nameWithBlank: (name: string) => say("local.nameWithBlank", { name }),
+  noConverter: say("local.noConverter"),
+  postScript: (path: string) => say("local.postScript", { path }),
+  noPages: say("local.noPages"),
+  stopped: (program: string) => say("local.stopped", { program }),
+  tooLong: (limitMs: number) => say("local.compileTimeout", { seconds: limitMs / 1000 }),
+  tooLarge: say("local.tooLarge"),
+  diskFull: say("local.compileDiskFull"),
+  unexpected: say("local.unexpected")
 }
 
 export function failureMessage(error: unknown) {

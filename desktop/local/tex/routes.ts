@@ -1,6 +1,7 @@
 import { openAsBlob } from "node:fs"
 import * as z from "zod/mini"
 import type { LatexJob, LatexLog } from "#common/latex/records.ts"
+import { say } from "#common/native/said.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { existingPath } from "#desktop/local/latex/files/paths.ts"
@@ -28,7 +29,7 @@ export function compileRoutes({ compiler, files }: { compiler: Compiler; files: 
     route("POST", `${PROJECT}/compile`, async ({ params, json }) => {
       const requested = (await json(Request))?.main_file
       const mainFile = requested === undefined ? undefined : existingPath(requested)
-      if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", "主文件必须是 .tex 文件")
+      if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", say("local.mainIsTex"))
       const { id, status } = compiler.start(params.id, mainFile)
       return { job_id: id, status }
     }),

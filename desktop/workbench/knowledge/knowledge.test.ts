@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { recordOf } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
-import { say } from "#desktop/local/say.ts"
 import { knowledgeOperations } from "#desktop/workbench/knowledge/operations.ts"
 import { translateLocal } from "#desktop/workbench/local-words.ts"
 import { signedInClient } from "#test/cloud/client.ts"
@@ -73,8 +73,8 @@ test("a document can be uploaded, found, read, and opened as its original file",
 })
 
 test("messages of the local services are translated, and those of a cloud are not changed", () => {
-  expect(translateLocal(say("partlyScanned", { pages: 14, scanned: 9 }))).toMatch(/^No text on 9 of 14 pages/)
-  expect(translateLocal(say("noTool", { tool: "biber" }))).toMatch(/^This document needs biber, /)
+  expect(translateLocal(say("local.partlyScanned", { pages: 14, scanned: 9 }))).toMatch(/^No text on 9 of 14 pages/)
+  expect(translateLocal(say("local.noTool", { tool: "biber" }))).toMatch(/^This document needs biber, /)
   expect(["文件没有文字", "9 页"].map(translateLocal)).toEqual(["文件没有文字", "9 页"])
 })
 

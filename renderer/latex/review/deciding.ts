@@ -11,6 +11,7 @@ import type { Listing } from "#renderer/latex/review/listing.ts"
 import { createsFile, type LatexPendingEdit, type LatexReviewOutcome } from "#renderer/latex/review/records.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 
 /** With these error codes it is certain that nothing was decided. */
 const REFUSALS: { [code in DesktopFailureCode]?: "quorvel.review.saveFirst" | "quorvel.latex.diskFull" } = {
@@ -88,7 +89,7 @@ export function createDeciding(
   function describeTrouble({ errors, stale, accepted, rejected }: LatexReviewOutcome, isListed: boolean) {
     if (errors.includes("sync")) return t("quorvel.pending.syncFailed")
     if (errors.length > 0 || stale.length > 0) {
-      const reasons = new Set(stale.map(({ reason }) => reason).filter(Boolean))
+      const reasons = new Set(stale.map(({ reason }) => translateSaid(t, reason)).filter(Boolean))
       return t("quorvel.review.partialReason", { reason: [...reasons].join("；") || t("quorvel.pending.partial") })
     }
     return isListed && accepted.length + rejected.length > 0 ? "" : t("quorvel.pending.syncFailed")

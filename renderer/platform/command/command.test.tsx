@@ -85,6 +85,20 @@ test("the user's shortcut replaces the default, and is still known after the com
   expect([command.keybind("tab.close"), command.catalog.length, command.options]).toEqual(["Ctrl+W", 1, []])
 })
 
+test("after a change of language, commands that are no longer registered are listed in the new one", async () => {
+  const { value } = await mountValue(() => ({ command: useCommand(), language: useLanguage() }))
+  const { command, language } = value
+  const remove = createRoot((dispose) => {
+    command.register(() => [{ id: "tab.close", title: language.t("command.tab.close"), onSelect: () => {} }])
+    return dispose
+  })
+  const titles = () => command.catalog.map(({ title }) => title)
+  await expect.poll(titles).toEqual(["关闭标签页"])
+  remove()
+  language.setLocale("en")
+  await expect.poll(titles).toEqual(["Close tab"])
+})
+
 test("shortcuts ignore keys of an input method, of typing, in a dialog, and during the recording of a new shortcut", async () => {
   const { command, container, ran, createCommand, press } = await setUp()
   createCommand("close", "mod+w,x")

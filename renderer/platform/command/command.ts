@@ -2,6 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, onCleanup, untrack } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import type { TextKey } from "#renderer/kit/language/texts.ts"
 import { createRegistry } from "#renderer/kit/registry.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
@@ -95,7 +96,11 @@ function createCommands() {
     /** Every command that was registered so far, on this page or an earlier one. */
     get catalog() {
       const all = new Map<string, CommandDescription>(remembered().map((command) => [command.id, command]))
-      for (const [id, command] of known()) if (!command.hidden || !all.has(id)) all.set(id, command)
+      for (const [id, command] of known()) {
+        // The title of a command that is no longer registered may be in an earlier language.
+        const title = (byID().has(id) ? undefined : all.get(id)?.title) ?? command.title
+        if (!command.hidden || !all.has(id)) all.set(id, { ...command, title })
+      }
       return [...all.values()]
     },
     trigger: (id: string, source?: CommandSource) => untrack(() => void run(byID().get(id), source)),
@@ -134,9 +139,16 @@ function belongsElsewhere(event: KeyboardEvent) {
   return typing && !event.ctrlKey && !event.metaKey && !event.altKey && !/^F\d+$/.test(event.key)
 }
 
+interface RememberedCommand {
+  title: string
+  /** The key of the title, with which it can be shown in another language. */
+  text?: TextKey | undefined
+  keybind: string
+}
+
 interface Remembered {
   version: string
-  commands: Record<string, { title: string; keybind: string }>
+  commands: Record<string, RememberedCommand>
 }
 
 /**
@@ -144,7 +156,7 @@ interface Remembered {
  * one is opened, and until then the shortcut settings would offer their keys as free.
  */
 function useRememberedCommands(registered: Accessor<readonly CommandDescription[]>) {
-  const { version } = usePlatform()
+  const [{ version }, { t, keyOf }] = [usePlatform(), useLanguage()]
   const [stored, update, ready] = persisted<Remembered>(Persist.global("command.catalog.v1"), { version, commands: {} })
   const commands = () => (stored.version === version ? stored.commands : {})
 
@@ -159,9 +171,10 @@ function useRememberedCommands(registered: Accessor<readonly CommandDescription[
     if (changed.length === 0) return
     update((draft) => {
       if (draft.version !== version) Object.assign(draft, { version, commands: {} })
-      for (const { id, title, keybind = "" } of changed) draft.commands[id] = { title, keybind }
+      for (const { id, title, keybind = "" } of changed) draft.commands[id] = { title, text: keyOf(title), keybind }
     })
   })
 
-  return (): CommandDescription[] => Object.entries(commands()).map(([id, command]) => ({ id, ...command }))
+  return (): CommandDescription[] =>
+    Object.entries(commands()).map(([id, { title, text, keybind }]) => ({ id, title: text ? t(text) : title, keybind }))
 }

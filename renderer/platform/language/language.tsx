@@ -1,7 +1,7 @@
 import { createEffect, createMemo, createRenderEffect, createSignal, type ParentProps, Show, untrack } from "solid-js"
 import { createDesktopNativeBundle, type DesktopNativeBundle, type NativeTexts } from "#common/native/bundle.ts"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
-import { createTranslator, type Locale } from "#renderer/kit/language/texts.ts"
+import { createTranslator, type Locale, type TextKey } from "#renderer/kit/language/texts.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import {
   detectLocale,
@@ -84,6 +84,13 @@ function createLanguage(props: LanguageProps) {
   return {
     ...createTranslator(() => dictionary() ?? {}, intl),
     ready,
+    /** Finds a text of the current language. Of several keys, one of a command is preferred. */
+    keyOf(text: string) {
+      const keys = Object.entries(dictionary() ?? {}).flatMap(([key, known]) =>
+        known === text ? (key as TextKey) : []
+      )
+      return keys.find((key) => key.startsWith("command.")) ?? keys[0]
+    },
     hasTexts: () => dictionary() !== undefined,
     locale,
     intl,

@@ -2,6 +2,7 @@
 
 import { isRecord, parseJson } from "#common/json.ts"
 import { DESKTOP_NATIVE_ENGLISH, DESKTOP_NATIVE_LOCALES, type DesktopNativeLocale } from "#common/native/bundle.ts"
+import chinese from "#common/native/zh.ts"
 import { type Dictionary, loadDictionary, type Locale } from "#renderer/kit/language/texts.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { readStored } from "#renderer/platform/storage/read.ts"
@@ -63,7 +64,7 @@ const dictionaries = new Map<Locale, Dictionary>()
 export const loadedDictionary = (locale: Locale) => dictionaries.get(locale)
 
 const NATIVE_TEXTS = {
-  zh: () => import("#common/native/zh.ts"),
+  zh: async () => ({ default: chinese }),
   zht: () => import("#common/native/zht.ts"),
   en: async () => ({ default: DESKTOP_NATIVE_ENGLISH })
 }

@@ -21,7 +21,8 @@ test.each([
     "The text of /县志.pdf can't be read. It is a scan: its pages are pictures.",
     "是扫描件，没有文字",
     "The text of /县志.pdf can't be read. It is a scan: its pages are pictures."
-  ]
+  ],
+  ["工具参数不符合要求，未执行任何操作：document_id: 无效输入", "参数有误", ""]
 ])("the error %j shows a translated reason, and below it only what the reason doesn't say", (error, reason, body) => {
   expect(describeToolError(translator, "edit", error)).toMatchObject({ reason, body })
 })

@@ -1,11 +1,12 @@
-// Errors of tool calls are written in English for the model. The user gets a translated reason, and the original text
+// Errors of tool calls are written for the model, most of them in English. The user gets a translated reason, and the original text
 // below.
 
 import type { Translator } from "#renderer/kit/language/texts.ts"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { capitalize } from "#renderer/timeline/tool/call.ts"
 
 export function describeToolError({ t }: Translator, tool: string, error: string) {
-  const cleaned = error.replace(/^Error:\s*/, "").trim()
+  const cleaned = translateSaid(t, error.replace(/^Error:\s*/, "").trim())
   const tail = cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned
   const colon = tail.indexOf(": ")
   const lead = tail.slice(0, Math.max(colon, 0)).trim()
@@ -20,14 +21,14 @@ export function describeToolError({ t }: Translator, tool: string, error: string
 
 const LONGEST_LEAD = 40
 const SAID_BY_THE_REASON =
-  /^(Tool execution aborted|The user dismissed this question|The user rejected permission to use this specific tool call\.)$/
+  /^(Tool execution aborted|The user dismissed this question|The user rejected permission to use this specific tool call\.|工具参数不符合要求.*)$/s
 
 const reasons = [
   [/^Tool execution aborted/, "aborted"],
   [/^The user rejected/, "rejected"],
   [/^The user dismissed/, "dismissed"],
   [/^The user has specified a rule|a rule of the user forbids/, "forbidden"],
-  [/^The \S+ tool was called with invalid arguments/, "invalid"],
+  [/^The \S+ tool was called with invalid arguments|^工具参数不符合要求/, "invalid"],
   [/^File not found|^There is no folder|: there is no such file/, "notFound"],
   [/^Could not find oldString|^Failed to find (context|expected lines)/, "noMatch"],
   [/^Found multiple matches/, "ambiguous"],

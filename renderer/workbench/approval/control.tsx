@@ -6,6 +6,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
@@ -27,9 +28,9 @@ export function ApprovalControl() {
 
 /** Explains, below a request, why smart approval has left it to the user. */
 export function ApprovalNote(props: { requestID: string }) {
-  const approval = useApproval()
+  const [approval, { t }] = [useApproval(), useLanguage()]
   const reason = () => approval()?.state.approval.records.find(({ requestID }) => requestID === props.requestID)?.reason
-  return <Show when={reason()}>{(reason) => <p data-component="approval-note">{reason()}</p>}</Show>
+  return <Show when={reason()}>{(reason) => <p data-component="approval-note">{translateSaid(t, reason())}</p>}</Show>
 }
 
 /** Auto-accept is set elsewhere, and allows all requests regardless of the mode here. */

@@ -5,6 +5,7 @@ import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { Approval } from "#renderer/workbench/approval/approval-controller.ts"
 
@@ -63,7 +64,7 @@ export function ApprovalDetails(props: { approval: Approval }) {
                   <li data-outcome={outcomeOf(record)}>
                     <Icon name={OUTCOMES[outcomeOf(record)].icon} />
                     <b>{t(OUTCOMES[outcomeOf(record)].text)}</b>
-                    <span>{record.reason}</span>
+                    <span>{translateSaid(t, record.reason)}</span>
                   </li>
                 )}
               </For>

@@ -4,6 +4,7 @@
 import { stat } from "node:fs/promises"
 import { basename, dirname } from "node:path"
 import { isUUID } from "#common/json.ts"
+import { say } from "#common/native/said.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportContext } from "#desktop/cloud/import/context.ts"
@@ -70,7 +71,7 @@ async function sourceRequest(
   { zipBytes, totalBytes }: LatexLimits
 ): Promise<SourceRequest> {
   const status = await stat(source).catch((cause: unknown) => {
-    throw new Error(`找不到或无法读取 ${source}`, { cause })
+    throw new Error(say("cloud.sourceGone", { source }), { cause })
   })
   const isFile = (extension: string) => status.isFile() && source.toLowerCase().endsWith(extension)
   const kind = status.isDirectory() ? "folder" : isFile(".zip") ? "zip" : isFile(".tex") ? "main" : undefined
@@ -78,7 +79,7 @@ async function sourceRequest(
   if (!kind) throw new Error("请指定主 .tex 文件、LaTeX 源码文件夹或 .zip 压缩包")
   if (kind === "zip" && !isNew)
     throw new Error("导入到已有项目时请指定主 .tex 文件或解压后的文件夹；.zip 只能导入为新项目")
-  if (kind === "zip" && status.size > zipBytes) throw new Error("ZIP 超过 50 MB，Lambrek无法导入")
+  if (kind === "zip" && status.size > zipBytes) throw new Error(say("cloud.zipLarge"))
   if (!isNew && !isUUID(projectID)) throw new Error("project_id 不合法")
   return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, wrapped: isNew, excludePrivate }
 }

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os"
 import { join, posix } from "node:path"
 import { isUUID, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
+import { say } from "#common/native/said.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -75,7 +76,7 @@ export async function uploadToProject(
       // `uploadLatexFile` reports "exists" only after it has checked that the path is really taken.
       results.push(await client.uploadLatexFile(target.id, uploadOf(path, bytes), account))
     } catch (error) {
-      results.push({ path, outcome: "failed", error: messageOf(error, "上传失败") })
+      results.push({ path, outcome: "failed", error: messageOf(error, say("cloud.notUploaded")) })
       if (context.abort.aborted) stopped = "aborted"
       else if (refusesAll(error)) stopped = "rejected"
     }
@@ -119,14 +120,16 @@ export async function createLatexProject(
     if (signal.aborted) break
     await client
       .uploadLatexFile(id, uploadOf(path, bytes), userID)
-      .catch((error: unknown) => warnings.push(`${path} 补传失败：${messageOf(error, "上传失败")}`))
+      .catch((error: unknown) =>
+        warnings.push(say("cloud.notAdded", { path, reason: messageOf(error, say("cloud.notUploaded")) }))
+      )
   }
 
   let mainFile = textOf(answer["main_file"])
   if (!signal.aborted && main && main !== mainFile)
     await client.ecosystem("latex.set_main", { project_id: id, main_file: main }, { userID, signal }).then(
       () => (mainFile = main),
-      (error: unknown) => warnings.push(`主文件设为 ${main} 失败：${messageOf(error)}`)
+      (error: unknown) => warnings.push(say("cloud.mainNotSet", { main, reason: messageOf(error) }))
     )
 
   // If listing fails, `file_count` is null. The note explains that to the agent.

@@ -1,6 +1,7 @@
 // Converts a spreadsheet file into the request that creates its document. The size is checked before and after.
 
 import { readableText } from "#common/document/encoding.ts"
+import { say } from "#common/native/said.ts"
 import { isContainer, isText } from "#common/office/signature.ts"
 import { modernWorkbook } from "#common/office/workbook.ts"
 import { MEGABYTE, sheetInputBytes, sheetJSONBytes } from "#desktop/cloud/import/limits.ts"
@@ -9,12 +10,10 @@ import type { Workbook } from "#desktop/cloud/import/sheet/snapshot.ts"
 import { sheetXMLBytes } from "#desktop/cloud/import/sheet/xlsx/parts.ts"
 import { xlsxToWorkbook } from "#desktop/cloud/import/sheet/xlsx/workbook.ts"
 
-const TOO_LARGE = "超过Lambrek单份表格能稳定写入的 2 MB；请拆分工作表或删减行后再导入，未上传"
-
 /** The messages of the errors that `modernWorkbook` throws. */
 const REASONS = new Map([
-  ["password", "文件有密码保护，请去掉密码后重试"],
-  ["legacy", "无法读取这份旧格式文件，请用 Office 或 WPS 打开，另存为 .xlsx 后重试"]
+  ["password", say("cloud.sheetPassword")],
+  ["legacy", say("cloud.sheetLegacy")]
 ])
 
 interface SpreadsheetBody {
@@ -26,11 +25,11 @@ interface SpreadsheetBody {
 export async function spreadsheetBody(name: string, bytes: Uint8Array): Promise<SpreadsheetBody> {
   if (/\.xls$/i.test(name)) return withoutFonts(await spreadsheetBody(`${name}x`, modern(bytes)))
   const input = /\.csv$/i.test(name) ? bytes.length : await sheetXMLBytes(bytes)
-  if (input > sheetInputBytes) throw new Error(`表格数据约 ${megabytes(input)} MB，转换后会${TOO_LARGE}`)
+  if (input > sheetInputBytes) throw new Error(say("cloud.sheetLarge", { size: megabytes(input) }))
   const { title, workbook } = await fileToWorkbook(name, bytes)
   const body: SpreadsheetBody = { title, doc_type: "spreadsheet", content_json: workbook }
   const output = Buffer.byteLength(JSON.stringify(body))
-  if (output > sheetJSONBytes) throw new Error(`表格转换后约 ${megabytes(output)} MB，${TOO_LARGE}`)
+  if (output > sheetJSONBytes) throw new Error(say("cloud.sheetLargeConverted", { size: megabytes(output) }))
   return body
 }
 
@@ -38,7 +37,7 @@ export async function fileToWorkbook(name: string, bytes: Uint8Array) {
   const title = name.replace(/\.[^.]*$/, "").trim() || "导入表格"
   if (/\.csv$/i.test(name)) return { title, workbook: csvToWorkbook(title, bytes) }
   if (/\.xlsx$/i.test(name)) return { title, workbook: await xlsxToWorkbook(title, bytes) }
-  throw new Error("仅支持 .csv、.xlsx 或 .xls 文件")
+  throw new Error(say("cloud.sheetFormat"))
 }
 
 /**

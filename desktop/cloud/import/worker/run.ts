@@ -1,4 +1,5 @@
 import { Worker } from "node:worker_threads"
+import { say } from "#common/native/said.ts"
 import type { Task, TaskInput, TaskResult } from "#desktop/cloud/import/worker/tasks.ts"
 
 /** The build puts the worker's bundle beside each bundle that contains this file. */
@@ -17,13 +18,13 @@ export async function inWorker<Name extends Task>(task: Name, input: TaskInput<N
   })
   const { promise, resolve, reject } = Promise.withResolvers<TaskResult<Name>>()
   const abort = () => reject(signal.reason)
-  const timer = setTimeout(() => reject(new Error("读取文件超时，未上传；请缩小导入范围")), TIME_LIMIT_MS)
+  const timer = setTimeout(() => reject(new Error(say("cloud.readingTimeout"))), TIME_LIMIT_MS)
   signal.addEventListener("abort", abort)
   worker.once("message", resolve)
   worker.once("error", (error: NodeJS.ErrnoException) =>
-    reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new Error("文件内容过多，无法读取，未上传") : error)
+    reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new Error(say("cloud.readingMemory")) : error)
   )
-  worker.once("exit", () => reject(new Error("读取文件意外中止，未上传")))
+  worker.once("exit", () => reject(new Error(say("cloud.readingStopped"))))
   try {
     return await promise
   } finally {

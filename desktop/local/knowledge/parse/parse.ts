@@ -1,9 +1,9 @@
 // Reads a document for the search: its text in passages, and what it declares about itself. Runs in a worker thread.
 
 import { readDocument } from "#common/document/read.ts"
+import { say } from "#common/native/said.ts"
 import { type Passage, passagesOf } from "#desktop/local/knowledge/parse/passages.ts"
 import { declaredWork, type Work } from "#desktop/local/knowledge/parse/work.ts"
-import { say } from "#desktop/local/say.ts"
 
 export interface Parsed {
   passages: Passage[]
@@ -19,5 +19,5 @@ export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
   const parsed = { passages: passagesOf(texts, metadata !== undefined), work: metadata ? declaredWork(metadata) : {} }
   // A smaller share of pages without text is normal: books have blank pages.
   if (scanned.length * 3 < pages.length) return parsed
-  return { ...parsed, notice: say("partlyScanned", { pages: pages.length, scanned: scanned.length }) }
+  return { ...parsed, notice: say("local.partlyScanned", { pages: pages.length, scanned: scanned.length }) }
 }

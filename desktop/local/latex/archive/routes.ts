@@ -3,6 +3,7 @@
 import { mkdirSync, rmSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
 import { join } from "node:path"
+import { say } from "#common/native/said.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { entryPoint } from "#desktop/local/latex/archive/entry-point.ts"
@@ -27,7 +28,7 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         if (!file) throw new HttpError("invalid", "Invalid file")
         const archive = await (await loadZip()).openArchive(file.path)
         const entry = entryPoint(await archive.sources())
-        if (!entry) throw new HttpError("invalid", "ZIP 内没有 .tex 源文件，不能作为 LaTeX 项目导入")
+        if (!entry) throw new HttpError("invalid", say("cloud.zipNoTex"))
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"
         const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, archive.files())

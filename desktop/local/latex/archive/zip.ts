@@ -13,6 +13,7 @@ import {
 } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { zipNames } from "#common/latex/zip-names.ts"
+import { say } from "#common/native/said.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { isSource } from "#desktop/local/latex/archive/entry-point.ts"
@@ -39,9 +40,10 @@ export async function openArchive(path: string) {
   const fileEntries = withoutLinks.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
   if (fileEntries.length > MAX_FILES) throw tooManyFiles()
   const large = fileEntries.find(({ entry }) => entry.uncompressedSize > MAX_FILE_BYTES)
-  if (large) throw new HttpError("too_large", `ZIP 内的 ${large.path} 超过 ${MAX_FILE_BYTES / MEBIBYTE} MB`)
+  if (large)
+    throw new HttpError("too_large", say("local.zipEntryLarge", { path: large.path, size: MAX_FILE_BYTES / MEBIBYTE }))
   const { bavail, bsize } = await statfs(path)
-  if (sizeOf(fileEntries) > bavail * bsize) throw new HttpError("storage", "磁盘空间不足，放不下 ZIP 内的文件")
+  if (sizeOf(fileEntries) > bavail * bsize) throw new HttpError("storage", say("local.zipNoRoom"))
 
   const top = sharedFolder(fileEntries.map(({ path }) => path))
   const files = withoutLinks.flatMap(({ entry, path }) =>
@@ -59,7 +61,7 @@ export async function openArchive(path: string) {
     files: () => read(() => true),
     async sources() {
       if (sizeOf(files.filter(({ path }) => isSource(path))) > MAX_SOURCE_BYTES)
-        throw new HttpError("too_large", `ZIP 内的 LaTeX 源码超过 ${MAX_SOURCE_BYTES / MEBIBYTE} MB`)
+        throw new HttpError("too_large", say("local.zipSourceLarge", { size: MAX_SOURCE_BYTES / MEBIBYTE }))
       const sources: NewFile[] = []
       for await (const file of read(isSource)) sources.push(file)
       return sources
@@ -110,7 +112,7 @@ async function namedEntries(archive: Blob) {
 
 /** Fails if an entry is larger than declared. So the limit on the declared sizes protects against ZIP bombs. */
 async function inflate(entry: FileEntry) {
-  if (entry.encrypted) throw new HttpError("invalid", "ZIP 已加密，请解压后再导入")
+  if (entry.encrypted) throw new HttpError("invalid", say("cloud.zipLocked"))
   const content = new Uint8Array(entry.uncompressedSize)
   let size = 0
   const sink = new WritableStream<Uint8Array>({
@@ -131,8 +133,8 @@ function explain(error: unknown): never {
   if (error instanceof HttpError) throw error
   throw new HttpError(
     "invalid",
-    `ZIP 文件已损坏或无法读取（${error instanceof Error ? error.message : String(error)}）`
+    say("local.zipBroken", { reason: error instanceof Error ? error.message : String(error) })
   )
 }
 
-const tooManyFiles = () => new HttpError("too_large", `ZIP 内超过 ${MAX_FILES} 个文件`)
+const tooManyFiles = () => new HttpError("too_large", say("local.zipFiles", { count: MAX_FILES }))

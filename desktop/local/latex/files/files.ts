@@ -2,6 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { smallestChange } from "#common/latex/change.ts"
+import { say } from "#common/native/said.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { type FileKind, kindOf } from "#desktop/local/latex/files/kind.ts"
 import { existingPath, newPath, pathClaims } from "#desktop/local/latex/files/paths.ts"
@@ -122,9 +123,10 @@ export function createFiles(database: Database, texts: Texts) {
       const [first] = moved
       if (!first) throw notFound(from)
       const kind = first.path === from ? first.kind : "directory"
-      if (isBelow(to, from)) throw new HttpError("invalid", `不能把 ${from} 移到它自己里面`)
+      if (isBelow(to, from)) throw new HttpError("invalid", say("local.moveInside", { from }))
       // Folders are not merged.
-      if (others.some(({ path }) => isBelow(path, to))) throw new HttpError("conflict", `路径已被占用：${to}`)
+      if (others.some(({ path }) => isBelow(path, to)))
+        throw new HttpError("conflict", say("local.pathTaken", { path: to }))
       pathClaims(others)({ path: to, kind })
       change(projectID, (now) => {
         // Shorter paths first: if a/b is renamed to a, the new path of a/b/b is the old one of a/b.
@@ -140,7 +142,7 @@ export function createFiles(database: Database, texts: Texts) {
 
     trash({ id, projectID, path }: ProjectFile) {
       if (list(projectID).some((other) => isBelow(other.path, path)))
-        throw new HttpError("conflict", `文件夹不是空的：${path}`)
+        throw new HttpError("conflict", say("local.folderNotEmpty", { path }))
       change(projectID, (now) => database.run("UPDATE latex_file SET deleted_at = ? WHERE id = ?", now, id))
     },
 
@@ -149,7 +151,7 @@ export function createFiles(database: Database, texts: Texts) {
 
     restore(projectID: string, fileID: string) {
       const [file] = select(projectID, "deleted_at IS NOT NULL AND id = ?", fileID)
-      if (!file) throw new HttpError("not_found", "回收站中没有这个文件")
+      if (!file) throw new HttpError("not_found", say("local.noTrashedFile"))
       pathClaims(list(projectID))(file)
       change(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
       // Editors of the deleted file show that changes can't be saved. Storing the text clears that error.
@@ -161,4 +163,4 @@ export function createFiles(database: Database, texts: Texts) {
 
 const isBelow = (path: string, folder: string) => path.startsWith(`${folder}/`)
 
-const notFound = (path: string) => new HttpError("not_found", `文件不存在：${path}`)
+const notFound = (path: string) => new HttpError("not_found", say("local.noFile", { path }))

@@ -1,6 +1,7 @@
 // Checks the paths of project files, so that a project can be exported to any file system, also a case-insensitive one.
 
 import { latexPath, latexTransferPath, parentPaths } from "#common/latex/path.ts"
+import { say } from "#common/native/said.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { FileKind } from "#desktop/local/latex/files/kind.ts"
 
@@ -14,15 +15,15 @@ const MAX_NAME_BYTES = 255
 
 export function existingPath(raw: string) {
   const path = latexPath(raw)
-  if (!path) throw new HttpError("invalid", `路径不合法：${raw}`)
+  if (!path) throw new HttpError("invalid", say("local.badPath", { path: raw }))
   if (path.split("/").some((name) => Buffer.byteLength(name) > MAX_NAME_BYTES))
-    throw new HttpError("invalid", `文件名过长：${raw}`)
+    throw new HttpError("invalid", say("local.longName", { path: raw }))
   return path
 }
 
 export function newPath(raw: string) {
   const path = existingPath(raw)
-  if (!latexTransferPath(path)) throw new HttpError("invalid", `Windows 不支持这个文件名：${raw}`)
+  if (!latexTransferPath(path)) throw new HttpError("invalid", say("local.notOnWindows", { path: raw }))
   return path
 }
 
@@ -44,10 +45,10 @@ export function pathClaims(existing: readonly Entry[]) {
     for (const path of [...parentPaths(entry.path), entry.path]) {
       const holder = taken.get(folded(path))
       if (!holder) break
-      if (holder.path !== path) throw new HttpError("conflict", `${path} 与已有的 ${holder.path} 只有大小写不同`)
+      if (holder.path !== path) throw new HttpError("conflict", say("local.onlyCase", { path, other: holder.path }))
       const canShare =
         path === entry.path ? holder.isImplied && entry.kind === "directory" : holder.kind === "directory"
-      if (!canShare) throw new HttpError("conflict", `路径已被占用：${path}`)
+      if (!canShare) throw new HttpError("conflict", say("local.pathTaken", { path }))
     }
     record(entry)
   }

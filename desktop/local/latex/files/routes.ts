@@ -1,5 +1,6 @@
 import * as z from "zod/mini"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
+import { say } from "#common/native/said.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
@@ -68,7 +69,7 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
       // Without a version, only a new file can be written.
       if (write.expected_version === undefined) return create(params.id, params.path, Buffer.from(write.content))
       const file = ofVersion(fileAt(params), write.expected_version)
-      if (file.kind !== "text") throw new HttpError("conflict", `不是文本文件：${file.path}`)
+      if (file.kind !== "text") throw new HttpError("conflict", say("local.notText", { path: file.path }))
       return fileRecord(files.write(file, write.content))
     }),
 
@@ -114,6 +115,6 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
 function ofVersion(file: ProjectFile, expected: number) {
   // The message doesn't name the current version: a model would send the same text again, and overwrite the user's
   // changes.
-  if (file.version !== expected) throw new HttpError("conflict", `${file.path} 已被修改，请重新读取后再试`)
+  if (file.version !== expected) throw new HttpError("conflict", say("local.fileChanged", { path: file.path }))
   return file
 }

@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { setImmediate as breathe } from "node:timers/promises"
 import type { LatexEngine } from "#common/latex/engine.ts"
+import { say } from "#common/native/said.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Files, NewFile } from "#desktop/local/latex/files/files.ts"
@@ -42,13 +43,13 @@ export function createProjects(database: Database, files: Files) {
   /** Throws if the project does not exist or is in the trash. */
   function get(id: string) {
     const project = database.get<Project>(`${SELECT} WHERE id = ? AND ${IS_SHOWN}`, id)
-    if (!project) throw new HttpError("not_found", "项目不存在或已在回收站中")
+    if (!project) throw new HttpError("not_found", say("local.noProject"))
     return project
   }
 
   function changeTrashed(sql: string, id: string) {
     const { changes } = database.run(`${sql} WHERE id = ? AND deleted_at IS NOT NULL`, id)
-    if (changes === 0) throw new HttpError("not_found", "回收站中没有这个项目")
+    if (changes === 0) throw new HttpError("not_found", say("local.noTrashedProject"))
   }
 
   const pageOf = (rows: string, { offset, limit }: Page) =>

@@ -2,13 +2,14 @@
 
 import type { TextChange, TextRange } from "#common/latex/change.ts"
 import { locateLatexReviews, type ReviewPlace } from "#common/latex/locate.ts"
+import { say } from "#common/native/said.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import type { Proposal } from "#desktop/local/latex/proposals/proposals.ts"
 
-const LOST = "原文已变化，找不到这处修改的位置"
-const DISPLACED = "与已接受的另一处修改重叠"
-const TRASHED = "文件已被删除"
+const LOST = say("local.editLost")
+const DISPLACED = say("local.editDisplaced")
+const TRASHED = say("local.editTrashed")
 
 /** Proposals that can't be located in the current text become stale. All others are applied. */
 export function accept({ texts, files, proposals }: Latex, projectID: string, chosen: readonly Proposal[]) {

@@ -1,5 +1,6 @@
 import * as z from "zod/mini"
 import type { PendingAction, PendingBatch, ReviewOutcome } from "#common/latex/records.ts"
+import { say } from "#common/native/said.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { PROJECT } from "#desktop/local/latex/projects/routes.ts"
@@ -7,7 +8,7 @@ import { accept } from "#desktop/local/latex/proposals/accept.ts"
 import type { Proposal, Selection } from "#desktop/local/latex/proposals/proposals.ts"
 
 const PENDING = `${PROJECT}/pending-edits` as const
-const GONE = "所选修改不存在或已处理"
+const GONE = say("local.editGone")
 
 const Decision = z.union([
   z.strictObject({ batch_id: z.string() }),

@@ -3,6 +3,7 @@
 import type { Socket } from "node:net"
 import { Server } from "@hocuspocus/server"
 import { ACKNOWLEDGEMENT_TYPE, DOCUMENT_PREFIX } from "#common/latex/collaboration.ts"
+import { say } from "#common/native/said.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 
@@ -29,7 +30,7 @@ export async function listenForEditors(input: {
 
     onAuthenticate: ({ token, documentName }) =>
       explained(() => {
-        if (authenticate(token) === undefined) throw new HttpError("unauthorized", "登录已失效，请重新登录。")
+        if (authenticate(token) === undefined) throw new HttpError("unauthorized", say("local.textRefused"))
         texts.requireEditable(fileOf(documentName))
       }),
     onLoadDocument: ({ document, documentName }) =>
@@ -70,6 +71,6 @@ async function explained(work: () => void) {
   } catch (error) {
     const refusal = error instanceof HttpError ? error : storageFailure(error)
     console.warn("Refused an editor:", refusal?.message ?? error)
-    throw { reason: refusal?.message ?? "无法读取本地数据库。" }
+    throw { reason: refusal?.message ?? say("local.textUnreadable") }
   }
 }

@@ -7,6 +7,7 @@ import { applyChanges, changesOfDelta } from "#common/latex/change.ts"
 import { type Acknowledgement, SHARED_TEXT } from "#common/latex/collaboration.ts"
 import type { Edit } from "#common/latex/place.ts"
 import { noteUndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
+import { say } from "#common/native/said.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { decodeText } from "#desktop/local/latex/files/kind.ts"
 import type { Proposals } from "#desktop/local/latex/proposals/proposals.ts"
@@ -30,9 +31,9 @@ interface OpenText {
 }
 
 const RETRY_MS = 2000
-const GONE = "文件已被删除，修改无法保存。"
-const TRASHED = "文件已移入回收站，恢复后才能继续编辑。"
-const NOT_STORED = "无法写入本地数据库，修改尚未保存。"
+const GONE = say("local.textDeleted")
+const TRASHED = say("local.textTrashed")
+const NOT_STORED = say("local.textNotStored")
 /** The Yjs origin of updates that are already stored. */
 const STORED = Symbol("stored")
 
@@ -50,7 +51,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
 
   function requireEditable(fileID: string) {
     const file = describe(fileID)
-    if (file?.kind !== "text") throw new HttpError("not_found", "文件不存在或不是文本文件。")
+    if (file?.kind !== "text") throw new HttpError("not_found", say("local.noTextFile"))
     if (file.isTrashed) throw new HttpError("not_found", TRASHED)
     return file
   }
@@ -63,7 +64,7 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
       "SELECT content FROM latex_file WHERE id = ?",
       fileID
     )
-    if (!row) throw new HttpError("not_found", "文件不存在")
+    if (!row) throw new HttpError("not_found", say("local.fileGone"))
     return row.content
   }
 

@@ -4,6 +4,7 @@ import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "
 import type { Admission } from "#renderer/latex/source/shared/connection.ts"
 import { holdSession, type LatexCollaborationSession, PATIENCE_MS } from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 
 const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quorvel.latex.sharingNotStored" } as const
 
@@ -15,7 +16,7 @@ export function createSharing({ state, setState, t }: TabContext) {
   const joined = createMemo(() => (met() === session() && !state.conflict ? session() : undefined))
   const problem = createMemo(() => {
     const problem = session()?.problem()
-    return problem ? problem.reason || t(PROBLEM_TEXTS[problem.kind]) : ""
+    return problem ? translateSaid(t, problem.reason) || t(PROBLEM_TEXTS[problem.kind]) : ""
   })
 
   createComputed(() => setState({ syncStatus: session()?.status() ?? "idle" }))

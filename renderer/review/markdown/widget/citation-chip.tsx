@@ -2,6 +2,7 @@ import { createSignal, Show, useContext } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { CitationOpener } from "#renderer/review/citation/citation-context.ts"
 import { type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
 import { useLinkOpener } from "#renderer/review/markdown/widget/links.ts"
@@ -38,7 +39,7 @@ export function CitationChip(props: { source: CitationSource; number: number }) 
       <PopoverV2.Portal>
         <PopoverV2.Content class="markdown-citation-preview" tabIndex={0} onOpenAutoFocus={focusCard}>
           <Show when={props.source.library}>
-            {(name) => <small>{t("ui.citation.library", { name: name() })}</small>}
+            {(name) => <small>{t("ui.citation.library", { name: translateSaid(t, name()) })}</small>}
           </Show>
           <PopoverV2.Title class="markdown-citation-title">{props.source.title}</PopoverV2.Title>
           <Show when={byline()}>{(text) => <p>{text()}</p>}</Show>

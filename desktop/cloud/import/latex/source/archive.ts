@@ -7,14 +7,15 @@ import { BlobReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { readableText } from "#common/document/encoding.ts"
 import { listZip, readZipEntries } from "#common/document/zip.ts"
 import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { say } from "#common/native/said.ts"
 import { isTex, latexDependencies, mainCandidates, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
 
 const BUDGET = {
   limit: textBytes,
-  tooLarge: "ZIP 解压后超过 200 MB，Lambrek无法导入",
-  damaged: "ZIP 文件已损坏，无法读取"
+  tooLarge: say("cloud.zipUnpacked"),
+  damaged: say("cloud.zipDamaged")
 }
 /** These formats are compressed already, and make up most of a thesis. */
 const COMPRESSED = /\.(png|jpe?g|gif|webp|zip)$/i
@@ -26,8 +27,8 @@ export async function prepareZip({
 }: Pick<SourceRequest, "source" | "totalBytes">): Promise<PreparedSource> {
   const zip = new BlobReader(await openAsBlob(source))
   const listed = (await listZip(zip, { ...BUDGET, limit: totalBytes })).filter(({ name }) => !latexUploadJunk(name))
-  if (listed.length > entryLimit) throw new Error(`ZIP 内超过 ${entryLimit} 个文件，Lambrek无法导入`)
-  if (listed.some(({ entry }) => entry.encrypted)) throw new Error("ZIP 已加密，请解压后再导入")
+  if (listed.length > entryLimit) throw new Error(say("cloud.zipFiles", { count: entryLimit }))
+  if (listed.some(({ entry }) => entry.encrypted)) throw new Error(say("cloud.zipLocked"))
   const named = listed.map(({ name, entry }) => ({ name: checkedPath(name), entry }))
   const regular = named.filter(({ entry }) => !entry.symlink)
   const prefix = sharedFolder(regular.map(({ name }) => name))
@@ -37,7 +38,7 @@ export async function prepareZip({
   const contents = await readZipEntries(wanted, BUDGET)
   const read = (path: string) => readableText(contents.get(path) ?? Buffer.of())
   const mains = mainCandidates([...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) })))
-  if (mains.length === 0) throw new Error("ZIP 内没有 .tex 源文件，不能作为 LaTeX 项目导入")
+  if (mains.length === 0) throw new Error(say("cloud.zipNoTex"))
 
   const paths = new Set(files.map(({ name }) => name))
   const { missing, outside, bbl } = await latexDependencies(mains, (path) => paths.has(path), read)
@@ -53,11 +54,11 @@ export async function zipLatexSource(request: { files: readonly SourceFile[]; ta
   for (const { path, absolute } of files)
     await writer.add(path, new BlobReader(await openAsBlob(absolute)), { level: COMPRESSED.test(path) ? 0 : 6 })
   await writer.close()
-  if ((await stat(target)).size > zipBytes) throw new Error("压缩后超过 50 MB，Lambrek无法导入；请去掉大文件后重试")
+  if ((await stat(target)).size > zipBytes) throw new Error(say("cloud.packedLarge"))
 }
 
 function checkedPath(name: string) {
   const path = latexPath(name)
-  if (!path) throw new Error(`ZIP 内的路径不合法（${name}），Lambrek无法导入`)
+  if (!path) throw new Error(say("cloud.zipPath", { name }))
   return path
 }

@@ -3,6 +3,7 @@
 import { readdir, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { say } from "#common/native/said.ts"
 import type { SkippedFile, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 
 const artifacts = new Set(
@@ -43,9 +44,9 @@ export async function collectLatexSource(
     const absolute = join(root, local)
     const { size } = await stat(absolute)
     total += size
-    if (total > totalBytes) throw new Error("源码目录超过 200 MB，请缩小导入范围")
+    if (total > totalBytes) throw new Error(say("cloud.folderLarge"))
     files.set(path, { path, absolute, size })
-    if (files.size > limit) throw new Error(`源码目录超过 ${limit} 个文件，请缩小导入范围`)
+    if (files.size > limit) throw new Error(say("cloud.folderFiles", { limit }))
   }
 
   await visit("")

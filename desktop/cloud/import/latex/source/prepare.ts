@@ -4,6 +4,7 @@ import { readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
 import { readableText } from "#common/document/encoding.ts"
 import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { say } from "#common/native/said.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import {
   collectLatexSource,
@@ -42,16 +43,15 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   }
 
   const main = latexTransferPath(basename(source))
-  if (!main || main.includes("/")) throw new Error("主文件名含项目不支持的字符，请改名后再导入")
+  if (!main || main.includes("/")) throw new Error(say("cloud.mainName"))
   const mainFile = await insideFile(root, basename(source))
-  if (!mainFile) throw new Error("主文件不是这个目录里的普通文件，请选择原文件")
+  if (!mainFile) throw new Error(say("cloud.mainElsewhere"))
   found.set(main, { ...mainFile, path: main })
 
   const { missing, outside, ...needed } = await latexDependencies([main], exists, (path) => textAt(found, path))
   const files = needed.files.flatMap((path) => found.get(path) ?? [])
-  if (files.length > limit) throw new Error(`主文件引用了超过 ${limit} 个文件，请缩小导入范围`)
-  if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes)
-    throw new Error("主文件引用的文件合计超过 200 MB，Lambrek无法导入")
+  if (files.length > limit) throw new Error(say("cloud.manyReferences", { count: limit }))
+  if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes) throw new Error(say("cloud.largeReferences"))
   const fallbacks = needed.bbl.filter((path) => !needed.files.includes(path))
   return { files, afterward: await contentsOf(found, fallbacks), main, missing, outside, skipped: [] }
 }
@@ -60,13 +60,13 @@ async function prepareFolder(request: SourceRequest) {
   const { source, wrapped, excludePrivate } = request
   const root = await realpath(source)
   const collected = await collectLatexSource(root, request).catch((cause: unknown) => {
-    const reason = messageOf(cause, "读取源码目录失败")
-    throw new Error(`${reason}。也可以把主 .tex 文件作为 source，只导入它用到的文件。`, { cause })
+    const reason = messageOf(cause, say("cloud.folderUnreadable"))
+    throw new Error(say("cloud.folderFailed", { reason }), { cause })
   })
   const texts: SourceText[] = []
   for (const { path, absolute } of collected.files)
     if (isTex(path)) texts.push({ path, text: readableText(await readFile(absolute)) })
-  if (texts.length === 0) throw new Error("目录中没有 .tex 源文件，不能作为 LaTeX 项目导入")
+  if (texts.length === 0) throw new Error(say("cloud.folderNoTex"))
 
   const outputs = compiledOutputs(pathsOf(collected.files), texts)
   const files = collected.files.filter(({ path }) => !outputs.includes(path))

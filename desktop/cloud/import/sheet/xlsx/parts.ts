@@ -3,13 +3,14 @@
 import { posix } from "node:path"
 import { children, parseXml } from "#common/document/xml.ts"
 import { listZip, readZipEntries, zipEntrySizes } from "#common/document/zip.ts"
+import { say } from "#common/native/said.ts"
 import { sheetUnzipBytes } from "#desktop/cloud/import/limits.ts"
 
-export const DAMAGED = "XLSX 文件已损坏，无法读取"
+export const DAMAGED = say("cloud.sheetDamaged")
 
 const BUDGET = {
   limit: sheetUnzipBytes,
-  tooLarge: "XLSX 解压后超过 64 MB，Lambrek无法导入；请拆分工作表、删减行或移除大图后再导入，未上传",
+  tooLarge: say("cloud.sheetUnpacked"),
   damaged: DAMAGED
 }
 

@@ -1,0 +1,5 @@
+import { translateSaid as translate } from "#common/native/said.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+
+/** Translates a message that the program has written in Chinese. Returns all other texts unchanged. */
+export const translateSaid = (t: Translator["t"], said: string) => translate(said, t as Parameters<typeof translate>[1])

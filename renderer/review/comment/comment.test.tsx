@@ -49,7 +49,8 @@ async function show(saved: LineComment[] = [], lines = 2000) {
   await expect.poll(() => onRendered).toHaveBeenCalled()
   const shadow = container.querySelector("diffs-container")!.shadowRoot!
   const number = (line: number) => page.elementLocator(shadow.querySelector(`[data-column-number="${line}"]`)!)
-  return { comments, want, number }
+  const row = (line: number) => shadow.querySelector(`[data-line="${line}"]`)!
+  return { comments, want, number, row }
 }
 
 test("a comment can be written, moved, given a file mention, edited and deleted", async () => {
@@ -91,6 +92,22 @@ test("a comment can be written, moved, given a file mention, edited and deleted"
   await expect.element(page.getByText("删去这句")).toBeVisible()
   await choose("删除")
   await expect.poll(comments).toEqual([])
+})
+
+test("text that is selected by dragging is copied as it was selected, though the editor takes the focus", async () => {
+  const { row } = await show()
+  const wordIn = (line: number) => document.createTreeWalker(row(line), NodeFilter.SHOW_TEXT).nextNode()!
+  row(4).dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, composed: true }))
+  getSelection()?.setBaseAndExtent(wordIn(4), 2, wordIn(6), 3)
+  dispatchEvent(new PointerEvent("pointerup"))
+  await expect.element(editor()).toHaveFocus()
+  await expect.element(page.getByText("第 4–6 行")).toBeVisible()
+  const marked = () => [...(CSS.highlights.get("kestrune-selected-text") ?? [])].map(String)
+  await expect.poll(marked).toEqual(["4 段", "第 5 段", "第 6"])
+  await userEvent.keyboard("{Control>}c{/Control}{Control>}v{/Control}")
+  await expect.element(editor()).toHaveValue("4 段\n第 5 段\n第 6")
+  await userEvent.keyboard("{Control>}a{/Control}{Delete}{Escape}")
+  await expect.poll(marked).toEqual([])
 })
 
 test("Enter pressed before the files of the last word are loaded chooses the first of them", async () => {

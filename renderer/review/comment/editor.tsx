@@ -51,7 +51,6 @@ export function LineCommentEditorV2(props: EditorProps) {
         onSelect={editor.followCaret}
         onFocus={() => props.onFocusChange(true)}
         onBlur={editor.onBlur}
-        onCopy={editor.onCopy}
         on:keydown={editor.onKeyDown}
       />
       <Show when={editor.paths().length > 0}>
@@ -116,25 +115,16 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     if (first) untrack(() => choose(first))
   })
 
-  // Selecting text opens this editor, whose focus clears the selection. It is kept, as the user may only want to copy.
-  let selectedText = ""
   const calls = createMemo(() => props.calls)
   createEffect(
     on(calls, () => {
       const frame = requestAnimationFrame(() => {
-        selectedText = getSelection()?.toString() ?? ""
         field().focus()
         field().parentElement?.scrollIntoView({ block: "nearest" })
       })
       onCleanup(() => cancelAnimationFrame(frame))
     })
   )
-
-  function onCopy(event: ClipboardEvent) {
-    if (props.value || !selectedText) return
-    event.preventDefault()
-    event.clipboardData?.setData("text/plain", selectedText)
-  }
 
   function followCaret() {
     const { value, selectionStart, selectionEnd } = field()
@@ -206,8 +196,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, canc
     followCaret,
     submit,
     onInput,
-    onKeyDown,
-    onCopy
+    onKeyDown
   }
 }
 

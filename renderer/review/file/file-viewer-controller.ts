@@ -49,6 +49,7 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
     if (!drawn) return
     markCommentedLines(drawn, props.commentedLines ?? [])
     find.refresh()
+    selection.markText()
     // The library gives these buttons no accessible name.
     for (const button of drawn.root()?.querySelectorAll("[data-expand-button]") ?? [])
       button.ariaLabel = t("ui.file.expandUnchanged")

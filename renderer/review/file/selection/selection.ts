@@ -6,6 +6,7 @@ import type { CodeView } from "#renderer/review/file/code/code-view.ts"
 import type { FileProps, LinePlace } from "#renderer/review/file/props.ts"
 import { createLineKeys } from "#renderer/review/file/selection/keys.ts"
 import { fixDiffSelection, isSingleLine, rangeBetween, rowsOfRange } from "#renderer/review/file/selection/range.ts"
+import { markSelectedText, type SelectedText, selectedTextIn } from "#renderer/review/file/selection/selected-text.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 
 type Selected = SelectedLineRange | null
@@ -18,10 +19,13 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
   let anchor: LinePlace | undefined
   /** The lines of selected text whose rows aren't all in the DOM any more. */
   let longText: Selected = null
+  /** The selected text of `lines`. The editor of a comment takes the focus, which ends the browser's own selection. */
+  let shortText: (SelectedText & { lines: Selected }) | undefined
   let textDrag: AbortController | undefined
   let frame = 0
   onCleanup(() => {
     textDrag?.abort()
+    forgetText()
     cancelAnimationFrame(frame)
   })
 
@@ -30,13 +34,28 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     return range && drawn?.isDiff && drawn.isReady() ? fixDiffSelection(range, drawn.rowIndex) : range
   }
 
-  function apply(range: Selected) {
+  function remember(range: Selected) {
     lastSelection = normalize(range)
+    if (shortText && !equalSelectedLines(shortText.lines, lastSelection)) forgetText()
+  }
+
+  function apply(range: Selected) {
+    remember(range)
     if (view()?.isReady()) view()?.select(lastSelection)
   }
 
+  function markText() {
+    const root = view()?.root()
+    if (shortText && root) markSelectedText(root, shortText)
+  }
+
+  function forgetText() {
+    if (shortText) markSelectedText()
+    shortText = undefined
+  }
+
   function report(range: Selected) {
-    lastSelection = normalize(range)
+    remember(range)
     props.onLineSelected?.(lastSelection)
   }
 
@@ -57,6 +76,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
     if (event.button !== 0 || !line) return
     if (!event.shiftKey) anchor = line
     longText = null
+    forgetText()
     textDrag?.abort()
     const { signal } = (textDrag = new AbortController())
     document.addEventListener("selectionchange", followText, { signal })
@@ -81,21 +101,23 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   function endTextDrag() {
     textDrag?.abort()
-    if (followText()) props.onLineSelectionEnd?.(lastSelection)
+    const [range, root] = [followText(), view()?.root()]
+    if (!range || !root) return
+    if (!longText) shortText = { ...selectedTextIn(root), lines: lastSelection }
+    markText()
+    props.onLineSelectionEnd?.(lastSelection)
   }
 
-  /**
-   * Copies selected text that is only partly in the DOM. The focus may be in the empty editor of a comment, which takes
-   * it after each selection.
-   */
+  /** Copies selected text that is only partly in the DOM, or is no longer the browser's selection. */
   function onCopy(event: ClipboardEvent) {
     const [drawn, field] = [view(), event.target]
     const isShown = !props.enableLineSelection || equalSelectedLines(longText, lastSelection)
-    if (!drawn || !longText || !isShown) return
-    if (field instanceof HTMLTextAreaElement && field.value) return
+    const text = longText && isShown && drawn ? textOfLines(longText, drawn) : shortText?.text
+    const isTextField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
+    if (text === undefined || (isTextField && field.selectionStart !== field.selectionEnd)) return
     event.preventDefault()
     event.stopPropagation()
-    event.clipboardData?.setData("text/plain", textOfLines(longText, drawn))
+    event.clipboardData?.setData("text/plain", text)
   }
 
   function selectAll(range: SelectedLineRange) {
@@ -121,6 +143,7 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
       end: (range) => props.onLineSelectionEnd?.(range)
     }),
     reapply: () => apply(lastSelection),
+    markText,
     callbacks: {
       onLineSelectionStart: report,
       onLineSelectionChange(range: Selected) {

@@ -1,0 +1,46 @@
+// Keeps selected text marked when it is no longer the browser's selection, or its rows are replaced.
+
+import { lineOfNode } from "#renderer/review/file/code/code-rows.ts"
+import { drawnRanges, type Match } from "#renderer/review/file/find/matches.ts"
+
+export interface SelectedText {
+  text: string
+  /** What is selected of each line. */
+  pieces: readonly Match[]
+}
+
+export function selectedTextIn(root: ShadowRoot): SelectedText {
+  const selection = getSelection()
+  const [selected] = selection?.getComposedRanges({ shadowRoots: [root] }) ?? []
+  if (!selection || !selected) return { text: "", pieces: [] }
+  const all = new Range()
+  all.setStart(selected.startContainer, selected.startOffset)
+  all.setEnd(selected.endContainer, selected.endOffset)
+  const pieces = [...root.querySelectorAll("[data-line]")].flatMap((row) => {
+    const line = lineOfNode(row)
+    return line && all.intersectsNode(row) ? { ...line, ...offsetsIn(row, all) } : []
+  })
+  return { text: selection.toString(), pieces }
+}
+
+/** Without a text, removes the mark. A page has only one selection. */
+export function markSelectedText(root?: ShadowRoot, text?: SelectedText) {
+  if (!("highlights" in CSS)) return
+  if (root && text)
+    CSS.highlights.set("kestrune-selected-text", new Highlight(...drawnRanges(root, text.pieces).values()))
+  else CSS.highlights.delete("kestrune-selected-text")
+}
+
+function offsetsIn(row: Element, { startContainer, startOffset, endContainer, endOffset }: Range) {
+  const before = new Range()
+  before.selectNodeContents(row)
+  const length = before.toString().length
+  const offsetOf = (node: Node, offset: number) => {
+    before.setEnd(node, offset)
+    return before.toString().length
+  }
+  return {
+    start: row.contains(startContainer) ? offsetOf(startContainer, startOffset) : 0,
+    end: row.contains(endContainer) ? offsetOf(endContainer, endOffset) : length
+  }
+}

@@ -231,7 +231,7 @@ function writtenBy(part: Part): readonly unknown[] {
   return files.filter(isRecord).flatMap(({ filePath, movePath }) => [filePath, movePath])
 }
 
-/** Returns the agent's shell commands. Those of the user are in messages without a step, and aren't reverted. */
+/** Returns the shell commands. Those of the user were once stored without a step, and can't be reverted. */
 const shellCalls = (messages: readonly StoredMessage[]) =>
   messages
     .filter(({ parts }) => parts.some(({ type }) => type === "step-start"))

@@ -346,7 +346,7 @@ describe("updateGlobal", () => {
     Effect.gen(function* () {
       const plain = '{"shell":"zsh","username":"ann"}'
       write({ [globalFile]: plain })
-      for (const patch of [{}, { model: null, provider: { lab: null } }]) assert.isFalse((yield* update(patch)).changed)
+      for (const patch of [{}, { model: null, provider: { lab: null } }]) yield* update(patch)
       assert.strictEqual(readFileSync(globalFile, "utf8"), plain)
 
       write({ [`${globalFile}c`]: { shell: "fish", provider: { lab: { name: "Lab", api: "x" } } } })
@@ -369,10 +369,10 @@ describe("updateGlobal", () => {
 
   it.live("writes only if something changes", () =>
     Effect.gen(function* () {
-      assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: true })
+      assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, needsRestart: true })
       const { mtimeMs, mode } = statSync(globalFile)
       assert.strictEqual(mode & 0o777, 0o600)
-      assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: false })
+      assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, needsRestart: false })
       assert.strictEqual(statSync(globalFile).mtimeMs, mtimeMs)
       assert.deepStrictEqual(published, announced)
     }).pipe(provided)

@@ -10,6 +10,7 @@ import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { OmitNativeRules } from "#server/config/lowering/lower.ts"
+import { isRenaming, noteRenaming, renamingCount, withNamesSince } from "#server/config/names.ts"
 import { Npm, createConfigDependencyInstaller } from "#server/config/npm/npm.ts"
 import { filesOf, mainFile } from "#server/config/paths.ts"
 import type { PluginOrigin } from "#server/config/plugin/specifier.ts"
@@ -33,7 +34,8 @@ import { AppProcess } from "#server/runtime/process/child-process.ts"
 export interface Update {
   /** The file's new settings, in the form of `getPublic`. */
   readonly info: ConfigInfo
-  readonly changed: boolean
+  /** Whether open folders must restart, because more than names has changed. */
+  readonly needsRestart: boolean
 }
 
 /** A placeholder {env:NAME} whose variable is not set. */
@@ -144,6 +146,7 @@ function* make() {
 
   const state = yield* perInstance(
     Effect.gen(function* () {
+      const openedAt = renamingCount()
       // The files may have been edited by hand.
       yield* invalidate
       const loaded = yield* loadForBoth(yield* currentInstance)
@@ -152,7 +155,7 @@ function* make() {
         yield* Effect.logWarning("settings of the folder wait for an agreement", { ...folder, count: settings.length })
       }
       const deps = yield* Effect.forEach(loaded.codeFolders, (folder) => Effect.forkScoped(installDependencies(folder)))
-      return { ...loaded, deps, programs: new Map<string, HeldProgram>() }
+      return { ...loaded, openedAt, deps, programs: new Map<string, HeldProgram>() }
     }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
   )
 
@@ -222,9 +225,13 @@ function* make() {
     const rest = yield* Effect.forEach(others, (other) =>
       changeFile(other, (text) => replaced.reduce(removeMember, text))
     )
-    const changed = [main, ...rest].some(({ changed }) => changed)
-    if (changed) yield* Effect.andThen(invalidate, announce)
-    return { info: asWritten(main.source.info, main.source.filled ?? []), changed }
+    const changes = [main, ...rest]
+      .filter(({ changed }) => changed)
+      .map(({ before, source }) => ({ before: before.info, after: source.info }))
+    const needsRestart = !changes.every(isRenaming)
+    if (!needsRestart) changes.forEach(noteRenaming)
+    if (changes.length > 0) yield* Effect.andThen(invalidate, announce)
+    return { info: asWritten(main.source.info, main.source.filled ?? []), needsRestart }
   }, withFiles)
 
   const surroundings = yield* Effect.context<Account | AppProcess | Auth | FSUtil | Trust>()
@@ -235,7 +242,7 @@ function* make() {
   }, Effect.provideContext(surroundings))
 
   return Config.of({
-    get: () => Effect.map(state, ({ config }) => config),
+    get: () => Effect.map(state, ({ config, openedAt }) => withNamesSince(openedAt, config)),
     getOwn: () => Effect.map(state, ({ ownConfig }) => ownConfig),
     suitsFirstRuntime,
     getPublic: () => Effect.map(state, ({ config, filled }) => asWritten(config, filled)),

@@ -8,6 +8,7 @@ import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
+import { renamingCount } from "#server/config/names.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { type Connection, invalidSettingError } from "#server/provider/advice.ts"
@@ -62,9 +63,10 @@ function* make() {
   const plugin = yield* Plugin
   const { enableExperimentalModels } = yield* RuntimeFlags
 
+  const revisionOfSettings = () => auth.revision() + renamingCount()
   const state = yield* perInstance(
     Effect.gen(function* () {
-      const revision = auth.revision()
+      const revision = revisionOfSettings()
       // Plugins are loaded first, because they may change the configuration.
       const hooks = yield* plugin.list()
       const feed = yield* catalox.get()
@@ -83,9 +85,9 @@ function* make() {
       const makeLanguage = languageModels(npm, registry.namedPackages)
       return { ...registry, revision, feed, catalogue, makeLanguage, models: new Map<string, LanguageModelV4>() }
     }),
-    // Rebuilt after a credential has changed, or if there was no catalogue yet and now there is one.
+    // Rebuilt after a credential or a name has changed, or if there was no catalogue yet and now there is one.
     ({ revision, feed, catalogue }) =>
-      revision === auth.revision() && (!Record.isEmptyRecord(feed) || catalogue === catalox.revision())
+      revision === revisionOfSettings() && (!Record.isEmptyRecord(feed) || catalogue === catalox.revision())
   )
 
   /** Built only when needed, because it contains thousands of models. */

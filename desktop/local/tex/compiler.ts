@@ -43,7 +43,7 @@ export function openCompiler(
   const findInstallation = installationFinder(environment)
   let sweeping = Promise.resolve()
 
-  latex.projects.onPurged((projectID) => sweep(queue.stopKey(projectID, CANCELLED)))
+  latex.projects.onRemoved((projectID) => sweep(queue.stopKey(projectID, CANCELLED)))
 
   async function work(job: Job, signal: AbortSignal) {
     const failed = (error: unknown): Ending => ({ status: "failed", message: failureMessage(error) })

@@ -210,7 +210,11 @@ texTest("runs one job at a time, stops a cancelled one, and deletes all files of
   expect((await (await local.createProject()).call("GET", `/compile/${third}/log`)).status).toBe(404)
 
   await project.write("main.tex", LOOP)
-  await project.start()
+  const last = await project.start()
+  await running(local.directory, project.id)
+  await project.call("DELETE")
+  await project.call("POST", "/restore")
+  expect((await project.ended(last)).status).toBe("cancelled")
   await project.call("DELETE")
   await project.call("DELETE", "/permanent")
   const left = () => ["build", "jobs"].flatMap((name) => readdirSync(join(local.directory, name)))

@@ -2,6 +2,9 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
 import { DialogConnectProvider } from "#renderer/dialogs/provider/connect.tsx"
+import { DialogEditProvider } from "#renderer/dialogs/provider/custom/custom-provider-view.tsx"
+import { editableProvider } from "#renderer/dialogs/provider/custom/edit.ts"
+import { useProviders } from "#renderer/state/model/providers.ts"
 import { openDialog } from "#renderer/test/dialog.tsx"
 import { type ServerOptions, startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
@@ -211,6 +214,25 @@ test("a key entered in a conversation interrupts neither an answer nor a termina
   await show()
   await button(/自定义服务商/).click()
   await expect.element(page.getByText(/关闭已打开的终端/)).toBeVisible()
+})
+
+test("changing a provider warns that this closes the terminals, unless only its name changes", async () => {
+  const server = await startServer()
+  const { client, directory } = server
+  const campus = { name: "校内", options: { baseURL: "http://127.0.0.1:9/v1" }, models: { m1: {} } }
+  const { data: config } = await client.global.config.update({ config: { provider: { campus } } })
+  await client.pty.create({ command: "sleep", args: ["100"] })
+  function Edit() {
+    useProviders(() => directory)
+    return <DialogEditProvider provider={editableProvider("campus", config)!} />
+  }
+  await openDialog(server, () => <Edit />)
+  const warning = page.getByText(/关闭已打开的终端/)
+  await field("接口地址").fill("http://127.0.0.1:9/v2")
+  await expect.element(warning).toBeVisible()
+  await field("接口地址").fill("http://127.0.0.1:9/v1")
+  await field("显示名称").fill("校内模型")
+  expect(warning.query()).toBeNull()
 })
 
 test("a wrong code shows an error at its field, and the right one connects", async () => {

@@ -8,7 +8,6 @@ import { CustomProviderForm } from "#renderer/dialogs/provider/custom/custom-pro
 import { entryAt } from "#renderer/dialogs/provider/custom/edit.ts"
 import { CUSTOM_ID, ProviderPicker } from "#renderer/dialogs/provider/picker.tsx"
 import { needsKey, presetOf } from "#renderer/dialogs/provider/presets.ts"
-import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -46,15 +45,7 @@ export function DialogConnectProvider(props: ConnectProviderProps) {
     setTitle(t("provider.custom.title"))
     return (
       <>
-        <Show
-          when={!custom}
-          fallback={
-            <>
-              <WorkingWarning directory={directory()} />
-              <CustomProviderForm preset={preset} edited={edited} onTitle={setTitle} />
-            </>
-          }
-        >
+        <Show when={!custom} fallback={<CustomProviderForm preset={preset} edited={edited} onTitle={setTitle} />}>
           <ProviderConnection
             provider={listed ?? { id, name: id, options: {}, models: {} }}
             directory={directory()}

@@ -15,6 +15,8 @@ interface FormProps extends ParentProps {
   onSubmit: () => void
   /** Shown above the buttons, where it is never scrolled out of view. */
   problem?: Problem | undefined
+  /** Warns of what submitting does, in the same place. */
+  warning?: JSX.Element
   actions: JSX.Element
 }
 
@@ -38,6 +40,7 @@ export function ProviderForm(props: FormProps) {
         {props.children}
       </div>
       <Show when={props.problem}>{(problem) => <ProblemCard problem={problem()} />}</Show>
+      {props.warning}
       <DialogFooter>{props.actions}</DialogFooter>
     </form>
   )

@@ -8,19 +8,22 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 /**
  * Warns that the server restarts its folders after a change of its providers, which stops their running turns and
- * closes their terminals. Only the terminals of `directory` can be checked.
+ * closes their terminals.
  */
-export function WorkingWarning(props: { directory?: string | undefined }) {
+export function WorkingWarning() {
   const [sync, sdk, { t }] = [useServerSync(), useServerSDK(), useLanguage()]
   const isWorking = createMemo(() => {
     const { session_status, session_working } = sync().session.data
     return Object.keys(session_status).some(session_working)
   })
   const [hasTerminals] = createResource(
-    () => props.directory,
-    async (directory) => {
-      const listed = await sdk().api.pty.list({ location: { directory } }).catch(failed("list the terminals"))
-      return listed?.data.some(({ status }) => status === "running")
+    () => sync().activeDirectories(),
+    async (directories) => {
+      const { pty } = sdk().api
+      const listed = await Promise.all(
+        directories.map((directory) => pty.list({ location: { directory } }).catch(failed("list the terminals")))
+      )
+      return listed.some((terminals) => terminals?.data.some(({ status }) => status === "running"))
     }
   )
   return (

@@ -209,10 +209,13 @@ test("on the selected server a provider is edited with its secrets, moved withou
   await button(/^设置所属的服务器/).click()
   await page.getByRole("menuitemradio", { name: /实验室/ }).click()
 
-  await edit(async () => {
-    await field("显示名称").fill("校内模型")
-    await button("移除模型").last().click()
-  })
+  await server.client.pty.create({ command: "sleep", args: ["100"] })
+  const terminals = async () => (await server.client.pty.list()).data.map(({ status }) => status)
+  await edit(() => field("显示名称").fill("校内模型"))
+  expect(await terminals()).toEqual(["running"])
+  expect((await server.client.provider.list()).data.all.find(({ id }) => id === "campus")?.name).toBe("校内模型")
+  await edit(() => button("移除模型").last().click())
+  expect(await terminals()).toEqual([])
   const edited = (await configOf(server)).provider?.["campus"]
   expect([edited?.name, edited?.models]).toEqual(["校内模型", { a: models.a }])
   expect(await sentHeaders()).toEqual(["Bearer k", "secret", "1"])

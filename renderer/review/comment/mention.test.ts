@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { insertMention, mentionedPaths } from "#renderer/review/comment/mention.ts"
+import { insertMention, mentionAt, mentionedPaths } from "#renderer/review/comment/mention.ts"
 
 test.each([
   ["章节/一、绪论.tex", "章节/一、绪论.tex"],
@@ -10,4 +10,13 @@ test.each([
   const { text, caret } = insertMention("对照 @各，再改", { query: "各", start: 3, end: 5 }, path)
   expect([text, caret]).toEqual([`对照 @${name} ，再改`, name.length + 5])
   expect(mentionedPaths(text)).toEqual([path])
+})
+
+test.each([
+  ["对照@一、绪", "一、绪"],
+  ["对照@", ""],
+  ["对照@绪论，请改", undefined],
+  ["对照@绪论。", undefined]
+])("in %j, the files for %j are offered", (text, query) => {
+  expect(mentionAt(text, text.length)?.query).toBe(query)
 })

@@ -9,9 +9,12 @@ export interface MentionQuery {
   end: number
 }
 
-/** Returns the mention at the caret. Chinese has no space before a word, so an "@" counts after any character. */
+/**
+ * Returns the mention at the caret. Chinese has no space around a word, so an "@" counts after any character, and a mark
+ * ends its name.
+ */
 export function mentionAt(text: string, caret: number): MentionQuery | undefined {
-  const match = /@([^\s@]*)$/.exec(text.slice(0, caret))
+  const match = /@([^\s@，。；！？]*)$/.exec(text.slice(0, caret))
   return match ? { query: match[1]!, start: match.index, end: caret } : undefined
 }
 

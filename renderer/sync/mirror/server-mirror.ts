@@ -107,9 +107,10 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
     return view
   }
 
+  const active = () => stores.all().filter((directory) => directory.isActive())
+
   async function refreshProviders() {
-    const active = stores.all().filter((directory) => directory.isActive())
-    await Promise.all([server.loadProviders(), ...active.map((directory) => directory.loads.loadProviders())])
+    await Promise.all([server.loadProviders(), ...active().map((directory) => directory.loads.loadProviders())])
   }
 
   /** Afterwards, the server restarts its instances and sends an event, which reloads the directories. */
@@ -151,6 +152,8 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
       changeWorktree
     },
     mcp: { toggle: (directory: string, name: string) => toggleMcp(sdk, stores.peek(directory), name) },
+    /** The directories that are loaded here, which the server keeps open. */
+    activeDirectories: () => active().map(({ state: [{ path }] }) => path.directory),
     refreshProviders,
     updateConfig
   }

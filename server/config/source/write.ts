@@ -11,6 +11,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
 interface Written {
+  readonly before: Source
   readonly source: Source
   readonly changed: boolean
 }
@@ -29,10 +30,10 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
       return yield* Effect.fail(new ConfigInvalidError({ path, message: "The file is no UTF-8 text" }))
     }
     // This fails for an invalid file, so that it isn't changed.
-    yield* loadText(text, place)
+    const before = yield* loadText(text, place)
     const changed = change(text)
     const source = yield* loadText(changed, place)
-    if (changed === text) return { source, changed: false }
+    if (changed === text) return { before, source, changed: false }
     const repeated = repeatedMember(text)
     if (repeated !== undefined) {
       const issues = [{ path: repeated, message: "It stands there twice, and only the last one counts" }]
@@ -42,5 +43,5 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
     if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, change)
     // The user's settings may contain keys, so only the user can read them. A project may be shared.
     yield* Effect.orDie(fs.writeWithDirs(path, changed, place.directory === Path.config ? { mode: 0o600 } : {}))
-    return { source, changed: true }
+    return { before, source, changed: true }
   })

@@ -69,8 +69,8 @@ export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global
     configUpdate: Effect.fn("GlobalHttpApi.configUpdate")(function* ({ payload }) {
       const config = yield* Config
       const store = yield* InstanceStore
-      const { info, changed } = yield* Effect.orDie(config.updateGlobal(payload))
-      if (changed) yield* Effect.forkDetach(store.disposeAll(), { startImmediately: true })
+      const { info, needsRestart } = yield* Effect.orDie(config.updateGlobal(payload))
+      if (needsRestart) yield* Effect.forkDetach(store.disposeAll(), { startImmediately: true })
       return withoutKeys(info)
     }, Effect.uninterruptible),
     dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {

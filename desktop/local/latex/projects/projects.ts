@@ -37,7 +37,8 @@ const IS_SHOWN = "deleted_at IS NULL AND id NOT IN (SELECT project_id FROM latex
 const STEP_BYTES = 8 * MEBIBYTE
 
 export function createProjects(database: Database, files: Files) {
-  const purgeListeners: ((id: string) => void)[] = []
+  const removalListeners: ((id: string) => void)[] = []
+  const announceRemoval = (id: string) => removalListeners.forEach((listener) => listener(id))
   let importCount = 0
 
   /** Throws if the project does not exist or is in the trash. */
@@ -109,6 +110,7 @@ export function createProjects(database: Database, files: Files) {
 
     trash(id: string) {
       database.run("UPDATE latex_project SET deleted_at = ? WHERE id = ?", new Date().toISOString(), get(id).id)
+      announceRemoval(id)
     },
 
     restore(id: string) {
@@ -118,11 +120,11 @@ export function createProjects(database: Database, files: Files) {
 
     purge(id: string) {
       changeTrashed("DELETE FROM latex_project", id)
-      for (const listener of purgeListeners) listener(id)
+      announceRemoval(id)
     },
 
-    /** Registers a listener that deletes files of a project which are not in the database. */
-    onPurged: (listener: (id: string) => void) => void purgeListeners.push(listener)
+    /** The listener is called when a project was moved to the trash, and when it was deleted from there. */
+    onRemoved: (listener: (id: string) => void) => void removalListeners.push(listener)
   }
 }
 

@@ -82,10 +82,15 @@ export function createPathPicker(props: DirectoryPickerInput) {
     await folders.navigate(path)
   }
 
-  /** If the user types a path and presses the button, the typed folder counts, not the one listed before. */
+  /** Whether the user has typed another folder than the listed one. If the button is pressed, the typed one counts. */
+  const isTyped = () =>
+    !policy.includeFiles && !selected() && cleanPickerInput(input()) !== "" && named() !== folders.root()
+
   async function followInput() {
-    if (!policy.includeFiles && !selected() && named() !== folders.root()) await navigate(named())
+    if (isTyped()) await navigate(named())
   }
+
+  const picked = () => policy.result(folders.root(), selected(), folders.status() === "listed")
 
   async function type(text: string) {
     show(text)
@@ -167,6 +172,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
     choose,
     onKeyDown,
     select: (treePath: string) => void setSelected(policy.selection(folders.root(), treePath) ?? ""),
-    result: () => policy.result(folders.root(), selected(), folders.status() === "listed")
+    canConfirm: () => isTyped() || picked() !== undefined,
+    result: picked
   }
 }

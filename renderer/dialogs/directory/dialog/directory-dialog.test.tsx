@@ -34,6 +34,8 @@ test("Enter after Tab goes to the completed folder, and a path that doesn't exis
   await userEvent.keyboard("{Enter}")
   await expect.element(page.getByRole("alert")).toBeVisible()
   await expect.element(confirm()).toBeDisabled()
+  await path().fill(`${directory}/论文/第二章`)
+  await expect.element(confirm()).toBeEnabled()
 
   await path().fill(`${directory}/论`)
   await expect.element(page.getByRole("option")).toBeVisible()

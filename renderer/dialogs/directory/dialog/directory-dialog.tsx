@@ -72,7 +72,7 @@ export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {
           <bdi>{picker.result()}</bdi>
         </span>
         <Button onClick={dialog.close}>{t("common.cancel")}</Button>
-        <Button variant="contrast" disabled={!picker.result()} onClick={confirm}>
+        <Button variant="contrast" disabled={!picker.canConfirm()} onClick={confirm}>
           {action()}
         </Button>
       </DialogFooter>

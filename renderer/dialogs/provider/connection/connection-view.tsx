@@ -88,7 +88,7 @@ export function ProviderConnection(props: {
   return (
     <>
       <Show when={stopsAnswers()}>
-        <WorkingWarning directory={props.directory} />
+        <WorkingWarning />
       </Show>
       <Show when={connection.step()} keyed>
         {(step) => draw(step)}

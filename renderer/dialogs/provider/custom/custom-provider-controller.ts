@@ -1,6 +1,6 @@
 // Edits and saves a custom provider. Credentials typed for one origin are never sent to another.
 
-import { batch, createMemo, createSignal } from "solid-js"
+import { batch, createMemo, createSignal, untrack } from "solid-js"
 import { isAuthorizationHeader, parseBaseURL } from "#common/model-discovery.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { useConnecting } from "#renderer/dialogs/provider/connected.ts"
@@ -48,6 +48,16 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
   const mustDiscover = () => !discovery.store.models && form.models.every(isBlank)
   /** The stored key never reaches the page, so an empty field leaves it unchanged. */
   const keepsKey = () => edited !== undefined && !form.apiKey.trim() && keepsCredentials(edited, form.baseURL)
+  /** Everything but names, which the server takes over without a restart of its folders. */
+  const unnamed = () =>
+    JSON.stringify([
+      form.baseURL,
+      form.apiKey,
+      form.models.map(({ key }) => key),
+      form.headers.map(({ key, value }) => [key, value]),
+      discovery.selected()
+    ])
+  const unnamedAtFirst = untrack(unnamed)
   const keyRejected = () => discovery.store.authRejected && !keepsKey()
 
   function setField(field: Field, value: string) {
@@ -150,6 +160,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     mustDiscover,
     keepsKey,
     keyRejected,
+    restartsFolders: () => !edited || unnamed() !== unnamedAtFirst,
     setField,
     setCell,
     addRow: (list: RowList) => update((draft) => draft[list].push(blankRow())),

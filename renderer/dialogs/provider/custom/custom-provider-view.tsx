@@ -8,6 +8,7 @@ import { type EditedProvider, keepsCredentials } from "#renderer/dialogs/provide
 import type { Field } from "#renderer/dialogs/provider/custom/validate.ts"
 import { exactField, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
 import { needsKey, type Preset } from "#renderer/dialogs/provider/presets.ts"
+import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/dialog-frame.tsx"
@@ -122,6 +123,11 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
     <ProviderForm
       onSubmit={() => void custom.submit()}
       problem={problem()}
+      warning={
+        <Show when={custom.restartsFolders()}>
+          <WorkingWarning />
+        </Show>
+      }
       actions={
         <Button
           type="submit"

@@ -1,0 +1,50 @@
+// Names of providers and models. Open folders take over new ones without a restart, which would stop answers and close
+// terminals.
+
+import { isDeepStrictEqual } from "node:util"
+import { Record } from "effect"
+import type { ConfigInfo } from "#common/config/config.ts"
+
+interface Renaming {
+  readonly before: ConfigInfo
+  readonly after: ConfigInfo
+}
+
+/** Whether two versions of a file differ at most in names. */
+export const isRenaming = ({ before, after }: Renaming) => isDeepStrictEqual(withoutNames(before), withoutNames(after))
+
+const renamings: Renaming[] = []
+export const noteRenaming = (renaming: Renaming) => void renamings.push(renaming)
+export const renamingCount = () => renamings.length
+
+/** Returns the settings of a folder with the names of today. `count` is that of the renamings when it was opened. */
+export const withNamesSince = (count: number, config: ConfigInfo) => renamings.slice(count).reduce(rename, config)
+
+/** Leaves out names that the folder's own settings have replaced. */
+const rename = (config: ConfigInfo, { before, after }: Renaming): ConfigInfo => ({
+  ...config,
+  provider: Record.map(config.provider ?? {}, (entry, id) => {
+    const [old, now] = [before.provider?.[id], after.provider?.[id]]
+    return {
+      ...renamed(entry, old, now),
+      ...(entry.models && {
+        models: Record.map(entry.models, (model, name) => renamed(model, old?.models?.[name], now?.models?.[name]))
+      })
+    }
+  })
+})
+
+interface Named {
+  readonly name?: string | undefined
+}
+
+const renamed = <A extends Named>(entry: A, before: Named | undefined, after: Named | undefined): A =>
+  before && after?.name !== undefined && entry.name === before.name ? { ...entry, name: after.name } : entry
+
+const withoutNames = (config: ConfigInfo) => ({
+  ...config,
+  provider: Record.map(config.provider ?? {}, ({ name: _, models = {}, ...entry }) => ({
+    ...entry,
+    models: Record.map(models, ({ name: _, ...model }) => model)
+  }))
+})

@@ -192,6 +192,33 @@ test.for([
   expect(text()).toBe(wanted)
 })
 
+test.for([
+  ["{Backspace}", ""],
+  ["{Delete}", ""],
+  ["x", "x"],
+  ["{Control>}x{/Control}", ""]
+] as const)(
+  "on a long text that is selected as a whole, %s gives %j, and one undo brings the text back",
+  async ([keys, result]) => {
+    const long = "绿地与热岛。\n".repeat(300)
+    const { insert, text } = open()
+    insert([textPart(long)])
+    await userEvent.keyboard(`{Control>}a{/Control}${keys}`)
+    expect(text()).toBe(result)
+    await userEvent.keyboard("{Control>}z{/Control}")
+    expect(text()).toBe(long)
+  }
+)
+
+test("a word that is composed over a long selected text replaces it", async () => {
+  const { insert, text } = open()
+  insert([textPart("绿地与热岛。\n".repeat(300))])
+  await userEvent.keyboard("{Control>}a{/Control}")
+  await inputMethod.compose("ni")
+  await inputMethod.commit("你")
+  expect(text()).toBe("你")
+})
+
 test("cutting a mention copies its plain text", () => {
   const { element, text } = open([textPart("甲"), pill, textPart("乙")])
   const clipboardData = new DataTransfer()

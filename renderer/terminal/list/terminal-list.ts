@@ -17,7 +17,7 @@ import {
   trimTerminal
 } from "#renderer/terminal/list/record.ts"
 import { createScreens } from "#renderer/terminal/list/screens.ts"
-import { defaultTitle } from "#renderer/terminal/list/title.ts"
+import { defaultTitle, titleNumber } from "#renderer/terminal/list/title.ts"
 
 export type TerminalList = ReturnType<typeof createWorkspaceTerminalSession>
 
@@ -48,10 +48,13 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     const settleFocus = options.focus ? reserveFocus() : undefined
     setStarting((count) => count + 1)
     await ready.promise
-    const titleNumber = nextNumber(state.all, startingNumbers)
-    startingNumbers.add(titleNumber)
-    const started = await start(defaultTitle(titleNumber), "Failed to create terminal")
-    startingNumbers.delete(titleNumber)
+    // Another window may have started terminals that this one doesn't list yet.
+    const listed = await sdk.api.pty.list({ location }).catch(failed("list the terminals"))
+    const taken = (listed?.data ?? []).flatMap(({ title }) => titleNumber(title) ?? [])
+    const number = nextNumber(state.all, [...startingNumbers, ...taken])
+    startingNumbers.add(number)
+    const started = await start(defaultTitle(number), "Failed to create terminal")
+    startingNumbers.delete(number)
     // An empty panel shows the error itself.
     if (!started && state.all.length > 0) showError("terminal.startFailed", startFailure())
     batch(() => {
@@ -59,7 +62,7 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
       settleFocus?.(started?.id)
       if (!started) return
       update((draft) => {
-        draft.all.push({ ...started, titleNumber })
+        draft.all.push({ ...started, titleNumber: number })
         draft.active = started.id
       })
     })

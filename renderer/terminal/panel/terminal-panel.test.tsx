@@ -144,6 +144,14 @@ test("two windows replace a missing shell only once", async () => {
   await expect.poll(() => new Set(windows.flatMap(({ ids }) => ids())).size).toBe(1)
 })
 
+test("terminals of two windows get different numbers", async () => {
+  const server = await startShells()
+  const [one, other] = [await openWindow(server), await openWindow(server)]
+  await one.list.new()
+  await other.list.new()
+  expect((await onServer(server)).map(({ title }) => title).toSorted()).toEqual(["Terminal 1", "Terminal 2"])
+})
+
 test("an ended shell is removed from the tabs and the server, even if no page saw it end", async () => {
   const server = await startShells()
   const first = await openWindow(server)

@@ -243,6 +243,7 @@ function* make() {
 
   const recover = Effect.gen(function* () {
     const { directory } = yield* currentInstance
+    const recovered: Fiber.Fiber<void>[] = []
     for (const key of yield* storage.list(notesOf(directory))) {
       const note = yield* storage.read<Note>(key)
       if (servers.isRunning(note.server)) continue
@@ -262,9 +263,12 @@ function* make() {
         Effect.onError(() => mark(answer, "step-start", undefined)),
         Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
       )
-      yield* inBackground(work, { answer })
+      recovered.push(yield* inBackground(work, { answer }))
     }
-    for (const turn of yield* summaries.abandoned) yield* inBackground(summaries.complete(turn), { answer: turn })
+    // Summarised at the same time, a turn could end up without the changes that are only being recovered.
+    for (const turn of yield* summaries.abandoned) {
+      yield* inBackground(Effect.andThen(Fiber.awaitAll(recovered), summaries.complete(turn)), { answer: turn })
+    }
   })
 
   return StepChanges.of({

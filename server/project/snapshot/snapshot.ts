@@ -18,6 +18,7 @@ import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
 import { hasContent } from "#server/project/snapshot/spare.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { landing } from "#server/runtime/file/real-path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -187,7 +188,7 @@ function* make() {
     })
     return yield* Effect.mapError(
       store.locked(Effect.uninterruptible(work)),
-      ({ message }) => new SnapshotError({ message })
+      (error) => new SnapshotError({ message: errorMessage(error) })
     )
   })
 
@@ -255,4 +256,4 @@ function* make() {
 const orElse =
   <const B>(warning: string, value: B) =>
   <A>(work: Effect.Effect<A, Error>) =>
-    Effect.catch(work, ({ message }) => Effect.as(Effect.logWarning(warning, { error: message }), value))
+    Effect.catch(work, (error) => Effect.as(Effect.logWarning(warning, { error: errorMessage(error) }), value))

@@ -1,4 +1,5 @@
 import { assert, it } from "@effect/vitest"
+import { Cause } from "effect"
 import { SqlError } from "effect/sql"
 import { NamedError } from "#common/named-error.ts"
 import { errorData, errorMessage } from "#server/runtime/error/text.ts"
@@ -29,6 +30,7 @@ it.each<[string, unknown]>([
   ["Error (no message)", {}],
   ["Timeout { a, b }", new Timeout()],
   ["Unexpected error (unserializable)", circular],
+  ["EROFS: read-only", new Cause.UnknownError(new Error("EROFS: read-only"), "An error occurred in Effect.try")],
   ["Error (no message)", Object.create(null)]
 ])("returns the message %j", (expected, error) => assert.strictEqual(errorMessage(error), expected))
 

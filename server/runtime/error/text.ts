@@ -6,6 +6,8 @@ const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
 /** Returns a readable message, which is never empty. */
 export function errorMessage(error: unknown): string {
   if (!isRecord(error)) return String(error) || unknownError
+  // The text of Effect's wrapper only says that there was an error.
+  if (error["_tag"] === "UnknownError" && error["cause"] !== undefined) return errorMessage(error["cause"])
   const { name, message, data } = error
   // Some errors repeat their name as message and have the real message in `data`.
   const texts = [message === name ? undefined : message, isRecord(data) ? data["message"] : undefined, message]

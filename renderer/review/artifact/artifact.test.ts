@@ -46,4 +46,13 @@ test("a table's title spans all columns, and widens the first one only if they a
   expect(widthsOf(title, heads)).toEqual(widthsOf(heads))
   expect(widthsOf(title, heads.slice(2))).toEqual([11, 5])
   expect(widthsOf(title)).toEqual([16])
+  const merged = [
+    ["样地", "二〇二三年各月的平均水位", ""],
+    ["甲", "1", "2"]
+  ]
+  const spans = new Map([
+    ["0:1", 2],
+    ["0:2", 0]
+  ])
+  expect(columnWidths({ name: "", rows: merged, cut: false, spans })).toEqual([5, 5, 5])
 })

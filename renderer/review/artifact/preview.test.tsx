@@ -206,6 +206,18 @@ describe("a prepared preview", () => {
     expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: shown }] })
   })
 
+  test("a heading over several columns of a workbook spans them", async () => {
+    const heading = { A1: { t: "s", v: "样地" }, B1: { t: "s", v: "各月的平均水位" }, C2: { t: "n", v: 1 } }
+    const merges = [{ s: { r: 0, c: 1 }, e: { r: 0, c: 2 } }]
+    const sheet = { ...heading, "!ref": "A1:C2", "!merges": merges }
+    const workbook = write({ SheetNames: ["表"], Sheets: { 表: sheet } }, { type: "array", bookType: "xlsx" })
+    const spans = new Map([
+      ["0:1", 2],
+      ["0:2", 0]
+    ])
+    expect(await prepare("a.xlsx", new Uint8Array(workbook))).toMatchObject({ sheets: [{ spans }] })
+  })
+
   test("a workbook shows formatted numbers, errors, and formulas without a stored value", async () => {
     const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "General"]
     const ids = [...own.map((_, index) => 164 + index), 4, 31]

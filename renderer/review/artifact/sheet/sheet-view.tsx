@@ -4,6 +4,7 @@ import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import {
+  cellKey,
   columnName,
   columnWidths,
   isFigure,
@@ -61,6 +62,7 @@ function Grid(props: { sheet: Sheet; scale: number }) {
   const [top, setTop] = createSignal(0)
   const widths = createMemo(() => columnWidths(props.sheet))
   const textsOf = (row: number) => props.sheet.rows[row] ?? []
+  const spanOf = (row: number, column: number) => props.sheet.spans?.get(cellKey(row, column))
   const rowHeight = () => ROW_HEIGHT * props.scale
   const first = createMemo(() => Math.max(0, Math.floor(top() / rowHeight()) - SPARE_ROWS))
   const indexes = createMemo(() => {
@@ -93,7 +95,13 @@ function Grid(props: { sheet: Sheet; scale: number }) {
                 <tr aria-rowindex={row + 2}>
                   <th scope="row">{row + 1}</th>
                   <Show when={!isTitle(textsOf(row))} fallback={<Cell text={textsOf(row)[0]} span={widths().length} />}>
-                    <Index each={widths()}>{(_, column) => <Cell text={textsOf(row)[column]} />}</Index>
+                    <Index each={widths()}>
+                      {(_, column) => (
+                        <Show when={spanOf(row, column) !== 0}>
+                          <Cell text={textsOf(row)[column]} span={spanOf(row, column)} />
+                        </Show>
+                      )}
+                    </Index>
                   </Show>
                 </tr>
               )}
@@ -105,7 +113,7 @@ function Grid(props: { sheet: Sheet; scale: number }) {
   )
 }
 
-const Cell = (props: { text: string | undefined; span?: number }) => (
+const Cell = (props: { text: string | undefined; span?: number | undefined }) => (
   <td title={props.text} colSpan={props.span} data-figure={flag(isFigure(props.text ?? ""))}>
     {props.text}
   </td>

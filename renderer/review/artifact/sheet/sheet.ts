@@ -6,7 +6,11 @@ export interface Sheet {
   rows: string[][]
   /** The file has more rows or columns than are kept here. */
   cut: boolean
+  /** How many columns a merged cell spans, by `cellKey`. Those that it covers span none. */
+  spans?: ReadonlyMap<string, number>
 }
+
+export const cellKey = (row: number, column: number) => `${row}:${column}`
 
 /** Reads no more rows than it keeps, so `source` may be endless. */
 export function toSheet<Cell>(name: string, source: Iterable<readonly Cell[]>, text: (cell: Cell) => string): Sheet {
@@ -31,10 +35,13 @@ export const isTitle = ([first = "", ...others]: readonly string[]) =>
 export const isFigure = (text: string) => /^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(text)
 
 /** Returns widths in em, guessed from the first rows, as widths that follow the visible rows change while scrolling. */
-export function columnWidths({ rows }: Sheet) {
+export function columnWidths({ rows, spans }: Sheet) {
   const count = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const sample = rows.slice(0, 200)
-  const table = sample.filter((row) => !isTitle(row))
+  // A heading over several columns would widen its first one.
+  const single = (row: string[], index: number) =>
+    spans ? row.map((text, column) => (spans.has(cellKey(index, column)) ? "" : text)) : row
+  const table = sample.flatMap((row, index) => (isTitle(row) ? [] : [single(row, index)]))
   const [first = 0, ...others] = Array.from({ length: count }, (_, column) => columnWidth(table, column))
   const room = others.reduce((sum, width) => sum + width, 0)
   return count === 0 ? [] : [Math.max(first, columnWidth(sample.filter(isTitle), 0) - room), ...others]

@@ -2,7 +2,14 @@ import { format } from "numfmt"
 import readXlsxFile from "read-excel-file/web-worker"
 import { rewriteParts, unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
 import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
-import { columnName, MAX_COLUMNS, MAX_ROWS, type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import {
+  cellKey,
+  columnName,
+  MAX_COLUMNS,
+  MAX_ROWS,
+  type Sheet,
+  toSheet
+} from "#renderer/review/artifact/sheet/sheet.ts"
 import { serve } from "#renderer/review/artifact/worker/serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
@@ -26,6 +33,7 @@ serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: Numb
       formatNumbers(sheet, data, xml, formats)
       showErrors(sheet, xml)
       showUncomputed(sheet, xml)
+      sheet.spans = spansIn(xml)
     }
     sheets.push(sheet)
   }
@@ -97,6 +105,19 @@ const unescapeXML = (text: string) =>
   text.replace(/&(?:#(\d+|x[\da-fA-F]+)|(lt|gt|quot|apos|amp));/g, (_, code, name) =>
     code ? String.fromCodePoint(Number(`0${code}`)) : ESCAPED[name]!
   )
+
+const MERGED_CELL = /<(?:\w+:)?mergeCell\s[^<>]*?ref=["']([A-Z]+)(\d+):([A-Z]+)\d+/g
+
+function spansIn(xml: string) {
+  const spans = new Map<string, number>()
+  for (const [, first = "", row, last = ""] of xml.matchAll(MERGED_CELL)) {
+    const [start, end] = [columnNumber(first) - 1, Math.min(columnNumber(last), MAX_COLUMNS)]
+    if (end - start < 2) continue
+    for (let column = start; column < end; column++)
+      spans.set(cellKey(Number(row) - 1, column), column === start ? end - start : 0)
+  }
+  return spans
+}
 
 /** Returns the zero-based place of a cell from its tag. */
 function placeOf(tag: string) {

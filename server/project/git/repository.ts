@@ -2,6 +2,7 @@
 
 import { relative } from "node:path"
 import { Effect, Schema } from "effect"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { slashed } from "#server/runtime/file/path.ts"
 
 export interface Repository {
@@ -31,7 +32,7 @@ export class PatchError extends Schema.TaggedError<PatchError>()("Git.PatchError
 export const failingAs =
   (operation: OperationError["operation"]) =>
   <A>(work: Effect.Effect<A, Error>) =>
-    Effect.mapError(work, (cause) => new OperationError({ operation, message: cause.message, cause }))
+    Effect.mapError(work, (cause) => new OperationError({ operation, message: errorMessage(cause), cause }))
 
 /** Options for git where the git directory is outside of the working tree. */
 export const inside = ({ worktree, gitDirectory }: Repository, environment?: NodeJS.ProcessEnv) => ({

@@ -57,7 +57,7 @@ export function DialogSelectMcp() {
             each={list.flat().map(({ name }) => name)}
             fallback={
               <Show when={servers.areKnown()}>
-                <li data-slot="mcp-empty">{t(isFiltered() ? "dialog.mcp.noMatch" : "dialog.mcp.empty")}</li>
+                <li data-slot="mcp-empty">{isFiltered() ? t("dialog.mcp.noMatch") : servers.emptyText()}</li>
               </Show>
             }
           >

@@ -38,6 +38,12 @@ export function useMcpServers() {
   return {
     names,
     describe,
+    /** Says why the list is empty. Servers that the folder brings are left out until the user trusts it. */
+    emptyText() {
+      if (!sync().data.mcp_ready) return t("mcp.status.pending")
+      const areHeld = sync().data.trust.held.some(({ kind }) => kind === "mcp")
+      return t(areHeld ? "dialog.mcp.held" : "dialog.mcp.empty")
+    },
     connected: () => names().filter((name) => describe(name).status === "connected").length,
     /** False until the agent server has answered. The list is empty until then. */
     areKnown: () => sync().data.mcp_ready

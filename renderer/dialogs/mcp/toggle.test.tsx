@@ -69,6 +69,20 @@ test("while servers connect, the card shows it: at first for the whole list, the
   await expect.element(page.getByText("已连接")).toBeVisible()
 })
 
+test("a folder whose servers wait for the user's trust isn't said to have none", async () => {
+  const held = [{ kind: "mcp", detail: "node server.js", source: "/论文/kestrune.json" }]
+  async function answer(input: RequestInfo | URL, init?: RequestInit) {
+    const { pathname } = new URL(new Request(input, init).url)
+    return pathname === "/trust" ? Response.json({ directory: "/论文", held, fingerprint: "1" }) : fetch(input, init)
+  }
+  await mount(() => <StatusPopoverBody />, {
+    platform: createTestPlatform({ fetch: answer }),
+    wrapper: connectedTo(await startServer())
+  })
+  await page.getByRole("tab", { name: "MCP" }).click()
+  await expect.element(page.getByText("信任这个文件夹后才能使用它的 MCP 服务")).toBeVisible()
+})
+
 test("while a server connects, it can be switched off, and others on", async () => {
   const abandoned = Promise.withResolvers<void>()
   const status: Record<string, string> = { 慢: "disabled", 快: "disabled" }

@@ -105,12 +105,9 @@ function useServersTab(isListed: (server: ServerConnection) => boolean): StatusT
 }
 
 function useMcpTab(): StatusTab {
-  const [servers, switching, { t }] = [useMcpServers(), useMcpToggle(), useLanguage()]
+  const [servers, switching] = [useMcpServers(), useMcpToggle()]
   const Content = () => (
-    <For
-      each={servers.names()}
-      fallback={<Empty>{t(servers.areKnown() ? "dialog.mcp.empty" : "mcp.status.pending")}</Empty>}
-    >
+    <For each={servers.names()} fallback={<Empty>{servers.emptyText()}</Empty>}>
       {(name) => <McpRow name={name} servers={servers} switching={switching} />}
     </For>
   )

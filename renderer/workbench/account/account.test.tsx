@@ -155,7 +155,7 @@ test("signing out asks first while the assistant is answering", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   await button("林知远").click()
   await page.getByRole("menuitem", { name: "退出登录" }).click()
-  await expect.element(page.getByText("助手正在回答，退出登录会中断进行中的回答。")).toBeVisible()
+  await expect.element(page.getByText("退出登录会中断助手正在写的回答。")).toBeVisible()
   expect(logout).not.toHaveBeenCalled()
   await button("退出登录").click()
   await expect.poll(() => logout.mock.calls.length).toBe(1)

@@ -3,6 +3,7 @@ const texts = {
   "dialog.mcp.title": "MCP servers",
   "dialog.mcp.description": "{{enabled}} of {{total}} connected",
   "dialog.mcp.empty": "No MCP servers are configured",
+  "dialog.mcp.held": "The MCP servers of this folder can be used once you trust it",
   "dialog.mcp.noMatch": "No MCP server matches",
   "mcp.status.pending": "Connecting…",
   "mcp.status.connected": "Connected",

@@ -6,6 +6,7 @@ export default {
   "dialog.mcp.title": "MCP 服务",
   "dialog.mcp.description": "已连接 {{enabled}} 个，共 {{total}} 个",
   "dialog.mcp.empty": "还没有配置 MCP 服务",
+  "dialog.mcp.held": "信任这个文件夹后才能使用它的 MCP 服务",
   "dialog.mcp.noMatch": "没有匹配的 MCP 服务",
   "mcp.status.pending": "正在连接…",
   "mcp.status.connected": "已连接",

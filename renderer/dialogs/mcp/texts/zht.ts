@@ -6,6 +6,7 @@ export default {
   "dialog.mcp.title": "MCP 服務",
   "dialog.mcp.description": "已連線 {{enabled}} 個，共 {{total}} 個",
   "dialog.mcp.empty": "還沒有設定 MCP 服務",
+  "dialog.mcp.held": "信任這個資料夾後才能使用它的 MCP 服務",
   "dialog.mcp.noMatch": "沒有相符的 MCP 服務",
   "mcp.status.pending": "正在連線…",
   "mcp.status.connected": "已連線",

@@ -8,7 +8,7 @@ export default {
   "quorvel.defaultName": "研究者",
   "quorvel.login": "登录",
   "quorvel.logout": "退出登录",
-  "quorvel.logout.working": "助手正在回答，退出登录会中断进行中的回答。",
+  "quorvel.logout.working": "退出登录会中断助手正在写的回答。",
   "quorvel.logout.failed": "无法退出登录，请再试一次。",
   "quorvel.mode.settings": "设置",
   "quorvel.feedback.action": "反馈问题",

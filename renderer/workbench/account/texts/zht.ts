@@ -8,7 +8,7 @@ export default {
   "quorvel.defaultName": "研究者",
   "quorvel.login": "登入",
   "quorvel.logout": "登出",
-  "quorvel.logout.working": "助手正在回答，登出會中斷進行中的回答。",
+  "quorvel.logout.working": "登出會中斷助手正在寫的回答。",
   "quorvel.logout.failed": "無法登出，請再試一次。",
   "quorvel.mode.settings": "設定",
   "quorvel.feedback.action": "意見回饋",

@@ -110,6 +110,16 @@ test("text that is selected by dragging is copied as it was selected, though the
   await expect.poll(marked).toEqual([])
 })
 
+test("the button for a comment leaves the first letter of its line to a selection that begins there", async () => {
+  const { row } = await show()
+  await userEvent.hover(row(4))
+  const button = () => document.querySelector('[data-component="line-comment-add"]')?.getBoundingClientRect()
+  await expect.poll(() => button()?.width).toBeGreaterThan(0)
+  const text = new Range()
+  text.selectNodeContents(row(4))
+  expect(button()!.right).toBeLessThanOrEqual(text.getBoundingClientRect().left)
+})
+
 test("Enter pressed before the files of the last word are loaded chooses the first of them", async () => {
   const { comments, number } = await show()
   await number(2).click()

@@ -5,6 +5,7 @@ import { Cause, Clock, Effect, Exit } from "effect"
 import { create, generateID } from "#common/identifier.ts"
 import type { UserMessage } from "#common/message.ts"
 import type { ShellRequest } from "#common/prompt.ts"
+import { USER_COMMAND } from "#common/user-command.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
@@ -81,10 +82,9 @@ export const makeUserShell = Effect.gen(function* () {
     yield* messages.assertUnused({ messageID, partIDs: [] })
     const id = messageID ?? generateID("message")
     const time = { created: yield* Clock.currentTimeMillis }
-    const text = "The following tool was executed by the user"
     const question = sessions.addMessage<UserMessage>({
       info: { id, sessionID, role: "user", time, agent: agent.name, model },
-      parts: [{ id: generateID("part"), sessionID, messageID: id, type: "text", text, synthetic: true }]
+      parts: [{ id: generateID("part"), sessionID, messageID: id, type: "text", text: USER_COMMAND, synthetic: true }]
     })
     const { info } = yield* Effect.andThen(reverts.cleanup(session), question).pipe(
       db.withTransaction,

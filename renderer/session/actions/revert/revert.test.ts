@@ -192,3 +192,13 @@ test("another undo completes an interrupted revert, even to the first turn", asy
   await actions.undo()
   expect([point(), sync().data.info[sessionID]?.revert?.warning]).toEqual([0, undefined])
 })
+
+test("undoing a command line of the user's own puts it back into the message box", async () => {
+  const { server, sessionID, actions, sync, text } = await withThreeTurns()
+  await server.client.session.shell({ sessionID, agent: "build", command: "echo 四" })
+  await expect.poll(() => sync().data.message[sessionID]?.filter(({ role }) => role === "user").length).toBe(4)
+  await actions.undo()
+  expect([text(), actions.revertDock()?.items.map((item) => item.text)]).toEqual(["echo 四", ["echo 四"]])
+  await actions.redo()
+  expect(text()).toBe("")
+})

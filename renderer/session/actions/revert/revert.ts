@@ -3,13 +3,14 @@
 import { batch, createMemo } from "solid-js"
 import type { Part } from "#common/message.ts"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
+import { USER_COMMAND } from "#common/user-command.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import { useKeepTyped } from "#renderer/prompt/history/keep-typed.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
-import { arePromptsEqual, clonePromptParts, promptLength, promptName } from "#renderer/prompt/state/parts.ts"
+import { arePromptsEqual, clonePromptParts, promptLength, promptName, textPart } from "#renderer/prompt/state/parts.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
@@ -23,6 +24,7 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
+import { textOf } from "#renderer/timeline/tool/call.ts"
 
 type Kind = "revert" | "restore"
 
@@ -63,11 +65,24 @@ export function createRevertActions(input: {
   })
 
   const partsOf = (messageID: string | undefined) => (messageID && sync().data.part[messageID]) || []
-  const promptOf = (messageID: string) =>
-    extractPromptFromParts(partsOf(messageID), {
+
+  /** Returns the command line that the user has run with this message, if it has none of the user's text. */
+  function commandOf(messageID: string) {
+    if (!partsOf(messageID).some((part) => part.type === "text" && part.text === USER_COMMAND)) return undefined
+    const messages = sync().data.message[sessionID()] ?? []
+    const answer = messages.find((each) => each.role === "assistant" && each.parentID === messageID)
+    const call = partsOf(answer?.id).find(({ type }) => type === "tool")
+    return call?.type === "tool" ? textOf(call.state.input["command"]) : undefined
+  }
+
+  function promptOf(messageID: string) {
+    const command = commandOf(messageID)
+    if (command !== undefined) return [textPart(command)]
+    return extractPromptFromParts(partsOf(messageID), {
       directory: sdk().directory,
       attachmentName: t("common.attachment")
     })
+  }
 
   /** Keeps the typed text for the history, unless an earlier revert has put it into the editor. */
   function keepOwn(state: PromptState) {
@@ -80,7 +95,7 @@ export function createRevertActions(input: {
     keepOwn(state)
     returnComments(partsOf(messageID))
     if (!messageID) return state.reset()
-    state.setMode("normal")
+    state.setMode(commandOf(messageID) === undefined ? "normal" : "shell")
     const parts = promptOf(messageID)
     state.set(parts, promptLength(parts))
   }

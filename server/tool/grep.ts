@@ -53,12 +53,15 @@ export const GrepTool = define(
 
         const place = isFolder ? { cwd: target } : { cwd: dirname(target), file: basename(target) }
         const { content: accept } = yield* disclosureIn(context, place.cwd)
-        const matches = yield* ripgrep.grep({ ...place, pattern, ...(include && { include }), limit, accept })
+        // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
+        const refuseIfHidden = refuseHidden(context, target)
+        const matches = yield* ripgrep
+          .grep({ ...place, pattern, ...(include && { include }), limit, accept })
+          .pipe(Effect.tapError(() => refuseIfHidden))
         const truncated = matches.length === limit
         const metadata = { matches: matches.length, truncated }
         if (matches.length === 0) {
-          // A denied folder fails like a missing one, so that the answer doesn't reveal whether it exists.
-          yield* refuseHidden(context, target)
+          yield* refuseIfHidden
           const mayBeDocument = (isFolder && !include) || documentType(include || target) !== undefined
           const note = mayBeDocument ? ". PDF and Office files were not searched: read them." : ""
           return { title: pattern, output: `No files found${note}`, metadata }

@@ -37,6 +37,8 @@ it.live("tools answer the same whatever a denied file contains, and whether or n
       ["grep", { pattern: "token abd", path: "secret/key-2026.txt" }, denied],
       ["grep", { pattern: "token", path: "secret/2025" }, denied],
       ["grep", { pattern: "token", path: "secret/2024" }, denied],
+      ["grep", { pattern: "token(", path: "secret/2025" }, denied],
+      ["grep", { pattern: "token(", path: "secret/2024" }, denied],
       ["edit", { filePath: "blind.md", oldString: "pin 13", newString: "" }, denied],
       ["glob", { pattern: "*.txt" }, open],
       ["read", { filePath: "secret" }, "The folder is empty."],

@@ -71,10 +71,12 @@ function* make() {
         const isFolder = isOnOtherHost({ directory }, target) || (yield* fs.isDir(target))
         const isFile = !isFolder && (yield* fs.existsSafe(target))
         const rules = yield* fileRules(context, permission, directory)
-        if (isFile && (yield* rules.isDenied("read", target))) return []
+        if (!isFolder && (yield* rules.isDenied("read", target))) return []
         const folder = isFolder ? target : dirname(target)
-        const { content: accept } = yield* rules.disclosureIn(folder)
-        const matches = yield* search.grep({ ...args, path: isFile ? target : folder, limit, accept })
+        const { content: accept, name } = yield* rules.disclosureIn(folder)
+        const found = search.grep({ ...args, path: isFile ? target : folder, limit, accept })
+        // An error would reveal that a hidden folder exists.
+        const matches = yield* name("") ? found : Effect.orElseSucceed(found, () => [])
         // Showing a line of a file needs the permission to read it.
         const resources = [...new Set(matches.map(({ entry }) => entry.path))]
         yield* assertFor(context, permission, { action: "read", resources, save: ["*"], metadata, root: directory })

@@ -61,7 +61,7 @@ describe("hides the reason of a refused call from the model", () => {
 })
 
 it.live("no tool reveals a file that the agent may not read", () => {
-  const directory = folderWith({ "secret/key.md": "k-1", "a.md": "k-1" })
+  const directory = folderWith({ "secret/key.md": "k-1", "secret/2025/old.md": "k-1", "a.md": "k-1" })
   symlinkSync("secret", join(directory, "other"))
   const denial = { permission: "read", pattern: "secret/*", action: "deny" as const }
   const patch = (path: string) =>
@@ -71,7 +71,9 @@ it.live("no tool reveals a file that the agent may not read", () => {
     ({ call }) =>
       Effect.gen(function* () {
         assert.include(textOf(yield* call("grep", { pattern: "k-" })), "Found 1 matches")
-        assert.strictEqual(textOf(yield* call("grep", { pattern: "k-", path: "other/key.md" })), "No files found")
+        for (const path of ["other/key.md", "secret/none.md", "secret/2025"])
+          for (const pattern of ["k-", "k("])
+            assert.strictEqual(textOf(yield* call("grep", { pattern, path })), "No files found", `${pattern} ${path}`)
         assert.strictEqual(
           textOf(yield* call("apply_patch", { patchText: patch("other/key.md") })),
           textOf(yield* call("apply_patch", { patchText: patch("secret/none.md") }))

@@ -208,6 +208,31 @@ test.for(["second", "classic"])(
   }
 )
 
+test.for(["second", "classic"])(
+  "a draft for a server that is down can be continued on another one, in the %s design",
+  async (design) => {
+    const [down, other, disk] = [await startServer(), await startServer(), createDisk()]
+    const { key, shown, unmount } = await openApp(down, disk)
+    await expect.element(editor).toBeVisible()
+    shown().servers.store(other.connection)
+    shown().settings.general.setNewLayoutDesigns(design === "second")
+    if (design === "classic") await expect.element(rail).toBeVisible()
+    const { draftID } = await shown().tabs.newDraft({ server: key, directory: down.directory }, "写到一半")
+    await expect.poll(() => [...disk.drafts.values()].join()).toContain("写到一半")
+    await expect.poll(() => [...disk.items.values()].join()).toContain(draftID)
+    unmount()
+
+    await down.relay.cut()
+    const opening = openApp(down, disk)
+    await page.getByRole("button", { name: new URL(other.connection.http.url).host }).click()
+    const next = await opening
+    await expect.element(editor).toHaveTextContent("写到一半")
+    const server = ServerConnection.key(other.connection)
+    expect(next.shown().servers.key()).toBe(server)
+    expect(next.shown().tabs.store).toContainEqual(expect.objectContaining({ draftID, server }))
+  }
+)
+
 test("in the classic design, allowing everything before the first message says that it applies to the directory", async () => {
   const server = await startServer()
   const { shown } = await openApp(server)

@@ -4,7 +4,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { routeOf } from "#renderer/state/route/address.ts"
+import { continueDraftHref, routeOf } from "#renderer/state/route/address.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
@@ -38,9 +38,11 @@ export async function createDesktopMemoryRouter(platform: Platform) {
 
 /**
  * Returns the start address after the user has switched to `server` because another one is down: the last address if it
- * is a session of that server, or else the home page. `readOn` is the server of addresses that don't contain one.
+ * is a session of that server, or else the start page, which takes along a draft. `readOn` is the server of addresses
+ * that don't contain one.
  */
 export function addressOn(server: ServerKey, address: string, readOn?: ServerKey) {
   const route = routeOf(address)
+  if (route.type === "draft") return continueDraftHref(route.draftID)
   return route.type === "session" && (route.server ?? readOn) === server ? address : "/"
 }

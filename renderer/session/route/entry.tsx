@@ -10,7 +10,7 @@ import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { draftHref, legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { tabHref, tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
@@ -45,7 +45,9 @@ function createEntry() {
   const [server, tabs, slots, query] = [useServer(), useTabs(), useInterfaceSlots(), useQueryText()]
   const [bundle, workspaces, { general }] = [useServerBundle({}), useManagedWorkspaces(), useSettings()]
   const [location, navigate] = [useLocation(), useNavigate()]
-  const draftID = crypto.randomUUID()
+  const continuedID = untrack(() => query("draftId"))
+  const newID = crypto.randomUUID()
+  const draftID = () => (continued() && continuedID) ?? newID
 
   // The first launch creates a project and opens a draft in it, so this waits for it.
   const [started] = createResource(() => Promise.allSettled([slots.startup]))
@@ -56,39 +58,49 @@ function createEntry() {
 
   async function loadDefaultDirectory() {
     const { queryClient, sync } = bundle()
-    const ensured = managed()?.ensure(draftID)
+    const ensured = managed()?.ensure(draftID())
     if (ensured) return ensured
     const { directory, home } = await queryClient.fetchQuery(sync.queryOptions.path())
     return directory || home
   }
 
-  /** An existing draft without text, which is reused instead of opening another tab. */
-  const blank = createMemo(() => {
-    const isBlank = (tab: WindowTab) =>
-      tab.type === "draft" && tab.server === server.key() && !tabs.info[tabKey(tab)]?.title
-    return isDue() && general.newLayoutDesigns() && !query("prompt") ? tabs.store.findLast(isBlank) : undefined
+  /** The draft that the user was writing when its server went down. */
+  const continued = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === continuedID)
+  const isHere = (tab: WindowTab) => tab.server === server.key()
+
+  /** An existing draft that is opened as it is. One without text is reused instead of opening another tab. */
+  const existing = createMemo(() => {
+    if (!isDue()) return undefined
+    const draft = continued()
+    if (draft) return isHere(draft) ? draft : undefined
+    const isBlank = (tab: WindowTab) => tab.type === "draft" && isHere(tab) && !tabs.info[tabKey(tab)]?.title
+    return general.newLayoutDesigns() && !query("prompt") ? tabs.store.findLast(isBlank) : undefined
   })
-  const needsDefault = createMemo(() => isDue() && !blank() && !preferred())
+  const needsDefault = createMemo(() => isDue() && !existing() && !preferred())
   const [fallback, { refetch }] = createResource(needsDefault, () =>
     loadDefaultDirectory().catch((error: unknown) => void console.warn("Found no directory for a new draft", error))
   )
 
-  function openNew(directory: string, chooseProject: boolean) {
+  function openIn(directory: string, chooseProject: boolean) {
+    if (continued()) {
+      tabs.updateDraft(draftID(), { server: server.key(), directory, worktree: undefined })
+      return navigate(draftHref(draftID()), { replace: true })
+    }
     if (!general.newLayoutDesigns())
       return navigate(legacyNewSessionHref(directory) + location.search, { replace: true })
-    const navigation = { draftID, replace: true, chooseProject }
+    const navigation = { draftID: newID, replace: true, chooseProject }
     void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
   }
 
   let hasOpened = false
   createEffect(() => {
-    const [draft, directory] = [blank(), isDue() && (preferred() ?? fallback())]
+    const [draft, directory] = [existing(), isDue() && (preferred() ?? fallback())]
     if (!(draft || directory) || hasOpened) return
     hasOpened = true
     untrack(() => {
       const chooseProject = query("choose-project") === "1"
       if (draft) navigate(tabHref(draft) + (chooseProject ? "&choose-project=1" : ""), { replace: true })
-      else if (directory) openNew(directory, chooseProject)
+      else if (directory) openIn(directory, chooseProject)
     })
   })
 

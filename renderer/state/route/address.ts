@@ -16,6 +16,9 @@ export const legacySessionHref = (directory: string, sessionID: string) =>
 
 export const draftHref = (draftID: string) => `/new-session?draftId=${encodeURIComponent(draftID)}`
 
+/** The start page, which moves the draft to the selected server and opens it. */
+export const continueDraftHref = (draftID: string) => `/?draftId=${encodeURIComponent(draftID)}`
+
 /** The address for a new session in a directory, or for a draft. */
 export const legacyNewSessionHref = (directory: string, draftID?: string) =>
   `/${base64Encode(directory)}/session${draftID ? `?draftId=${encodeURIComponent(draftID)}` : ""}`

@@ -72,7 +72,9 @@ export const makeUserShell = Effect.gen(function* () {
     yield* isAbort(failure) ? Effect.timeoutOption(stored, "500 millis") : stored
     yield* sessions.updateMessage({ ...answer, time: { ...answer.time, completed: yield* Clock.currentTimeMillis } })
     if (!isAbort(failure)) yield* Effect.orDie(exit)
-    return yield* messages.get(ids)
+    const { info, parts } = yield* messages.get(ids)
+    // Clients read the command's result from the only part. The others are for undo.
+    return { info, parts: parts.filter(({ type }) => type === "tool") }
   }, Effect.scoped)
 
   const storeMessages = Effect.fnUntraced(function* ({ sessionID, messageID, ...input }: ShellInput) {

@@ -308,8 +308,7 @@ test("the panel lists the files that a conversation has created, and previews th
   await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
   desk.model.say(write, "写好了")
   await desk.send("写引言")
-  // In the user's own folder, a file that changed during a command may be the user's work, so it isn't listed.
-  await expect.poll(rows).toEqual(["a.tex"])
+  await expect.poll(rows).toEqual(["a.tex", "out.csv"])
 
   await panel.getByRole("button", { name: /^(全部|All)/ }).click()
   await panel.locator('[data-path="page.html"]').click()

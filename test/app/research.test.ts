@@ -275,7 +275,8 @@ test("smart approval can be switched on at a waiting request, says why it leaves
   })
   const write = (name: string) => ({ call: "write", with: { filePath: join(project, name), content: "绿地" } })
   model.say(
-    [write("甲.md"), write("乙.md"), write("丙.md"), { call: "bash", with: { command: "cat notes.txt" } }],
+    // The command first, because it waits for the edits before it.
+    [{ call: "bash", with: { command: "cat notes.txt" } }, write("甲.md"), write("乙.md"), write("丙.md")],
     "写好了"
   )
   await desk.send("整理笔记")

@@ -24,6 +24,8 @@ export const CARET_ANCHOR = "\u200b"
 /** Pieces of at least 1000 characters. Each but the last ends with a line feed before another character. */
 const LONG_PIECES = /[^]{1000,}?\n(?=[^\n])|[^]+/g
 
+const GROUP_SIZE = 4
+
 export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly InlinePart[]) {
   const filled = parts.filter((part) => part.content)
   element.replaceChildren(...filled.flatMap(nodesOf))
@@ -121,11 +123,29 @@ function nodesOf(part: InlinePart) {
 /** With each key, the browser shapes all text between two elements, which takes half a second for a thesis. */
 function piecesOf(text: string) {
   const pieces = text.match(LONG_PIECES) ?? [text]
-  return pieces.flatMap((piece, index) =>
-    index < pieces.length - 1
-      ? [...divideLongText(piece.slice(0, -1)), document.createElement("br")]
-      : divideLongText(piece)
+  return groupNodes(
+    pieces.flatMap((piece, index) =>
+      index < pieces.length - 1
+        ? [...divideLongText(piece.slice(0, -1)), document.createElement("br")]
+        : divideLongText(piece)
+    )
   )
+}
+
+/**
+ * Nests the nodes of a long text in a tree of inline elements. In a page with container queries, Chromium lays out the
+ * text again after each node that it deletes, so it should delete a few large ones.
+ */
+function groupNodes(nodes: (string | HTMLElement)[]): (string | HTMLElement)[] {
+  if (nodes.length <= GROUP_SIZE) return nodes
+  const groups = Array.from({ length: Math.ceil(nodes.length / GROUP_SIZE) }, (_, index) => {
+    const group = document.createElement("span")
+    // The browser's editing commands remove elements without attributes.
+    group.dataset["group"] = ""
+    group.append(...nodes.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE))
+    return group
+  })
+  return groupNodes(groups)
 }
 
 /** The element stores all data of the mention, so that undo restores a deleted one completely. */

@@ -1,6 +1,6 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
-import { userEvent } from "vitest/browser"
+import { cdp, userEvent } from "vitest/browser"
 import { createState } from "#renderer/kit/state.ts"
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { editorSelection, setEditorCursor } from "#renderer/prompt/editor/surface/caret.ts"
@@ -198,17 +198,40 @@ test.for([
   ["x", "x"],
   ["{Control>}x{/Control}", ""]
 ] as const)(
-  "on a long text that is selected as a whole, %s gives %j, and one undo brings the text back",
+  "%s on a long selected text gives %j without a layout for each piece, and is undone",
   async ([keys, result]) => {
-    const long = "绿地与热岛。\n".repeat(300)
-    const { insert, text } = open()
+    const long = "绿地与热岛。\n".repeat(6000)
+    const { element, insert, text } = open()
+    // Only where a container query applies does Chromium lay out the text again after each node that it deletes.
+    const style = document.head.appendChild(document.createElement("style"))
+    onTestFinished(() => style.remove())
+    style.textContent = "body { container-type: inline-size } @container (width > 1px) { div { color: black } }"
     insert([textPart(long)])
-    await userEvent.keyboard(`{Control>}a{/Control}${keys}`)
-    expect(text()).toBe(result)
-    await userEvent.keyboard("{Control>}z{/Control}")
-    expect(text()).toBe(long)
+    for (const [start, end] of [
+      [0, long.length],
+      [10_003, 40_001]
+    ] as const) {
+      setEditorCursor(element, start, end)
+      const before = await layoutCount()
+      await userEvent.keyboard(keys)
+      expect((await layoutCount()) - before).toBeLessThan(25)
+      expect(text()).toBe(long.slice(0, start) + result + long.slice(end))
+      await userEvent.keyboard("{Control>}z{/Control}")
+      expect([text(), editorSelection(element)]).toEqual([long, { start, end }])
+    }
   }
 )
+
+test("pasting over a long text is undone in one step", () => {
+  const long = "绿地与热岛。\n".repeat(300)
+  const { element, insert, text } = open()
+  insert([textPart(long)])
+  setEditorCursor(element, 0, long.length)
+  insert([textPart("摘要")])
+  expect(text()).toBe("摘要")
+  document.execCommand("undo")
+  expect(text()).toBe(long)
+})
 
 test("a word that is composed over a long selected text replaces it", async () => {
   const { insert, text } = open()
@@ -226,6 +249,12 @@ test("cutting a mention copies its plain text", () => {
   element.dispatchEvent(new ClipboardEvent("cut", { clipboardData }))
   expect([clipboardData.getData("text/plain"), text()]).toEqual(["甲@a.md", "乙"])
 })
+
+async function layoutCount() {
+  await cdp().send("Performance.enable", {})
+  const { metrics } = (await cdp().send("Performance.getMetrics", {})) as { metrics: { name: string; value: number }[] }
+  return metrics.find(({ name }) => name === "LayoutCount")!.value
+}
 
 /** Returns all selections that don't start or end inside a mention. */
 function rangesOf(parts: InlinePart[]) {

@@ -22,8 +22,6 @@ import type { PromptSession } from "#renderer/prompt/state/stored.ts"
 
 export type Surface = ReturnType<typeof createSurface>
 
-const LONG_TEXT = 1000
-
 interface SurfaceInput {
   prompt: PromptSession
   /** Called after a change by the user was written to the prompt. */
@@ -115,27 +113,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     setCaret(caret() ?? store.cursor())
   }
 
-  /**
-   * Chromium deletes a long text piece by piece, and lays out the rest after each, which takes ten seconds for a chapter.
-   * Hidden text has no layout, but only a selection of the whole text keeps its ends without one. Returns false if the
-   * browser must delete the selection in its usual way.
-   */
-  function deleteWholeText() {
-    const range = editorSelection(element)
-    if (range?.start !== 0 || range.end < LONG_TEXT || range.end < editorLength(element)) return false
-    element.style.contentVisibility = "hidden"
-    const isDone = document.execCommand("delete")
-    element.style.removeProperty("content-visibility")
-    if (!isDone || editorLength(element) === 0) return isDone
-    document.execCommand("undo")
-    setEditorCursor(element, range.start, range.end)
-    return false
-  }
-
   function keepPlain(event: InputEvent) {
     if (/^format|^insert(FromDrop|Paragraph|.*List|Link|HorizontalRule)/.test(event.inputType)) event.preventDefault()
-    if (/^(insert|delete)/.test(event.inputType) && deleteWholeText() && event.inputType.startsWith("delete"))
-      event.preventDefault()
     if (event.inputType === "insertParagraph") document.execCommand("insertLineBreak")
   }
 
@@ -148,7 +127,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
       "text/plain",
       promptText(parsePromptInputV2Editor(element)).slice(range.start, range.end)
     )
-    if (event.type === "cut" && !deleteWholeText()) document.execCommand("delete")
+    if (event.type === "cut") document.execCommand("delete")
   }
 
   function focus() {
@@ -176,7 +155,6 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     // A final line feed starts a new line only if another one follows it.
     const isLast = range.end === editorLength(element) && !element.textContent.endsWith(CARET_ANCHOR)
     const holder = isLast && text.endsWith("\n") ? [textPart("\n")] : []
-    deleteWholeText()
     if (!document.execCommand("insertHTML", false, markupOf([...parts, ...holder]))) return false
     setCaret(range.start + text.length)
     followCaret()
@@ -191,7 +169,6 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   })
   element.addEventListener("beforeinput", keepPlain, options)
   element.addEventListener("input", () => composing() || read(), options)
-  element.addEventListener("compositionstart", deleteWholeText, options)
   element.addEventListener("compositionstart", () => setComposing(true), options)
   element.addEventListener("compositionupdate", ({ data }) => (composed = data), options)
   // In a batch, because code that waits for the end of the composition must find the word in the prompt.

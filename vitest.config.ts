@@ -1,8 +1,8 @@
-import { existsSync } from "node:fs"
+import { existsSync, writeFileSync } from "node:fs"
 import { availableParallelism } from "node:os"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
-import { BaseSequencer, type TestSpecification } from "vitest/node"
+import { BaseSequencer, type Reporter, type TestModule, type TestSpecification } from "vitest/node"
 import { unwantedFeatures } from "./desktop/host/browser/launch.ts"
 import { findBrowser } from "./desktop/host/machine.ts"
 import { headlessShell } from "./scripts/system-packages.ts"
@@ -42,8 +42,21 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+/** Lists the files whose pages could not connect for `scripts/run-tests.ts`, unless something else has failed. */
+const leftOutFiles: Reporter = {
+  onTestRunEnd(modules, errors) {
+    const list = process.env["TESTS_LEFT_OUT"]
+    const isLeftOut = (module: TestModule) => errors.some(({ message }) => message.includes(module.moduleId))
+    const isKnown = errors.every(({ cause }) => String(cause && (cause as Error).message).startsWith("Cannot connect"))
+    if (!list || !isKnown || modules.some((module) => !module.ok() && !isLeftOut(module))) return
+    const files = modules.filter(isLeftOut).map(({ moduleId }) => moduleId)
+    writeFileSync(list, files.join("\n"))
+  }
+}
+
 export default defineConfig({
   test: {
+    reporters: ["default", leftOutFiles],
     silent: "passed-only",
     sequence: { sequencer: LongestFirst },
     projects: [

@@ -128,7 +128,7 @@ test("a server that is switched off counts as off while its program still ends, 
     platform: createTestPlatform({ fetch: answer }),
     wrapper: connectedTo(await startServer())
   })
-  await page.getByRole("tab", { name: "MCP" }).click()
+  await page.getByRole("tab", { name: /MCP$/ }).click()
   await page.getByText("已连接").click()
   await expect.element(page.getByText("已关闭")).toBeVisible()
   ended.resolve(Response.json(true))

@@ -27,7 +27,8 @@ export function summaryFirst(messages: readonly StoredMessage[]): readonly Store
     ({ info }) => info.role === "assistant" && info.summary === true && info.parentID === request?.info.id
   )
   if (request === undefined || tail === undefined || summary === undefined) return messages
-  const [from, at] = [messages.indexOf(tail), messages.indexOf(request)] as const
+  const from = messages.indexOf(tail)
+  const at = messages.indexOf(request)
   if (from >= at || messages.indexOf(summary) < at) return messages
   // A failed summary replaces nothing, so everything before it stays.
   const kept = isSummary(summary.info) ? messages.slice(from, at) : summaryFirst(messages.slice(0, at))

@@ -40,7 +40,8 @@ export function useEnvProxy(warn: (message: string, error: unknown) => void) {
   ensureLoopbackNoProxy()
   removeSandboxProxy()
   try {
-    const [http_proxy, https_proxy] = [proxyFor("http", process.env), proxyFor("https", process.env)]
+    const http_proxy = proxyFor("http", process.env)
+    const https_proxy = proxyFor("https", process.env)
     setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy: process.env["no_proxy"] })
   } catch (error) {
     warn("failed to load proxy environment", error)

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest"
 import { applyStoreChange } from "#common/store-change.ts"
 
-const [a, b, c] = [{ id: "a" }, { id: "b" }, { id: "c" }]
+const a = { id: "a" }
+const b = { id: "b" }
+const c = { id: "c" }
 const server = (password: string, more = {}) => ({ http: { url: "http://s", password }, ...more })
 
 test.each<[string, base: unknown, mine: unknown, theirs: unknown, merged: unknown]>([

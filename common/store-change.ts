@@ -48,7 +48,9 @@ function mergeEntries(base: Entries, mine: Entries, theirs: Entries) {
 }
 
 function mergeLists(baseList: unknown[], myList: unknown[], theirList: unknown[]) {
-  const [base, mine, theirs] = [byIdentity(baseList), byIdentity(myList), byIdentity(theirList)]
+  const base = byIdentity(baseList)
+  const mine = byIdentity(myList)
+  const theirs = byIdentity(theirList)
   const merged = mergeEntries(base, mine, theirs)
   const order = (list: Entries, other: Entries) => [...list.keys()].filter((key) => other.has(key))
   const moved = order(base, mine).join("\0") !== order(mine, base).join("\0")

@@ -38,7 +38,8 @@ it.live("a scan is stored once for all copies of its conversation, and is delete
         await server.request<StoredMessage>("POST", `/session/${session.id}/message`, { noReply: true, parts })
         return session
       }
-      const [session, old] = [await send(), await send()]
+      const session = await send()
+      const old = await send()
       assert.deepStrictEqual(count(), [1, 0, 0])
 
       // Earlier versions stored the bytes in the event and in the part.

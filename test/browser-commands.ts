@@ -57,7 +57,8 @@ export const commands = {
 async function start(
   starting: Effect.Effect<{ url: string; directory: string; actions: object }, unknown, Scope.Scope>
 ) {
-  const [id, scope] = [randomUUID(), Scope.makeUnsafe()]
+  const id = randomUUID()
+  const scope = Scope.makeUnsafe()
   const { actions, ...facts } = await Effect.runPromise(Scope.provide(starting, scope))
   running.set(id, { scope, actions })
   return { id, ...facts }

@@ -65,7 +65,8 @@ it.live.each(["SIGTERM", "SIGHUP"] as const)("the server shuts down cleanly at %
 it.live("opening a folder removes the temporary files of a server that was killed while it was writing", () =>
   Effect.gen(function* () {
     const writtenBy = (pid = 0) => `章/.kestrune-${pid.toString(16).padStart(8, "0")}${crypto.randomUUID().slice(8)}`
-    const [running, killed] = [writtenBy(process.pid), writtenBy(spawnSync("true").pid)]
+    const running = writtenBy(process.pid)
+    const killed = writtenBy(spawnSync("true").pid)
     const server = yield* startServer({ model: "http://127.0.0.1:1/v1", files: { [running]: "1", [killed]: "1" } })
     yield* Effect.promise(async () => {
       await server.session()
@@ -78,7 +79,8 @@ it.live("opening a folder removes the temporary files of a server that was kille
 it.live("a running server still answers after an update has replaced its files", () =>
   Effect.gen(function* () {
     yield* Effect.promise(() => buildChanged(["server"]))
-    const [folder, root] = [scratchFolder(), dirname(dirname(release))]
+    const folder = scratchFolder()
+    const root = dirname(dirname(release))
     for (const name of ["bundle", "main.js", "server.js", "package.json"]) {
       cpSync(join(root, "dist", name), join(folder, "dist", name), { recursive: true })
     }

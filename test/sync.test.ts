@@ -15,7 +15,8 @@ it.live(
     Effect.gen(function* () {
       const server = yield* startServer({ model: "http://127.0.0.1:9" })
       yield* Effect.promise(async () => {
-        const [known, other] = [await server.session(), await server.session()]
+        const known = await server.session()
+        const other = await server.session()
         for (const title of ["甲", "乙"]) await server.request("PATCH", `/session/${known.id}`, { title })
         const history = (state: object) => server.request<readonly HistoryEvent[]>("POST", "/sync/history", state)
         const names = (events: readonly HistoryEvent[]) => events.map(({ aggregate_id, seq }) => [aggregate_id, seq])

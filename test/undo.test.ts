@@ -44,7 +44,8 @@ it.live("a revert can move back and forth over turns and a restart, and never to
       await Effect.runPromise(model.request(0))
       sh(server.project, "echo while-thinking > 笔记.txt")
       thought.resolve()
-      const [first, second] = [await asking, await ask("second")]
+      const first = await asking
+      const second = await ask("second")
       const diffs = await server.request<FileDiff[]>("GET", `/session/${session.id}/diff?messageID=${first}`)
       assert.deepStrictEqual(
         diffs.map(({ file, patch }) => [file, patch?.endsWith("-0\n+1\n")]),
@@ -216,7 +217,9 @@ it.live("a revert names the files that it can't restore: ignored ones and those 
         write("笔记.txt"),
         "three"
       )
-      const [first, second, third] = [await ask("first"), await ask("second"), await ask("third")]
+      const first = await ask("first")
+      const second = await ask("second")
+      const third = await ask("third")
       assert.notProperty((await post("revert", { messageID: third })).revert, "warning")
       assert.match(
         (await post("revert", { messageID: second })).revert?.warning ?? "",

@@ -139,7 +139,8 @@ it.live("a worktree is reset to the state of the remote, and only the server's o
   return serving(folder, async ({ request }) => {
     const route = "/experimental/worktree"
     const create = () => request<WorktreeInfo>("POST", route, { name: "../第二 稿", startCommand: "echo $0 > started" })
-    const [{ directory, ...first }, second] = [await create(), await create()]
+    const { directory, ...first } = await create()
+    const second = await create()
     assert.deepStrictEqual(first, { name: "第二-稿", branch: "kestrune/第二-稿" })
     const started = [directory, second.directory].map((path) => join(path, "started"))
     await until(() => started.every((file) => existsSync(file) && readFileSync(file, "utf8").endsWith("sh\n")))

@@ -53,7 +53,8 @@ function streaming(lines: number): Side {
 function switchingBack(lines: number): Side {
   return atDesk(async (desk) => {
     const longestTask = await watchTasks(desk)
-    const [conversation, other] = [await write(desk, 2), await write(desk, 2)]
+    const conversation = await write(desk, 2)
+    const other = await write(desk, 2)
     desk.model.say(answerWith(lines))
     await prompt(desk, conversation)
     await open(desk, conversation.id, isWhole)

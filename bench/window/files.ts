@@ -26,7 +26,8 @@ function browsing(folders: number) {
     await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
     const panel = page.locator("#review-panel")
     await panel.locator("header").getByRole("button", { name: "打开文件" }).first().click()
-    const [filter, row] = [panel.locator("input"), (path: string) => panel.locator(`[data-path^="${path}"]`).first()]
+    const filter = panel.locator("input")
+    const row = (path: string) => panel.locator(`[data-path^="${path}"]`).first()
     await row("样地10").waitFor()
     await page.evaluate(watchTasks)
     let folder = 15

@@ -27,7 +27,8 @@ export const pdfRows: readonly Row[] = hasTex()
 
 function reading(figure: string): Side {
   return Effect.gen(function* () {
-    const [cwd, page] = [yield* projectOf(1), yield* emptyPage]
+    const cwd = yield* projectOf(1)
+    const page = yield* emptyPage
     writeFileSync(join(cwd, "thesis.tex"), THESIS)
     yield* Effect.promise(() => promisify(execFile)("xelatex", ["-interaction=batchmode", "thesis.tex"], { cwd }))
     yield* Effect.promise(() =>

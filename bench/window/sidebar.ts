@@ -58,11 +58,9 @@ function working(count: number, figure: "script" | "changes") {
     }
 
     return async () => {
-      const [first, last, before] = [
-        Promise.withResolvers<void>(),
-        Promise.withResolvers<void>(),
-        desk.model.requests.length
-      ]
+      const first = Promise.withResolvers<void>()
+      const last = Promise.withResolvers<void>()
+      const before = desk.model.requests.length
       const steps = Array.from({ length: STEPS }, (_, step) => ({ call: "glob", with: { pattern: `${step}.tex` } }))
       desk.model.say([{ wait: first.promise }, steps[0]!], ...steps.slice(1), [{ wait: last.promise }, "完成"])
       const turn = desk.client.session.prompt({ sessionID: id, parts: [{ type: "text", text: "查找" }] })

@@ -39,7 +39,8 @@ function opening(count: number) {
 
 function switchingBack(count: number) {
   return atDesk(async (desk) => {
-    const [wanted, other] = [await write(desk, count), await write(desk, 10)]
+    const wanted = await write(desk, count)
+    const other = await write(desk, 10)
     await readToTheStart(desk, wanted)
     return async () => {
       await show(desk, other)
@@ -64,7 +65,8 @@ function streaming(count: number, figure: "busy" | "longestTask") {
       const deltas = Array.from({ length: 1000 }, (_, index) => [index % 40 === 39 ? "。\n\n" : "苍鹭", { wait: 4 }])
       desk.model.say(deltas.flat())
       await longestTask()
-      const [begun, worked] = [await metric("Timestamp"), await metric("TaskDuration")]
+      const begun = await metric("Timestamp")
+      const worked = await metric("TaskDuration")
       await prompt(desk, conversation)
       const busy = (100 * ((await metric("TaskDuration")) - worked)) / ((await metric("Timestamp")) - begun)
       return figure === "busy" ? busy : longestTask()

@@ -20,7 +20,8 @@ function encodingOf(bytes: Uint8Array) {
     new TextDecoder(encoding).decode(telling).match(letters)?.length ?? 0
   // A UTF-8 text may contain single broken characters, for example in a pasted comment.
   if (count("utf-8", /[^\0-\x7F\uFFFD]/g) >= 2 * count("utf-8", /\uFFFD/g)) return "utf-8"
-  const [simplified, traditional] = [count("gb18030", COMMON), count("big5", COMMON)]
+  const simplified = count("gb18030", COMMON)
+  const traditional = count("big5", COMMON)
   if (simplified + traditional === 0 && isEuropean(telling)) return "windows-1252"
   return traditional > simplified ? "big5" : "gb18030"
 }

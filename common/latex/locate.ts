@@ -37,7 +37,8 @@ export function findPlaces(text: string, places: readonly ReviewPlace[]) {
     places.flatMap(({ start, end }) => [start, end])
   )
   return places.map((place): TextRange | undefined => {
-    const [from, to] = [offsets.get(place.start), offsets.get(place.end)]
+    const from = offsets.get(place.start)
+    const to = offsets.get(place.end)
     const hint = from !== undefined && to !== undefined && from <= to ? { from, to } : undefined
     return place.oldText ? findReplacement(text, place, hint) : findInsertion(text, place, hint)
   })
@@ -75,7 +76,8 @@ function findReplacement(text: string, { oldText, anchorBefore, anchorAfter }: R
 
 /** One of the two texts must occur only once. Of the other, the nearest occurrence counts. */
 function rangeBetween(text: string, before: string, after: string): TextRange | undefined {
-  const [first, last] = [onlyOccurrence(text, before), onlyOccurrence(text, after)]
+  const first = onlyOccurrence(text, before)
+  const last = onlyOccurrence(text, after)
   const from = (first ?? text.lastIndexOf(before, (last ?? -1) - before.length)) + before.length
   const to = first === undefined ? (last ?? -1) : text.indexOf(after, from)
   return from >= before.length && from <= to ? { from, to } : undefined

@@ -5,7 +5,8 @@ type Change = [from: number, to: number, insert: string]
 
 /** Brackets mark the range of the suggestion. */
 function marked(text: string) {
-  const [from, to] = [text.indexOf("["), text.indexOf("]") - 1]
+  const from = text.indexOf("[")
+  const to = text.indexOf("]") - 1
   return { text: text.replace(/[[\]]/g, ""), from, to }
 }
 
@@ -29,7 +30,8 @@ test.for<[name: string, before: string, edits: Change[][], after: string]>([
   ["typing on at the end of the last line", "一[]", [[[1, 1, "二"]], [[2, 2, "三"]]], "一二三[]"],
   ["the words around a point replaced", "一二[]三四", [[[0, 2, "a"]], [[1, 3, "b"]]], "a[]b"]
 ])("a place is kept through %s", ([, before, edits, after]) => {
-  const [old, wanted] = [marked(before), marked(after)]
+  const old = marked(before)
+  const wanted = marked(after)
   const changes = edits.map((edit) => edit.map(([from, to, insert]) => ({ from, to, insert })))
   const [place] = followEdits([{ place: placeOf(old.text, old) }], old.text, wanted.text, changes)
   expect(place).toEqual(placeOf(wanted.text, wanted))

@@ -35,7 +35,8 @@ interface Text {
 
 export function readOldSlides(bytes: Uint8Array): OldSlide[] {
   const { stream } = openContainer(bytes)
-  const [user, content] = [stream("Current User"), stream("PowerPoint Document")]
+  const user = stream("Current User")
+  const content = stream("PowerPoint Document")
   if (!user || !content) throw new Error("legacy")
   return attempt(() => slidesIn(viewOf(content), viewOf(user)))
 }

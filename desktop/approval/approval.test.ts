@@ -305,7 +305,8 @@ it.live(
 it.live("the agent may click what it has seen in an application, as long as it has not changed", () =>
   Effect.gen(function* () {
     const folder = scratchFolder()
-    const [program, file] = [join(folder, "program"), join(folder, "interface")]
+    const program = join(folder, "program")
+    const file = join(folder, "interface")
     const source = createRequire(import.meta.url).resolve("#test/stand-in/computer-use.ts")
     writeFileSync(program, `#!/bin/sh\nINTERFACE=${file} exec ${process.execPath} ${source} "$@"\n`, { mode: 0o755 })
     const show = (button: string) =>

@@ -45,6 +45,7 @@ function registrableDomain(host: string) {
 }
 
 export function isSameSite(one: string, other: string) {
-  const [first, second] = [URL.parse(one)?.hostname, URL.parse(other)?.hostname]
+  const first = URL.parse(one)?.hostname
+  const second = URL.parse(other)?.hostname
   return !!first && !!second && registrableDomain(first) === registrableDomain(second)
 }

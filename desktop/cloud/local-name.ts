@@ -23,7 +23,8 @@ export function withLocalServices(transport: typeof fetch, environment = process
  * Returns the current address of the local services for an address with their fixed name, or undefined for any other.
  */
 export function localAddress(address: string, environment = process.env) {
-  const [url, listener] = [URL.parse(address), environment["QUORVEL_LOCAL_URL"]]
+  const url = URL.parse(address)
+  const listener = environment["QUORVEL_LOCAL_URL"]
   return url?.origin === LOCAL_BACKEND && listener ? new URL(listener).origin + url.pathname + url.search : undefined
 }
 

@@ -39,7 +39,8 @@ afterEach(() => {
 })
 
 test("requests from web pages, through other host names or without a valid token are refused, without CORS headers", async () => {
-  const [{ url, session }, stranger] = [await open(), await open()]
+  const { url, session } = await open()
+  const stranger = await open()
   const bearer = (token: string) => ({ authorization: `Bearer ${token}` })
   const own = bearer(session.access_token)
   const [header, payload, signature] = session.access_token.split(".")

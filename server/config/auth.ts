@@ -38,7 +38,8 @@ export class Auth extends Context.Service<
 }
 
 function* make() {
-  const [fs, events] = [yield* FSUtil, yield* EventV2Bridge]
+  const fs = yield* FSUtil
+  const events = yield* EventV2Bridge
   const file = join(Path.data, "auth.json")
   let revision = 0
 

@@ -24,7 +24,8 @@ export const withNamesSince = (count: number, config: ConfigInfo) => renamings.s
 const rename = (config: ConfigInfo, { before, after }: Renaming): ConfigInfo => ({
   ...config,
   provider: Record.map(config.provider ?? {}, (entry, id) => {
-    const [old, now] = [before.provider?.[id], after.provider?.[id]]
+    const old = before.provider?.[id]
+    const now = after.provider?.[id]
     return {
       ...renamed(entry, old, now),
       ...(entry.models && {

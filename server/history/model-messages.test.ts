@@ -181,10 +181,8 @@ describe("the messages of a model request", () => {
       )
     ]
     const content = (providerID: string): unknown => toModelMessages(history, { ...model(), providerID })[1]?.content
-    const [text, read] = [
-      { type: "text", text: "ok" },
-      { type: "tool-call", toolCallId: "1", toolName: "read", input }
-    ]
+    const text = { type: "text", text: "ok" }
+    const read = { type: "tool-call", toolCallId: "1", toolName: "read", input }
     const providerOptions = marks
     assert.deepStrictEqual(content("p"), [
       { type: "reasoning", text: "", providerOptions },

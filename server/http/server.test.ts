@@ -201,7 +201,8 @@ it.live("serves requests inside the process without a socket or credentials, as 
 
 it.live("accepts all spellings of a folder's path", () =>
   Effect.gen(function* () {
-    const [odd, percent] = [join(root, "100%41 a+b 论文"), join(root, "100% sure")]
+    const odd = join(root, "100%41 a+b 论文")
+    const percent = join(root, "100% sure")
     mkdirSync(odd)
     mkdirSync(percent)
     const { url } = yield* listenWith()

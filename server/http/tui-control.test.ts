@@ -7,7 +7,9 @@ it.effect("delivers requests one by one, again if the answer was lost, and skips
     const control = yield* makeTuiControl
     const next = yield* Effect.forkChild(control.next, { startImmediately: true })
     const ask = (name: string) => Effect.forkChild(control.ask({ name }), { startImmediately: true })
-    const [first, left, last] = [yield* ask("1"), yield* ask("2"), yield* ask("3")]
+    const first = yield* ask("1")
+    const left = yield* ask("2")
+    const last = yield* ask("3")
     assert.deepStrictEqual(yield* Fiber.join(next), { name: "1" })
     assert.deepStrictEqual(yield* control.next, { name: "1" })
     yield* Fiber.interrupt(left)

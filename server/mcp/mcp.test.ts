@@ -190,7 +190,8 @@ it.live(
 )
 
 it.live("lets a slow server finish starting after the timeout, and can switch off one that never answers", () => {
-  const [late, mute] = [standIn({ timeout: 1500 }, "late"), standIn({ timeout: 1500 }, "mute")]
+  const late = standIn({ timeout: 1500 }, "late")
+  const mute = standIn({ timeout: 1500 }, "mute")
   return withServer({ config: { mcp: { late: late.config, mute: mute.config } } }, async ({ request }) => {
     const slow = { status: "failed", error: expect.stringContaining("Still starting after 1500 ms") }
     expect(await request("GET", "/mcp")).toEqual({ late: slow, mute: slow })

@@ -79,7 +79,8 @@ it("times out if the response body never arrives", async () => {
 
 it.live("follows redirects to another path, but sends no key to another server", () =>
   Effect.gen(function* () {
-    const [own, other] = [yield* startModel, yield* startModel]
+    const own = yield* startModel
+    const other = yield* startModel
     const ask = () =>
       limitedFetch({})(`${own.url}/messages`, {
         method: "POST",

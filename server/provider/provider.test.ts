@@ -69,7 +69,8 @@ it.live("uses the configured model, the last used one, or the best available one
 
 it.live("updates open folders when a key is saved in another one", () =>
   Effect.gen(function* () {
-    const [{ getProvider }, auth] = [yield* Provider, yield* Auth]
+    const { getProvider } = yield* Provider
+    const auth = yield* Auth
     const keyOf = Effect.map(getProvider("lab"), (provider) => provider?.key)
     const tokens = (access: string) => ({ type: "oauth", access, refresh: "r", expires: 0 }) as const
     assert.isUndefined(yield* keyOf)
@@ -87,7 +88,8 @@ it.live("updates open folders when a key is saved in another one", () =>
 )
 
 it.live("updates a folder that was opened before the catalogue was available", () => {
-  let [feed, revision] = [{}, 0]
+  let feed = {}
+  let revision = 0
   const catalox = Layer.mock(Catalox, { get: () => Effect.succeed(feed), revision: () => revision })
   return Effect.gen(function* () {
     const { catalog } = yield* Provider

@@ -16,7 +16,8 @@ it("recreates the folder for temporary files if the system has deleted it", asyn
 
 it("knows its folders by their real paths, even if the home and the temporary folder are behind links", async () => {
   const folder = mkdtempSync(join(tmpdir(), "system-"))
-  const [disk, link] = [join(folder, "硬盘"), join(folder, "link")]
+  const disk = join(folder, "硬盘")
+  const link = join(folder, "link")
   mkdirSync(disk)
   symlinkSync(disk, link)
   for (const name of ["KESTRUNE_TEST_HOME", "TMPDIR", "XDG_DATA_HOME", "XDG_CONFIG_HOME"]) vi.stubEnv(name, link)

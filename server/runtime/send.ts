@@ -18,7 +18,8 @@ export const send: typeof fetch = async (input, init) => {
 let transport: { readonly proxy: string; readonly opened: ReturnType<typeof openTransport> } | undefined
 
 export async function openTransport() {
-  const [httpProxy, httpsProxy] = [proxyFor("http", process.env), proxyFor("https", process.env)]
+  const httpProxy = proxyFor("http", process.env)
+  const httpsProxy = proxyFor("https", process.env)
   // Without a proxy, Node's own client is enough. Loading undici would take 5 % of the start.
   if (!httpProxy && !httpsProxy)
     return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: patientDispatcher } as RequestInit)

@@ -22,7 +22,8 @@ async function startRecorder() {
 
 test("the shown text of a fast answer never gets shorter, and can be copied once the turn has ended", async () => {
   const desk = await sharedDesk()
-  const [begun, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const begun = Promise.withResolvers<void>()
+  const ended = Promise.withResolvers<void>()
   const text = `${"word ".repeat(800)}end`
   desk.model.say(["First", { wait: begun.promise }, ` ${text}`, { wait: ended.promise }])
   await desk.send("请写一段")
@@ -93,7 +94,8 @@ test("an HTML page from the agent can't access the window or block it, and passe
   const desk = await sharedDesk()
   const { page } = desk
   const frame = page.locator('[data-component="inline-artifact"] iframe')
-  const [rewritten, looping] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const rewritten = Promise.withResolvers<void>()
+  const looping = Promise.withResolvers<void>()
   const hostile = `<body style="height: 3000px"><script>parent.document.title = "夺"</script>
     <script>document.write("桥：" + typeof window.api)</script>`
   desk.model.say(
@@ -204,7 +206,8 @@ test("an answer is formatted while it streams, can't load or run anything, and l
   const answer = page.locator('[data-component="text-part"] [data-component="markdown"]')
   const markup = async () =>
     (await answer.innerHTML()).replace(/<\/div>|<div data-markdown-block[^>]*>|\n| id="[^"]*"/g, "")
-  const [rest, code] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const rest = Promise.withResolvers<void>()
+  const code = Promise.withResolvers<void>()
   const lines = Array.from({ length: 400 }, (_, index) => `值_${index} = f("第${index}行")\n`)
   desk.model.say([
     "See **bo",

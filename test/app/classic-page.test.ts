@@ -23,7 +23,8 @@ test("forty changed chapters are reviewed in one list, and comments, files and t
   await page.locator("main").getByText("都改了").waitFor()
   writeFiles(project, chapters(30))
 
-  const [review, tree] = [page.locator('[data-component="session-review"]'), page.locator("#file-tree-panel")]
+  const review = page.locator('[data-component="session-review"]')
+  const tree = page.locator("#file-tree-panel")
   const fold = (name: string) => review.getByRole("button", { name })
   await page.getByRole("button", { name: "显示或隐藏文件列表" }).click()
   await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
@@ -52,7 +53,8 @@ test("forty changed chapters are reviewed in one list, and comments, files and t
   await tree.getByText("第 11 章.md").click()
   await page.locator("#review-panel").getByRole("tab", { name: "第 11 章.md" }).waitFor()
 
-  const [terminal, shells] = [page.locator("#terminal-panel"), page.locator("#terminal-panel").getByRole("tab")]
+  const terminal = page.locator("#terminal-panel")
+  const shells = page.locator("#terminal-panel").getByRole("tab")
   await app.press("Control+`")
   await terminal.getByRole("button", { name: "新建终端" }).click()
   await expect.poll(() => shells.count()).toBe(2)

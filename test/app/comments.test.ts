@@ -157,7 +157,8 @@ test("a comment is shown in every window with its file, and disappears from all 
 
 test("a comment on the last turn's changes stays open while the next turn runs, and after a restart with the folder under git", async () => {
   const desk = await sharedDesk({ "论文.md": paper, "提纲.md": "# 提纲\n" })
-  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const first = Promise.withResolvers<void>()
+  const second = Promise.withResolvers<void>()
   desk.model.say(edit(paragraph(12), "改过的一段。\n"), [{ wait: first.promise }, "改好了"])
   desk.model.say(
     [{ wait: second.promise }, { call: "write", with: { filePath: "摘要.md", content: "绿地" } }],

@@ -62,7 +62,8 @@ test("after a click into the conversation she can type, and after the terminal's
 test("a window that opens during an answer always shows a prefix of it", async () => {
   const desk = await sharedDesk()
   const pieces = Array.from({ length: 300 }, (_, index) => `第${index}段，`)
-  const [whole, rest] = [pieces.join(""), Promise.withResolvers<void>()]
+  const whole = pieces.join("")
+  const rest = Promise.withResolvers<void>()
   const slowly = (some: string[], wait: number) => some.flatMap((piece) => [piece, { wait }])
   desk.model.say([...slowly(pieces.slice(0, 200), 40), { wait: rest.promise }, ...slowly(pieces.slice(200), 20)])
   await desk.send("请写长一点")

@@ -71,7 +71,8 @@ test("the general settings change the conversation behind the dialog at once, an
 test("a link opens an unknown folder only after a confirmation, and the draft of a closed window moves to another one", async () => {
   const desk = await sharedDesk()
   const { app, page, editor, home } = desk
-  const [folder, marker] = [join(home, "别人的项目"), join(home, "marker")]
+  const folder = join(home, "别人的项目")
+  const marker = join(home, "marker")
   mkdirSync(join(folder, ".kestrune", "plugin"), { recursive: true })
   writeFileSync(
     join(folder, ".kestrune", "plugin", "mark.js"),

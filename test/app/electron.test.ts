@@ -14,7 +14,8 @@ import { connect } from "#test/window/transport.ts"
 
 const isFetched = existsSync(join(import.meta.dirname, "../../node_modules/electron/path.txt"))
 const missing = !isFetched ? "Its binary has not been fetched." : !hasDisplay() && "There is no display."
-const [isWindows, isLinux] = [process.platform === "win32", process.platform === "linux"]
+const isWindows = process.platform === "win32"
+const isLinux = process.platform === "linux"
 
 const Version = z.object({ webSocketDebuggerUrl: z.string() })
 

@@ -69,7 +69,8 @@ texTest("a paper can be written and compiled, repaired by the agent, and is stil
   await canvas.getByTitle("章/方法.tex").waitFor()
   await expect.poll(() => source.locator(".cm-activeLine").textContent()).toBe("权重取距离的倒数")
   await button("定位到 PDF").click()
-  const [mark, text] = [await pdf.locator('[data-slot="mark"]').boundingBox(), await word.boundingBox()]
+  const mark = await pdf.locator('[data-slot="mark"]').boundingBox()
+  const text = await word.boundingBox()
   expect(mark && text && mark.y < text.y + text.height && text.y < mark.y + mark.height).toBe(true)
 
   await source.getByText("权重取距离的倒数").click()
@@ -292,7 +293,8 @@ texTest("a tool call of the agent opens its file once, and not again when its ca
     await desk.send(prompt)
     await page.getByText(end, { exact: true }).waitFor()
   }
-  const [project_id, other] = [await create("绿地"), await create("附录")]
+  const project_id = await create("绿地")
+  const other = await create("附录")
   const action = (name: string, more = {}, id = project_id) => ({
     call: "quorvel_action",
     with: { name, parameters: { project_id: id, ...more } }

@@ -35,11 +35,10 @@ test("files open beside the conversation, and their tabs, comments and scroll po
   const desk = await sharedDesk({ "x.md": "# 绿地", "y.md": "# 热岛", "章节/方法.tex": lines })
   const { app, page } = desk
   const panel = page.getByRole("region", { name: "更改与文件" })
-  const [filter, source] = [panel.getByRole("combobox"), panel.locator(".file-source > [data-scrollable]")]
-  const [row, tab] = [
-    (name: string) => panel.getByRole("treeitem", { name }),
-    (name: string) => panel.getByRole("tab", { name })
-  ]
+  const filter = panel.getByRole("combobox")
+  const source = panel.locator(".file-source > [data-scrollable]")
+  const row = (name: string) => panel.getByRole("treeitem", { name })
+  const tab = (name: string) => panel.getByRole("tab", { name })
   const tabs = () =>
     page.evaluate<string[]>(`[...document.querySelectorAll("#review-panel [role=tab] [data-component=file-visual]")]
       .map((tab) => tab.textContent + ("temporary" in tab.dataset ? "?" : ""))`)
@@ -69,7 +68,8 @@ test("files open beside the conversation, and their tabs, comments and scroll po
   await page.locator('main [role="textbox"]:focus').waitFor()
   await openSidePanel(page)
 
-  const [from, to] = [(await tab("x.md").boundingBox())!, (await tab("y.md").boundingBox())!]
+  const from = (await tab("x.md").boundingBox())!
+  const to = (await tab("y.md").boundingBox())!
   await page.mouse.move(from.x + 20, from.y + 10)
   await page.mouse.down()
   await page.mouse.move(to.x + 10, to.y + 10, { steps: 12 })
@@ -205,7 +205,8 @@ test("changes can be commented line by line, and the comments are sent with the 
   await page.reload()
   await review.getByText("第 8–12 行").waitFor()
   const isBelowItsLines = async () => {
-    const [line12, note] = [await number(12).boundingBox(), await review.locator("[data-comment-id]").boundingBox()]
+    const line12 = await number(12).boundingBox()
+    const note = await review.locator("[data-comment-id]").boundingBox()
     return line12 && note && note.y - line12.y < 2 * line12.height
   }
   await expect.poll(isBelowItsLines).toBe(true)

@@ -10,7 +10,8 @@ import { type Desk, openDesk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 import { untilReloaded } from "#test/sign-in.ts"
 
-const [cloud, site] = [await openCloud(), await openSite()]
+const cloud = await openCloud()
+const site = await openSite()
 afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))
 const writing = serveWriting(cloud)
 
@@ -148,7 +149,8 @@ test("a document is saved before its tab closes or the app quits, and a page tha
   await leaving.page.close()
   await refresh.click()
   await expect.poll(isShown).toBe(true)
-  const [again, tabs] = [await desk.app.pageAt(new RegExp(leaving.document.id)), desk.page.getByRole("tab")]
+  const again = await desk.app.pageAt(new RegExp(leaving.document.id))
+  const tabs = desk.page.getByRole("tab")
   const count = await tabs.count()
   await again.evaluate(`for (let number = 0; number < 60; number++) qvWorkspace.open("t" + number)`)
   await desk.app.pageAt(/doc=t0/)

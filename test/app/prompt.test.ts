@@ -81,7 +81,8 @@ test("several questions are answered together, even after a reload, and Enter in
   ]
   desk.model.say({ call: "question", with: { questions } }, "明白了")
   await begin(desk, "问我吧")
-  const [dock, { page }] = [desk.page.getByRole("group", { name: "助手想问你" }), desk]
+  const dock = desk.page.getByRole("group", { name: "助手想问你" })
+  const { page } = desk
   await dock.getByRole("radio", { name: "B" }).click()
   await button(desk, "下一题").click()
   await dock.getByRole("checkbox", { name: "C" }).click()

@@ -95,7 +95,8 @@ test("the agent searches a database, reads an abstract and saves the paper, whil
   expect(submitted).toContain("检索完毕")
   expect(submitted).toContain('"title":"免费论文"')
 
-  const [challenge, covered] = [`${site.library}/captcha`, `${database.home}/covered`]
+  const challenge = `${site.library}/captcha`
+  const covered = `${database.home}/covered`
   expect(await browse("open", covered)).not.toContain("人机验证")
   expect(await browse("wait_verification", covered)).toContain('"status":"not_detected"')
   expect(await browse("open", challenge)).toContain("页面上可能有人机验证，它只能由用户完成")

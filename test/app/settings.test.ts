@@ -46,7 +46,8 @@ test("a changed setting is written once, moving the pointer over the sounds load
         .boundingBox()
     )
   )
-  const [x, top] = [first!.x + 20, first!.y + 10]
+  const x = first!.x + 20
+  const top = first!.y + 10
   for (let at = 0; at < 5; at++) await page.mouse.move(x, top + at * (second!.y - first!.y))
   await expect.poll(() => sent.length).toBe(2)
   await page.keyboard.press("Escape")
@@ -74,7 +75,8 @@ test("the classic status card counts the connected MCP servers, also after a rel
   await client.session.create({ title: "立项依据" })
   await switchDesign(desk, "classic")
   await page.getByRole("link", { name: "立项依据" }).click()
-  const [status, tab] = [page.locator('[data-slot="status-trigger"]'), page.getByRole("tab", { name: /MCP$/ })]
+  const status = page.locator('[data-slot="status-trigger"]')
+  const tab = page.getByRole("tab", { name: /MCP$/ })
   await status.click()
   await expect.poll(() => tab.innerText()).toBe("2 MCP")
   await tab.click()

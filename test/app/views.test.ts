@@ -16,7 +16,8 @@ import { untilReloaded } from "#test/sign-in.ts"
 const REGION: PageBounds = { x: 600, y: 100, width: 400, height: 300 }
 const DOCUMENT = "6f1c2a34-0000-4000-8000-00000000000a"
 
-const [cloud, site] = [await openCloud(), await openSite()]
+const cloud = await openCloud()
+const site = await openSite()
 afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))
 const sharedDesk = shareDesk({ cloud, env: site.env })
 

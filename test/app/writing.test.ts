@@ -13,7 +13,8 @@ import { shareDesk } from "#test/shared.ts"
 
 declare const api: DesktopApi
 
-const [cloud, site] = [await openCloud(), await openSite()]
+const cloud = await openCloud()
+const site = await openSite()
 afterAll(() => Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]))
 const writing = serveWriting(cloud)
 const reply = writing.addDocument("逐条回复", { project_id: writing.addProject("返修材料").id })

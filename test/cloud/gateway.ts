@@ -83,7 +83,8 @@ function booking(id: string, created_at: string, coins_change: string, source: s
 }
 
 function ledgerPage(bookings: { source: string }[], query: URLSearchParams) {
-  const [page, size] = [Number(query.get("page")), Number(query.get("page_size"))]
+  const page = Number(query.get("page"))
+  const size = Number(query.get("page_size"))
   const asked = bookings.filter(({ source }) => source === (query.get("source") ?? source))
   return { success: true, data: { items: asked.slice((page - 1) * size, page * size) } }
 }

@@ -72,7 +72,8 @@ export function serveReviews(cloud: Cloud) {
     return { task_id }
   })
   cloud.answer("GET", "/orrinford/projects/{id}/history", ({ params }) => {
-    const [id, billing] = [tasks.get(known(params.id).id), state.charge ? { charged_coins: state.charge } : null]
+    const id = tasks.get(known(params.id).id)
+    const billing = state.charge ? { charged_coins: state.charge } : null
     return id ? [{ id, status: state.reviewing, billing }] : []
   })
   for (const section of ["references", "language", "literature", "reviewers", "journals", "journals/comparison"])

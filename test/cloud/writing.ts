@@ -103,7 +103,8 @@ export function serveWriting(cloud: Cloud) {
   })
 
   cloud.answer("GET", "/writing/documents", ({ query }) => {
-    const [projectID, withArchived] = [query.get("project_id"), query.get("include_archived") === "true"]
+    const projectID = query.get("project_id")
+    const withArchived = query.get("include_archived") === "true"
     const isListed = ({ project_id, is_archived }: ScriptedDocument) =>
       (withArchived || !is_archived) &&
       (projectID ? project_id === projectID : roleIn(project_id) === "owner" && !trashedIn(project_id))

@@ -23,7 +23,8 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
 
 /** Controls the app after it has relaunched itself. That process isn't a child of this one, and leads its own group. */
 export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, userData: string) {
-  const [heard, heardErrors] = [earlier.output().length, earlier.errorOutput().length]
+  const heard = earlier.output().length
+  const heardErrors = earlier.errorOutput().length
   await earlier.ended
   const pid = mainProcess(userData)
   if (!pid) throw new Error(`The app has not relaunched itself. Its last words:\n${earlier.output().slice(-2000)}`)

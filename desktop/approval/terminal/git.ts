@@ -105,7 +105,8 @@ const CONVERTED = /\0diff\0astextplain\0/
 export function startsNothing(settings: string) {
   const parts = settings.split("\0")
   for (let index = 0; index + 1 < parts.length; index += 2) {
-    const [scope, setting] = [parts[index]!, parts[index + 1]!]
+    const scope = parts[index]!
+    const setting = parts[index + 1]!
     const name = setting.split("\n")[0]!
     const isOwn = scope === "system" || scope === "global" || scope === "command"
     if (largeFileSetting.test(setting) || (isOwn && CONVERTER.test(setting))) continue

@@ -139,7 +139,8 @@ test.each([
   ]
 ])("git is not run in a repository that would start a program by %s", async (_, script) => {
   const parent = scratchFolder()
-  const [folder, ran] = [join(parent, "P"), join(parent, "ran")]
+  const folder = join(parent, "P")
+  const ran = join(parent, "ran")
   sh(parent, "git init -q P; cd P; echo 1 | tee a b; git add .; git commit -qm 1")
   sh(folder, script.replaceAll("$RAN", ran))
   rmSync(ran, { force: true })

@@ -107,7 +107,8 @@ test("a download fails if it doesn't start within 30 seconds or doesn't end with
 test("the browser panel has to appear within ten seconds, not counting the time in which a dialog covers it", async () => {
   let now = 0
   const wait = async () => void (now += 50)
-  const [first, second] = [{ name: "first" }, { name: "second" }]
+  const first = { name: "first" }
+  const second = { name: "second" }
   const base = { current: () => first, destroyed: () => false, signal: AbortSignal.any([]), now: () => now, wait }
   const covered = { occluded: () => now < 20_000, visible: () => now > 25_000 }
   expect(await waitForBrowser({ ...base, ...covered })).toBe(first)

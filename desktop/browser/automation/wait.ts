@@ -60,7 +60,8 @@ export async function waitForBrowser<Browser>({
   wait = () => sleep(POLL_MS)
 }: BrowserWait<Browser>) {
   let noted = current()
-  let [budget, before] = [VISIBLE_MS, now()]
+  let budget = VISIBLE_MS
+  let before = now()
   while (!destroyed()) {
     signal.throwIfAborted()
     const browser = current()

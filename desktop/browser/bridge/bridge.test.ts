@@ -43,7 +43,9 @@ test("a command runs only once, in the first window that claims it", async () =>
 })
 
 test("a window runs one command at a time, and aborts it when the agent closes the connection", async () => {
-  const [first, second, third] = [command(), command(), command()]
+  const first = command()
+  const second = command()
+  const third = command()
   for (const { id, ...rest } of [first, second, third]) {
     await post("/prepare", { id, ...rest })
     bridge.claim(id === third.id ? other : window, id)
@@ -80,7 +82,8 @@ test("a command fails if no window claims it within 15 seconds, and prepared com
   // Node's `fetch` needs timers too.
   const tick = setInterval(() => vi.advanceTimersByTime(50), 1)
   try {
-    const [open, late] = [command(), command()]
+    const open = command()
+    const late = command()
     await post("/prepare", open)
     await post("/prepare", late)
     const answer = post("/execute", { id: open.id })

@@ -20,7 +20,8 @@ export function callReceipt(call: JsonRecord) {
   if (call["status"] !== "settled" || settlement["status"] !== "settled" || items.length === 0) return undefined
   const receipt = { net: 0n, refunded: 0n }
   for (const { status, coins_charged, coins_refunded = 0, rounding } of items) {
-    const [charged, refunded] = [parseAmount(coins_charged), parseAmount(coins_refunded)]
+    const charged = parseAmount(coins_charged)
+    const refunded = parseAmount(coins_refunded)
     if (!SETTLED.includes(status) || charged === undefined || refunded === undefined) return undefined
     // The gateway rounds a turn as a whole, so a call may be refunded more than it was charged.
     const roundsTurn = call["source_verified"] === true && rounding === "agent_turn_v1"

@@ -21,7 +21,8 @@ const MAX_SECONDS = 86_400_000_000
 
 export function billingTotal(calls: Records, products: Records, truncated = false): BillingTotal {
   const tasks = uniqueTasks(products)
-  const [ofCalls, ofTasks] = [callAmounts(calls), tasks.map(taskAmount)]
+  const ofCalls = callAmounts(calls)
+  const ofTasks = tasks.map(taskAmount)
   const amounts = [...ofCalls, ...ofTasks]
   return {
     coins: formatKnown(sumKnown(amounts)),

@@ -21,7 +21,8 @@ export async function readLatexAsset(cloud: Cloud, projectID: string, asset: Sto
 }
 
 export function latexAssetURL(value: unknown, origin: string | undefined, projectID: string) {
-  const [url, trusted] = [URL.parse(textOf(value) ?? ""), URL.parse(origin ?? "")]
+  const url = URL.parse(textOf(value) ?? "")
+  const trusted = URL.parse(origin ?? "")
   if (!url || !trusted) throw new Error("资源缺少可信存储地址")
   const isTrusted =
     url.protocol === "https:" &&

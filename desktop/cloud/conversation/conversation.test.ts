@@ -8,7 +8,8 @@ const missing = () => new Response(null, { status: 404 })
 
 /** Serves every file except "gone.tex". "slow.tex" is answered only after `release`. */
 function serveFiles(cloud: Cloud) {
-  const [asked, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const asked = Promise.withResolvers<void>()
+  const released = Promise.withResolvers<void>()
   cloud.answer("GET", "/latex/projects/{id}/files/{*path}", async ({ params }) => {
     if (params.path === "slow.tex") await Promise.all([asked.resolve(), released.promise])
     return params.path === "gone.tex" ? missing() : {}

@@ -24,11 +24,13 @@ export function modelPricing(value: unknown): ModelPricing | undefined {
   if (!isPositiveInteger(coin_multiplier) || !isPositiveInteger(list_tokens_per_coin)) return undefined
   if (!isPositiveInteger(tokens_per_coin)) return undefined
   const at = (rate: number) => writingMultiplier({ coin_multiplier, list_tokens_per_coin }, rate)
-  const [multiplier, list] = [at(tokens_per_coin), at(list_tokens_per_coin)]
+  const multiplier = at(tokens_per_coin)
+  const list = at(list_tokens_per_coin)
   const quote = { multiplier, ...(list !== multiplier && { list }) }
 
   const { starts_at, ends_at, tokens_per_coin: promotedRate } = recordOf(promotion)
-  const [startsAt, endsAt] = [typeof starts_at === "string" ? timeOf(starts_at) : -Infinity, timeOf(ends_at)]
+  const startsAt = typeof starts_at === "string" ? timeOf(starts_at) : -Infinity
+  const endsAt = timeOf(ends_at)
   if (!(startsAt < endsAt) || !isPositiveInteger(promotedRate)) return quote
   // Compares only times of the gateway, because this computer's clock may be wrong.
   const quotedAt = timeOf(quoted_at)

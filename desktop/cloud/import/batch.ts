@@ -26,7 +26,8 @@ class Declined extends Error {
 /** Imports all files. A file that fails is reported in the result and doesn't stop the others. */
 export async function importSelectedDocuments(client: QuorvelClient, input: BatchInput, approveLatex: ApproveLatex) {
   const batch: DocumentImportBatch = { documents: [], issues: [], notSubmitted: [] }
-  const [writing, latex] = [new Set<string>(), new Set<string>()]
+  const writing = new Set<string>()
+  const latex = new Set<string>()
   for (const chosen of input.paths) {
     const path = await realpath(chosen).catch(() => undefined)
     const kind = path && (input.mode === "latex-folder" ? "latex" : documentImportKind(extname(path)))

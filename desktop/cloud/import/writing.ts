@@ -89,7 +89,8 @@ async function prepareFile(path: string, signal: AbortSignal): Promise<Build> {
   const status = await stat(path)
   if (!status.isFile() || status.size === 0) throw new Error(say("cloud.emptyFile"))
   if (status.size > uploadBytes) throw new Error(say("cloud.largeFile"))
-  const [name, bytes] = [basename(path), await readFile(path)]
+  const name = basename(path)
+  const bytes = await readFile(path)
 
   if (kind === "spreadsheet") {
     const body = await inWorker("convertSheet", { name, bytes }, signal)

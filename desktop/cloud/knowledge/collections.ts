@@ -39,7 +39,8 @@ export async function knowledge(cloud: Cloud, options?: CallOptions): Promise<Kn
   const answer = await request(cloud, "POST", "/knowledgebase/list", { ...options, payload: {} })
   if (!Array.isArray(answer)) throw new Error("Quorvel知识库列表格式异常")
   return recordsOf(answer).flatMap((row) => {
-    const [id, type] = [firstText(row["id"]), textOf(row["type"])]
+    const id = firstText(row["id"])
+    const type = textOf(row["type"])
     if (!id || row["deleted"] || type === "temporary") return []
     const [name, role, description] = [row["name"], row["role"], row["description"]].map(textOf)
     const doc_count = typeof row["doc_count"] === "number" ? row["doc_count"] : undefined

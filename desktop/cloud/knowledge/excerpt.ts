@@ -11,7 +11,8 @@ interface ContentPage {
 export function contentPage(text: string, offset: number, budgetBytes: number): ContentPage {
   if (splitsCharacter(text, offset)) throw new Error("正文偏移落在字符中间，请使用回执 next_offset 续读")
   const fits = (count: number) => Buffer.byteLength(JSON.stringify(text.slice(offset, offset + count))) <= budgetBytes
-  let [least, most] = [0, Math.max(0, Math.min(budgetBytes, text.length - offset))]
+  let least = 0
+  let most = Math.max(0, Math.min(budgetBytes, text.length - offset))
   while (least < most) {
     const middle = Math.ceil((least + most) / 2)
     if (fits(middle)) least = middle

@@ -107,7 +107,8 @@ export function resourceHit(item: JsonRecord): KnowledgeHit {
 
 /** Returns the position of a work in its journal. */
 export function placeOf(row: JsonRecord) {
-  const [start, end] = [firstText(row["start_page"]), firstText(row["end_page"])]
+  const start = firstText(row["start_page"])
+  const end = firstText(row["end_page"])
   return {
     doi: firstText(row["doi"]),
     volume: firstText(row["volume"]),

@@ -57,7 +57,8 @@ export async function latexSynctexView(cloud: Cloud, projectID: string, source: 
   if (!isUUID(projectID) || !isSource) throw new Error(INVALID_LOOKUP)
   const answer = await lookUp(cloud, projectID, jobID, "synctex/view", { file, line, column: 0 })
   const point = pdfPointOf(answer)
-  const [width = 0, height = 0] = [finiteOf(answer["width"]), finiteOf(answer["height"])]
+  const width = finiteOf(answer["width"]) ?? 0
+  const height = finiteOf(answer["height"]) ?? 0
   return point ? ({ ...point, width, height } satisfies PdfBox) : null
 }
 
@@ -77,7 +78,9 @@ function jobRoute(projectID: string, jobID: unknown) {
 
 function pdfPointOf(value: unknown): PdfPoint | undefined {
   const point = recordOf(value)
-  const [page, x, y] = [point["page"], finiteOf(point["x"]), finiteOf(point["y"])]
+  const page = point["page"]
+  const x = finiteOf(point["x"])
+  const y = finiteOf(point["y"])
   return isPositiveInteger(page) && x !== undefined && y !== undefined ? { page, x, y } : undefined
 }
 

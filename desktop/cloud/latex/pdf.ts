@@ -34,7 +34,8 @@ export async function latexPdf(cloud: Cloud, status: unknown, signal?: AbortSign
   const job = latestLatexJob(status)
   if (job["artifact_available"] === false || job["artifacts_deleted_at"])
     throw new Error("编译产物已过期清理，请重新编译后再导出")
-  const [url, storage] = [URL.parse(String(job["pdf_url"])), URL.parse(cloud.config.authURL ?? "")]
+  const url = URL.parse(String(job["pdf_url"]))
+  const storage = URL.parse(cloud.config.authURL ?? "")
   if (!url || url.origin !== storage?.origin) throw new Error("编译产物地址不在受信任的Quorvel存储域内")
 
   const response = await send(cloud, url.href, { signal }, TIMEOUT_MS)

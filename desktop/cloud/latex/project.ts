@@ -46,7 +46,9 @@ export const projectRoute = (projectID: string) => `/latex/projects/${projectID}
 
 function fileOf(answer: unknown): LatexFile | undefined {
   const row = recordOf(answer)
-  const [id, path, version] = [textOf(row["id"]), textOf(row["path"] ?? row["file_path"]), row["version"]]
+  const id = textOf(row["id"])
+  const path = textOf(row["path"] ?? row["file_path"])
+  const version = row["version"]
   if (!id || !path) return undefined
   return {
     id,

@@ -113,7 +113,8 @@ test("long rows are shortened, and a small row can still fit after a large one w
     year: "2020",
     authors: authors.slice(0, 8)
   })
-  const [large, small] = [{ title: "大".repeat(100) }, { title: "小" }]
+  const large = { title: "大".repeat(100) }
+  const small = { title: "小" }
   expect(boundedPaperRows([small, large, small], 100)).toEqual({ items: [small, small], truncated: true })
 })
 

@@ -35,7 +35,8 @@ test("the limit counts bytes, and an abort ends the reading even if nothing arri
   expect(await read([bytes("data: 你好")], limit)).toHaveLength(1)
   await expect(read([bytes("data: 你好 ")], limit)).rejects.toThrow("太大")
 
-  const [stop, cancelled] = [new AbortController(), Promise.withResolvers<void>()]
+  const stop = new AbortController()
+  const cancelled = Promise.withResolvers<void>()
   const body = new ReadableStream<Uint8Array>({ cancel: () => cancelled.resolve() })
   const reading = serverEvents(body, { signal: stop.signal }).next()
   stop.abort(new Error("停止"))

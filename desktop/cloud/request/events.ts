@@ -55,7 +55,9 @@ export async function* serverEvents(
 function eventOf(lines: string[], withoutData: boolean): ServerEvent[] {
   const field = (name: string) =>
     lines.flatMap((line) => (line.startsWith(`${name}:`) ? line.slice(name.length + 1).replace(/^ /, "") : []))
-  const [data, name, id] = [field("data"), field("event")[0]?.trim(), field("id")[0]?.trim()]
+  const data = field("data")
+  const name = field("event")[0]?.trim()
+  const id = field("id")[0]?.trim()
   if (data.length === 0 && !(name && withoutData)) return []
   return [{ name: name || "message", data: data.join("\n"), ...(id && { id }) }]
 }

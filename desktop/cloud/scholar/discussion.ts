@@ -59,7 +59,8 @@ export async function scholarChat(
   const profile = recordOf(answer["data"] ?? answer)
   const id = parse(scholarID, profile["scholar_id"] || scholar_id)
   const details = recordOf(profile["scholar_profile"])
-  const [name, institution] = [textOf(details["name"]), { ...profile, ...details }["current_institution"]]
+  const name = textOf(details["name"])
+  const institution = { ...profile, ...details }["current_institution"]
   if (!name?.trim()) throw new Error("学者身份信息不完整，已停止对话")
   const payload = {
     query: prompt,

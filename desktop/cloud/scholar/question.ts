@@ -68,7 +68,8 @@ export async function question(
   for await (const { name, data } of serverEvents(body, { signal })) {
     // Otherwise, an error in the middle of the stream would look like a short answer.
     if (name === "error") throw new QuorvelError("service", textIn(data) || "Quorvel问答失败")
-    const [type, value] = [TYPES.get(name), textIn(data)]
+    const type = TYPES.get(name)
+    const value = textIn(data)
     if (type && value) report({ type, value })
   }
   return conversation_id

@@ -5,7 +5,8 @@ import { event, serveAgent } from "#test/cloud/agents.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 
-const [LI, WANG] = [randomUUID(), randomUUID()]
+const LI = randomUUID()
+const WANG = randomUUID()
 const TALK = { scholar_ids: [LI, WANG], topic: "图像检索的下一步", rounds: 2, style: "debate" }
 const ROUNDTABLE = "/agent/scholar-roundtable/stream"
 const UNCONFIRMED = "学者请求未获得完整确认，请核对原会话和账单，不自动重开付费讨论"

@@ -23,7 +23,8 @@ export async function writingProjects(cloud: Cloud, options?: CallOptions) {
 export async function writingDocuments(cloud: Cloud, projectID?: string, options?: CallOptions) {
   const answer = await ecosystem(cloud, "writing.documents", { project_id: projectID, limit: MOST_ROWS }, options)
   return recordsOf(resourceRows(answer, "documents", "items")).flatMap((row) => {
-    const [id, title] = [textOf(row["id"]), textOf(row["title"]) ?? textOf(row["name"])]
+    const id = textOf(row["id"])
+    const title = textOf(row["title"]) ?? textOf(row["name"])
     if (id === undefined || title === undefined) return []
     const updatedAt = textOf(row["updated_at"]) ?? ""
     return [{ id, title, updatedAt, ...withoutAbsent({ projectID: textOf(row["project_id"]) }) }]
@@ -54,7 +55,8 @@ function modeOf(row: Readonly<Record<string, unknown>>) {
     isPositiveInteger(coin_multiplier) && isPositiveInteger(list_tokens_per_coin) && isPositiveInteger(rate)
       ? writingMultiplier({ coin_multiplier, list_tokens_per_coin }, rate)
       : undefined
-  const [multiplier, list] = [at(tokens_per_coin), at(list_tokens_per_coin)]
+  const multiplier = at(tokens_per_coin)
+  const list = at(list_tokens_per_coin)
   const hasPromotion = row["promo_applied"] === true && list !== multiplier
   const known = withoutAbsent({ multiplier, list: hasPromotion ? list : undefined, summary: textOf(summary) })
   return [{ id, name: textOf(label) || id, description: textOf(description) ?? "", ...known }]

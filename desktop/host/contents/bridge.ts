@@ -72,7 +72,8 @@ export class Bridge {
       type: "renderer",
       env: {}
     }
-    const [near, far] = [randomUUID(), randomUUID()]
+    const near = randomUUID()
+    const far = randomUUID()
     const onlyInPages = `if (window === top && location.href.split("#")[0] !== "about:blank")`
     await Promise.all([
       page.frame.call("answerFilePaths", page.owner.id, filePaths),

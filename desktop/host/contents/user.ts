@@ -42,7 +42,8 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
         return frame.emit("changed")
       case "context-menu": {
         const { zoom, ...origin } = viewer.placement()
-        const [x, y] = [Math.round(notice.pointed.x * zoom), Math.round(notice.pointed.y * zoom)]
+        const x = Math.round(notice.pointed.x * zoom)
+        const y = Math.round(notice.pointed.y * zoom)
         frame.pointer = { x: origin.x + x, y: origin.y + y }
         return owner.emit("context-menu", createEvent(), contextMenuParams({ ...notice.pointed, x, y }))
       }

@@ -13,7 +13,8 @@ const maxPixels = 2 ** 26
 /** Returns undefined for files that `decode` can't read: other formats, interlaced images and extreme sizes. */
 export function sizeOf(png: Buffer): Electron.Size | undefined {
   if (png.length < 33 || !signature.equals(png.subarray(0, 8)) || png[28] !== 0) return undefined
-  const [width, height] = [png.readUInt32BE(16), png.readUInt32BE(20)]
+  const width = png.readUInt32BE(16)
+  const height = png.readUInt32BE(20)
   return width * height > 0 && width * height <= maxPixels ? { width, height } : undefined
 }
 
@@ -28,7 +29,8 @@ export function decode(png: Buffer): Pixels {
   const rows = inflateSync(chunk(png, "IDAT"), { maxOutputLength: (stride + 1) * height })
   unfilter(rows, stride, Math.ceil((samples * depth) / 8))
 
-  const [palette, alphas] = [chunk(png, "PLTE"), chunk(png, "tRNS")]
+  const palette = chunk(png, "PLTE")
+  const alphas = chunk(png, "tRNS")
   const data = new Uint8Array(width * height * 4)
   const max = 2 ** Math.min(depth, 8) - 1
   for (let y = 0; y < height; y++) {
@@ -93,7 +95,9 @@ const predictors: ((left: number, up: number, corner: number) => number)[] = [
   (_, up) => up,
   (left, up) => (left + up) >> 1,
   (left, up, corner) => {
-    const [toLeft, toUp, toCorner] = [Math.abs(up - corner), Math.abs(left - corner), Math.abs(left + up - 2 * corner)]
+    const toLeft = Math.abs(up - corner)
+    const toUp = Math.abs(left - corner)
+    const toCorner = Math.abs(left + up - 2 * corner)
     return toLeft <= toUp && toLeft <= toCorner ? left : toUp <= toCorner ? up : corner
   }
 ]

@@ -27,7 +27,8 @@ export async function readForm<File>(
   const delimiter = `\r\n--${boundary}`
   while ((await take(2)) === "\r\n") {
     const head = await textUntil("\r\n\r\n")
-    const [field, name] = [parameter(head, "name"), parameter(head, "filename")]
+    const field = parameter(head, "name")
+    const name = parameter(head, "filename")
     if (field === undefined) throw invalid()
     if (name === undefined) fields.set(field, await textUntil(delimiter))
     else files.push(await store(name, until(delimiter)))

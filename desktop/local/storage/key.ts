@@ -17,7 +17,8 @@ export function openKey(directory: string) {
     createHmac("sha256", createHmac("sha256", secret).update(purpose).digest()).update(content).digest("base64url")
 
   function verify(purpose: string, content: string, signature: string) {
-    const [expected, received] = [Buffer.from(sign(purpose, content)), Buffer.from(signature)]
+    const expected = Buffer.from(sign(purpose, content))
+    const received = Buffer.from(signature)
     return expected.length === received.length && timingSafeEqual(expected, received)
   }
 

@@ -37,7 +37,8 @@ export function openCompiler(
   { directory, database, latex }: { directory: string; database: Database; latex: Latex },
   { environment = process.env, limits }: CompilerOptions = {}
 ) {
-  const [buildFolders, jobFolders] = [join(directory, "build"), join(directory, "jobs")]
+  const buildFolders = join(directory, "build")
+  const jobFolders = join(directory, "jobs")
   const jobs = createJobs(database)
   const queue = createQueue()
   const findInstallation = installationFinder(environment)

@@ -10,7 +10,8 @@ export interface Origin {
  * Converts a file name from a log or a SyncTeX file to a project path. Returns undefined for files outside the project.
  */
 export function projectPath(name: string, { root, directory }: Origin) {
-  const [path, prefix] = [slashed(name).replaceAll('"', ""), `${slashed(root)}/`]
+  const path = slashed(name).replaceAll('"', "")
+  const prefix = `${slashed(root)}/`
   const isAbsolute = /^(\/|[a-z]:\/)/i.test(path)
   const full = posix.normalize(isAbsolute ? path : `${prefix}${directory}/${path}`)
   // On Windows, some programs write the drive letter in upper case, others in lower case.

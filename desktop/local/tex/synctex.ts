@@ -54,7 +54,8 @@ export async function placeOfLine(lookup: Lookup, { file, line }: SourcePoint): 
 export async function lineOfPlace(lookup: Lookup, { page, x, y }: PdfPoint): Promise<SourcePoint | null> {
   if (!existsSync(recordsOf(lookup))) return null
   const [field] = await ask(lookup, ["edit", "-o", `${page}:${x.toFixed(3)}:${y.toFixed(3)}:${ARTIFACTS.pdf}`])
-  const [input, line] = [field?.("Input"), Number(field?.("Line"))]
+  const input = field?.("Input")
+  const line = Number(field?.("Line"))
   const file = input && projectPath(input, lookup.origin)
   if (!file || !(line >= 1)) return null
 
@@ -143,7 +144,8 @@ const TOKENS = /\\\\\*?(?:\[[^\]\n]*\])?|\\(?:[a-z]+|.)|%.*|\n|\S/gi
 /** Finds the displayed formula that contains a line. */
 function displayAt(text: string, line: number): Display | undefined {
   const endOf = (lines: number) => text.split("\n", lines).join("\n").length
-  const [start, end] = [endOf(line - 1), endOf(line)]
+  const start = endOf(line - 1)
+  const end = endOf(line)
   const found = [...text.matchAll(DISPLAYS)].find(({ 0: all, index }) => index < end && index + all.length > start)
   if (!found) return undefined
 

@@ -78,7 +78,8 @@ function createTurnLabels() {
   }
 
   return (headers: Headers) => {
-    const [sessionID, turnID] = [headers.get("x-session-id"), headers.get("X-Quorvel-Turn-ID")]
+    const sessionID = headers.get("x-session-id")
+    const turnID = headers.get("X-Quorvel-Turn-ID")
     if (!sessionID || !turnID) return headers
     const payer = payerOf({ sessionID, turnID }, headers.get("x-parent-session-id"))
     headers.set("X-Quorvel-Session-ID", payer.sessionID)

@@ -8,7 +8,8 @@ import { scratchFolder } from "#test/scratch.ts"
 
 test("when Windows ends the session, a draft is stored at once; the app quits only if the end wasn't cancelled", () => {
   const file = join(scratchFolder(), "drafts.sqlite")
-  const [drafts, onDisk] = [createDesktopDraftStore(file), createDesktopDraftStore(file)]
+  const drafts = createDesktopDraftStore(file)
+  const onDisk = createDesktopDraftStore(file)
   onTestFinished(() => [drafts, onDisk].forEach((store) => store.close()))
   const quits: string[] = []
   const app = Object.assign(new EventEmitter(), { quit: () => quits.push("quit") })

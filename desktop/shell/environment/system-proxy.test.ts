@@ -45,7 +45,8 @@ const startSocks = () =>
 
 test("programs that only read variables use the system's proxy, even after it changes", async () => {
   const seen: string[] = []
-  const [proxy, socks] = [await startProxy(seen), await startSocks()]
+  const proxy = await startProxy(seen)
+  const socks = await startSocks()
   const site = await listen(
     createServer((request, response) => request.pipe(response.setHeader("x-path", request.url!)))
   )
@@ -81,7 +82,9 @@ test("a proxy in the user's variables is kept, and a system proxy that is switch
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })
   onTestFinished(() => void vi.useRealTimers())
   let route = "PROXY 127.0.0.1:1"
-  const [named, environment, later] = [{ https_proxy: "http://h:1" }, {} as NodeJS.ProcessEnv, vi.fn()]
+  const named = { https_proxy: "http://h:1" }
+  const environment = {} as NodeJS.ProcessEnv
+  const later = vi.fn()
   await followSystemProxy(async () => route, later, named)
   route = "DIRECT"
   await followSystemProxy(async () => route, later, environment)

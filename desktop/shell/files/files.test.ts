@@ -8,7 +8,9 @@ import { scratchFolder } from "#test/scratch.ts"
 
 test("a picked file can be read once, only by the page that has picked it, and within the size limit", async () => {
   const folder = scratchFolder({ a: "论文", b: "1234", c: "" })
-  const [a, b, c] = [join(folder, "a"), join(folder, "b"), join(folder, "c")]
+  const a = join(folder, "a")
+  const b = join(folder, "b")
+  const c = join(folder, "c")
   const picked = createPickedFileAuthorizations(10)
   const { token } = await picked.add(1, [a, b])
   picked.release(2, token)

@@ -132,7 +132,8 @@ export async function runCli(program: string, args: string[]) {
   const { XDG_STATE_HOME: _, ...env } = process.env
   try {
     const output = await promisify(execFile)(program, args, { env, windowsHide: true })
-    const [stdout, stderr] = [output.stdout.trim(), output.stderr.trim()]
+    const stdout = output.stdout.trim()
+    const stderr = output.stderr.trim()
     write("utility", "v2 CLI command completed", { args, stdout, stderr })
     return stdout
   } catch (error) {

@@ -21,7 +21,8 @@ export function createLaunch(spawn: Spawn, onCrash: (code: number) => void): Lau
     const fixedPort = configuredPort()
     for (let attempt = 1; ; attempt++) {
       const port = fixedPort ?? (attempt === 1 && lastPort ? lastPort : await freePort())
-      const [url, password] = [`http://${HOSTNAME}:${port}`, randomUUID()]
+      const url = `http://${HOSTNAME}:${port}`
+      const password = randomUUID()
       const sidecar = own(() => {
         write("main", "spawning sidecar", { url })
         return spawn({ hostname: HOSTNAME, port, password }, account)

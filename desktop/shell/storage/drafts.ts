@@ -117,7 +117,8 @@ function joinWindowTexts(database: DatabaseSync) {
   for (const row of database.prepare("SELECT key FROM document WHERE key LIKE '%:prompt@'").all()) {
     const besideKey = String(row["key"])
     const key = besideKey.slice(0, -1)
-    const [record, beside] = [read(key), read(besideKey)]
+    const record = read(key)
+    const beside = read(besideKey)
     if (!isRecord(record) || !isRecord(beside)) continue
     const texts = Object.values(beside)
       .filter(isRecord)

@@ -18,10 +18,8 @@ afterEach(() => {
   closeStores()
 })
 
-const [ada, ben] = [
-  { backend: "https://b.test/", userID: "ada" },
-  { backend: "https://b.test", userID: "ben" }
-]
+const ada = { backend: "https://b.test/", userID: "ada" }
+const ben = { backend: "https://b.test", userID: "ben" }
 const keyStore: KeyStore = {
   isAvailable: async () => true,
   encrypt: async (plain) => Buffer.from(plain).reverse(),
@@ -174,7 +172,8 @@ test.each([
 ])("beside a draft that is %s, an unused attachment is kept: %s", (other, isKept) => {
   const file = join(scratchFolder(), "drafts.sqlite")
   const first = createDesktopDraftStore(file)
-  const [used, unused] = [first.putBlob(new Uint8Array()), first.putBlob(Uint8Array.of(1))]
+  const used = first.putBlob(new Uint8Array())
+  const unused = first.putBlob(Uint8Array.of(1))
   first.set("a", JSON.stringify({ parts: [{ blob: { id: used } }] }))
   first.set("b", other)
   first.close()

@@ -11,7 +11,8 @@ function accounts() {
     "agent-accounts/ada/workspaces/w/node_modules/a": "",
     "agent-accounts/ben/secret": "s"
   })
-  const [ada, ben] = [join(top, "agent-accounts/ada"), join(top, "agent-accounts/ben")]
+  const ada = join(top, "agent-accounts/ada")
+  const ben = join(top, "agent-accounts/ben")
   const folder = join(ada, "workspaces/w")
   symlinkSync(ben, join(folder, "link"))
   symlinkSync(ben, join(ada, "workspaces/out"))

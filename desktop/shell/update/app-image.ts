@@ -14,7 +14,8 @@ export async function stageAppImageUpdate(executable: string, downloaded: string
   if (!(await isProgram(downloaded))) throw new Error("AppImage update file is missing")
 
   const folder = join(dirname(installed), `.${basename(installed)}.update`)
-  const [copying, pending] = [join(folder, "copying.AppImage"), join(folder, "pending.AppImage")]
+  const copying = join(folder, "copying.AppImage")
+  const pending = join(folder, "pending.AppImage")
   const cleanUp = async () => {
     await Promise.allSettled([copying, pending].map((file) => rm(file, { force: true })))
     await rmdir(folder).catch(() => undefined)

@@ -19,7 +19,8 @@ import { scratchFolder } from "#test/scratch.ts"
 /** Returns an installed AppImage that is reached through a link, and a finished download. */
 function installed() {
   const folder = scratchFolder({ "软件/Quorvel.AppImage": "旧", download: "\x7fELF新版本" }, 0o755)
-  const [file, link] = [join(folder, "软件/Quorvel.AppImage"), join(folder, "quorvel")]
+  const file = join(folder, "软件/Quorvel.AppImage")
+  const link = join(folder, "quorvel")
   symlinkSync(file, link)
   return { file, link, download: join(folder, "download"), staging: join(folder, "软件/.Quorvel.AppImage.update") }
 }

@@ -4,7 +4,8 @@ import { createDesktopUpdates, type UpdateTarget } from "#desktop/shell/update/u
 import { compareDesktopVersions, validDesktopVersion } from "#desktop/shell/update/version.ts"
 
 function updates(probe: () => Promise<UpdateTarget | undefined>, currentVersion = "1.2.3", enabled = true) {
-  const [seen, errors]: [UpdaterState[], unknown[]] = [[], []]
+  const seen: UpdaterState[] = []
+  const errors: unknown[] = []
   const quit = () => void seen.push({ status: "ready", automatic: true, notes: "quitting" })
   const controller = createDesktopUpdates({
     enabled,

@@ -10,7 +10,8 @@ export function validDesktopVersion(value: unknown, production?: boolean): value
 
 /** Returns -1, 0 or 1. A release is newer than all of its test builds. */
 export function compareDesktopVersions(left: unknown, right: unknown) {
-  const [one, other] = [orderOf(left), orderOf(right)]
+  const one = orderOf(left)
+  const other = orderOf(right)
   const index = one.findIndex((number, at) => number !== other[at])
   return index < 0 ? 0 : Math.sign(one[index]! - other[index]!)
 }

@@ -72,7 +72,8 @@ test("the agent server is installed in a distribution, runs, and leaves no proce
   expect(await wsl.addServer(UBUNTU)).toEqual({ id: ID, distro: UBUNTU })
   await expect(wsl.addServer(UBUNTU)).rejects.toThrow(`${UBUNTU} has been added already.`)
   await ready()
-  const [first, firstProcess] = [runtime(), pidOf(UBUNTU)]
+  const first = runtime()
+  const firstProcess = pidOf(UBUNTU)
   expect(await ask(first)).toBe(200)
 
   process.kill(firstProcess, "SIGKILL")

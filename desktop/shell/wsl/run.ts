@@ -51,7 +51,8 @@ export function runCommand(program: string, args: string[], options: RunOptions 
     signal,
     killSignal: "SIGKILL"
   })
-  const [stdout, stderr] = [collect(child.stdout), collect(child.stderr)]
+  const stdout = collect(child.stdout)
+  const stderr = collect(child.stderr)
   const output = () => ({ stdout: stdout(), stderr: stderr() })
   const timer = setTimeout(() => {
     reject(Object.assign(timeoutError(program, args, timeoutMs), { output: output() }) satisfies RunFailure)

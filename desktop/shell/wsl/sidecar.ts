@@ -61,7 +61,8 @@ async function start(distro: string, program: string, options: StartOptions) {
   const port = await freePort(nativeT("desktop.wsl.error.failedPort"))
   signal.throwIfAborted()
 
-  const [url, password] = [`http://127.0.0.1:${port}`, randomUUID()]
+  const url = `http://127.0.0.1:${port}`
+  const password = randomUUID()
   const server = launch(distro, startScript({ program, port, password, packaged }), onLine)
   const waiting = new AbortController()
   try {

@@ -10,7 +10,8 @@ const detail: Injected<"research-detail"> = (ref) => {
   const target = findRef(ref)?.node
   if (!target) return undefined
   target.scrollIntoView({ block: "center", behavior: "instant" })
-  const [{ x, y, width, height }, origin] = [boxOf(target), originOf(target)]
+  const { x, y, width, height } = boxOf(target)
+  const origin = originOf(target)
   const link = tagOf(target) === "a" ? (target as HTMLAnchorElement).href : ""
   const options = tagOf(target) === "select" ? [...(target as HTMLSelectElement).options] : []
   const members = {

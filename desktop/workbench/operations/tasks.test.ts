@@ -47,10 +47,8 @@ async function start() {
 }
 
 /** Split within the second character of "你好". */
-const [BEFORE, AFTER] = [
-  Buffer.from("data: 你好\r\n\r\n").subarray(0, 11),
-  Buffer.from("data: 你好\r\n\r\n").subarray(11)
-]
+const BEFORE = Buffer.from("data: 你好\r\n\r\n").subarray(0, 11)
+const AFTER = Buffer.from("data: 你好\r\n\r\n").subarray(11)
 
 test("an answer is decoded correctly if its chunks are split within a character and a line end", async () => {
   const { agent, start: ask, pushed, events, cloud } = await start()

@@ -16,7 +16,8 @@ export function asSession(value: unknown): SharedSession | undefined {
 
 /** `expiresAt` is in seconds since the epoch. */
 export function sessionAccount(session: SharedSession) {
-  const [user, claims] = [recordOf(session["user"]), claimsOf(session.access_token)]
+  const user = recordOf(session["user"])
+  const claims = claimsOf(session.access_token)
   const userID = typeof user["id"] === "string" ? user["id"] : claims["sub"]
   if (!isFilled(userID)) throw new Error("Invalid session")
   return {

@@ -46,7 +46,8 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
   const isShown = (page: TabPage) => stage.holds(page.view)
 
   async function open(given: NativeTab, bounds: PageBounds, givenLabels: TabLabels) {
-    const [tab, labels] = [checkedTab(given), checkedLabels(givenLabels)]
+    const tab = checkedTab(given)
+    const labels = checkedLabels(givenLabels)
     const known = pages.get(tab.id) ?? takeOver(tab)
     if (known) {
       known.labels = labels

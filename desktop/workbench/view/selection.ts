@@ -17,7 +17,8 @@ export function managerAddress(home: string, product: ManagerProduct, asked: unk
 export function managerSelection(home: string, address: string, product: ManagerProduct): ManagerSelection {
   const url = URL.parse(address)
   if (url?.origin !== new URL(home).origin || url.pathname !== PATHS[product]) return {}
-  const [documentID, projectID] = [url.searchParams.get("doc"), url.searchParams.get("project")]
+  const documentID = url.searchParams.get("doc")
+  const projectID = url.searchParams.get("project")
   const path = url.searchParams.get("file") || "main.tex"
   if (product === "writing") return isUUID(documentID) ? { documentID } : {}
   return isUUID(projectID) && isWithinProject(path) ? { projectID, path } : {}

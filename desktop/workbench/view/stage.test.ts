@@ -49,7 +49,8 @@ function createView(picture = Promise.resolve("data:,")) {
 
 test("a late view gets the latest bounds, and is not shown if another view has claimed the region", () => {
   const { stage, children } = open(1.5)
-  const [chat, tab] = [createView(), createView()]
+  const chat = createView()
+  const tab = createView()
   const claim = stage.claim("product", REGION)
   stage.hide("tab")
   stage.resize("product", { ...REGION, x: -10, width: 9000 })
@@ -71,7 +72,8 @@ test("a late view gets the latest bounds, and is not shown if another view has c
 
 test("a covered view is replaced by its picture, and comes back after the cover is gone", async () => {
   const { stage, children, webContents } = open(2)
-  const [view, next] = [createView(), createView()]
+  const view = createView()
+  const next = createView()
   stage.show("product", view, REGION)
   const preview = await stage.occlude(true)
   expect(preview?.frames).toEqual([{ image: "data:,", bounds: REGION }])

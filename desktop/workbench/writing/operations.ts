@@ -103,7 +103,8 @@ async function projects(send: Scope["send"]) {
     const answer = await send({ method: "GET", path: `/writing/${name}?limit=200`, timeoutMs: LIST_TIMEOUT_MS })
     return recordsOf(resourceRows(answer, "projects", "items"))
   }
-  const [own, shared] = [await list("projects"), await list("shared-projects")]
+  const own = await list("projects")
+  const shared = await list("shared-projects")
   const withRoles = [
     ...own.map((project) => ({ ...project, my_role: "owner" })),
     ...shared.map((project) => ({ ...project, my_role: project["my_role"] ?? project["collaborate_role"] ?? "viewer" }))

@@ -25,7 +25,8 @@ it("never lifts what the other rules deny or ask about, and adds nothing of its 
   for (let round = 0; round < 5000; round++) {
     const crosses = round % 2 === 0
     const allowed = crosses ? patterns : patterns.slice(0, 5)
-    const [folder, own] = [rules(["ask", "deny"], allowed), rules(order, allowed)]
+    const folder = rules(["ask", "deny"], allowed)
+    const own = rules(order, allowed)
     const limited = limitedBy([...own, ...folder], own)
     for (const command of commands) {
       const [before, limit, after] = [[...own, ...folder], own, limited].map((ruleset) =>

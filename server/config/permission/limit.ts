@@ -49,7 +49,8 @@ function shared(one: string, other: string) {
 /** Compares what both patterns begin and end with. An absolute path and a relative one can mean the same file. */
 function areDisjoint(one: string, other: string) {
   if (isAbsolute(one) !== isAbsolute(other)) return false
-  const [[start, end], [otherStart, otherEnd]] = [edges(one), edges(other)]
+  const [start, end] = edges(one)
+  const [otherStart, otherEnd] = edges(other)
   const fit = start.startsWith(otherStart) || otherStart.startsWith(start)
   return !fit || !(end.endsWith(otherEnd) || otherEnd.endsWith(end))
 }

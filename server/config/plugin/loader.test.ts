@@ -89,7 +89,8 @@ it.live("retries an incomplete directory once, and keeps the order of plugins", 
   }).pipe(Effect.provide(Npm.layer))
 )
 
-const [server, other] = [() => ({}), () => ({})]
+const server = () => ({})
+const other = () => ({})
 
 it.each([
   [{ default: { id: "a", server: 1 } }, "Plugin p has invalid server export"],

@@ -14,7 +14,8 @@ const marking = (mark: string) => pluginOf(`"chat.message": (_, { parts }) => { 
 
 it.live("runs the hooks of files and packages in order, even if other plugins fail", () =>
   Effect.gen(function* () {
-    const [model, registry] = [yield* startModel, yield* startRegistry]
+    const model = yield* startModel
+    const registry = yield* startRegistry
     registry.publish({ manifest: { name: "mark" }, files: { "index.js": "module.exports = '丙'" } })
     registry.publish({
       manifest: { name: "@lab/plugin", type: "module", exports: { "./server": "./server.js" } },

@@ -134,7 +134,9 @@ it.live("an agreement also covers subfolders, and worktrees that the server crea
 
 it.live("the user's own tools may run only programs with an agreement, also in subfolders and worktrees", () =>
   Effect.gen(function* () {
-    const [folder, checkout, stranger] = [folderWith({ "章/a.tex": "" }), folderWith({}), folderWith({})]
+    const folder = folderWith({ "章/a.tex": "" })
+    const checkout = folderWith({})
+    const stranger = folderWith({})
     const found = (name: string) => new Map([[name, join(folder, name)]])
     const tools = Config.use(({ mayRun }) =>
       Effect.all([mayRun("lsp", found("texlab")), mayRun("lsp", found("eslint")), mayRun("formatter", found("pint"))])

@@ -111,7 +111,8 @@ function* make() {
         SELECT message.id, session_id, message.time_created, data, server, workspace_id, directory,
           coalesce((SELECT max(time_updated) FROM part WHERE message_id = message.id), message.time_updated) AS ended
         FROM message JOIN session ON session.id = session_id WHERE message.id = ${seen.info.id}`
-      const [[row], [message]] = [rows, yield* hydrate(rows)]
+      const [row] = rows
+      const [message] = yield* hydrate(rows)
       if (row === undefined || message === undefined || isWrittenElsewhere(row)) return seen
       return yield* settle(events, message, row.ended, { location: { directory: row.directory } })
     },

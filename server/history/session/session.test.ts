@@ -47,7 +47,8 @@ describe("a conversation", () => {
       Effect.gen(function* () {
         const sessions = yield* Session
         const { id } = yield* sessions.create()
-        const [first, second] = [question("a", id), question("b", id)]
+        const first = question("a", id)
+        const second = question("b", id)
         yield* sessions.addMessage({ info: first, parts: [text("taken", first)] })
         const countBefore = heard.length
         const added = yield* Effect.exit(sessions.addMessage({ info: second, parts: [text("taken", second)] }))
@@ -308,7 +309,8 @@ describe("a conversation", () => {
     inFolder(() =>
       Effect.gen(function* () {
         const sessions = yield* Session
-        const [mine, other] = [yield* sessions.create(), yield* sessions.create()]
+        const mine = yield* sessions.create()
+        const other = yield* sessions.create()
         const prompt = yield* sessions.updateMessage(question("q", mine.id))
         yield* sessions.updatePart(text("t", prompt))
         const foreign = yield* sessions.updateMessage(question("other", other.id))
@@ -369,7 +371,8 @@ it.effect("the session that was used last is listed first, even if the clock ran
   inFolder(() =>
     Effect.gen(function* () {
       const sessions = yield* Session
-      const [one, other] = [yield* sessions.create({ title: "one" }), yield* sessions.create({ title: "other" })]
+      const one = yield* sessions.create({ title: "one" })
+      const other = yield* sessions.create({ title: "other" })
       const steps = [
         [sessions.updateMessage(question("ahead", other.id, 8_000_000)), "other"],
         [sessions.updateMessage(question("right", one.id, 20)), "one"],

@@ -1,7 +1,9 @@
 import { assert, it } from "@effect/vitest"
 import { type JsonSchema, stableForm, strip } from "#server/http/openapi/schema.ts"
 
-const [text, count, none] = [{ type: "string" }, { type: "integer" }, { type: "null" }]
+const text = { type: "string" }
+const count = { type: "integer" }
+const none = { type: "null" }
 
 it.each<[string, JsonSchema, JsonSchema]>([
   ["one type or null", { anyOf: [text, none], description: "gone" }, text],

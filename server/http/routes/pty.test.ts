@@ -145,7 +145,8 @@ it.live(
   () =>
     withTerminals(async ({ run, attach }) => {
       const ptyID = await run("stty -echo; echo ready; read; seq 1 2000000")
-      const [reading, stalled] = [await attach(ptyID), await attach(ptyID)]
+      const reading = await attach(ptyID)
+      const stalled = await attach(ptyID)
       await reading.shows("ready")
       stalled.socket.pause()
       reading.socket.send("\r")
@@ -166,7 +167,8 @@ it.live(
 
 it.live("a ticket opens only its own terminal in its own folder", () =>
   withTerminals(async ({ client, run, ticketFor, knock }) => {
-    const [ptyID, other] = [await run("read"), await run("read")]
+    const ptyID = await run("read")
+    const other = await run("read")
     const ticket = await ticketFor(ptyID)
     const both = await Promise.all([knock(ptyID, { ticket }), knock(ptyID, { ticket })])
     assert.sameMembers([both[0].status, both[1].status], [101, 403])
@@ -236,7 +238,8 @@ it.live("removing a terminal ends the background processes of its program", () =
 it.live("closes connections when the server stops, and doesn't wait for unresponsive clients", () =>
   withTerminals(async ({ listener, run, attach }) => {
     const ptyID = await run("read -t 10")
-    const [polite, deaf] = [await attach(ptyID), await attach(ptyID)]
+    const polite = await attach(ptyID)
+    const deaf = await attach(ptyID)
     deaf.socket.pause()
     await Effect.runPromise(listener.stop())
     assert.strictEqual(await polite.closed, 1001)

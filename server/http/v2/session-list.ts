@@ -62,7 +62,8 @@ export const sessionPage = Effect.fnUntraced(function* ({ cursor, ...query }: Qu
   const isBackwards = anchor?.direction === "previous"
   const hasMore = found.length > limit
   const data = isBackwards ? found.slice(-limit) : found.slice(0, limit)
-  const [first, last] = [data[0], data.at(-1)]
+  const first = data[0]
+  const last = data.at(-1)
   const cursorAt = ({ id, time }: SessionInfoV2, direction: ListAnchor["direction"]) =>
     cursors.encode({ ...criteria, anchor: { id, time: time.created, direction } })
   return {

@@ -57,7 +57,8 @@ function standardChunk(chunk: unknown) {
 
 /** Joins two chunks if both contain only text of the same kind. Returns undefined otherwise. */
 export function joinChunks(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
-  const [first, next] = [wordsIn(earlier), wordsIn(later)]
+  const first = wordsIn(earlier)
+  const next = wordsIn(later)
   if (first === undefined || first.kind !== next?.kind) return undefined
   const delta = { ...next.choice.delta, [next.kind]: first.text + next.text }
   return { ...earlier, ...later, choices: [{ ...next.choice, delta }] }

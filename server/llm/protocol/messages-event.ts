@@ -34,7 +34,8 @@ export function standardEvent(event: unknown): JsonRecord | undefined {
 
 /** Joins two deltas if both contain text of the same kind for the same block. Returns undefined otherwise. */
 export function joinDeltas(earlier: JsonRecord, later: JsonRecord): JsonRecord | undefined {
-  const [first, next] = [wordsIn(earlier), wordsIn(later)]
+  const first = wordsIn(earlier)
+  const next = wordsIn(later)
   if (first === undefined || first.kind !== next?.kind || earlier["index"] !== later["index"]) return undefined
   return { ...later, delta: { type: `${next.kind}_delta`, [next.kind]: first.text + next.text } }
 }

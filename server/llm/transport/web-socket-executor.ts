@@ -45,7 +45,8 @@ const methods = { open: "open", message: "message", close: "message", write: "se
 type Kind = keyof typeof methods
 
 export function socketError(address: Address, kind: Kind, text: string, cause?: unknown) {
-  const [message, url] = [maskSecrets(text, address), maskSecrets(address.url, address)]
+  const message = maskSecrets(text, address)
+  const url = maskSecrets(address.url, address)
   const reason = { _tag: "TransportReason" as const, message, kind, url }
   return new LLMError({ module: "WebSocketExecutor", method: methods[kind], reason, cause })
 }

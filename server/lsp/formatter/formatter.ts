@@ -186,7 +186,8 @@ const keepCopy = Effect.fnUntraced(
  */
 function keepsEnding(before: Buffer, after: Buffer) {
   const squeezed = (bytes: Buffer) => bytes.toString().replace(/\s/g, "")
-  const [old, present] = [squeezed(before), squeezed(after)]
+  const old = squeezed(before)
+  const present = squeezed(after)
   const ending = old.slice(-80)
   return present.split(ending).length >= old.split(ending).length
 }
@@ -195,7 +196,8 @@ const isText = (bytes: Buffer) => isUtf8(bytes) && !bytes.includes(0)
 
 /** Whether the text is empty or has lost its characters to a wrong encoding, which no formatting style would cause. */
 function isSpoilt(before: Buffer, after: Buffer) {
-  const [old, present] = [before.toString(), after.toString()]
+  const old = before.toString()
+  const present = after.toString()
   const loses = (sign: RegExp) => sign.test(old) && !sign.test(present)
   return (
     !isText(after) || loses(/\S/) || loses(/\p{Script=Han}/u) || (present.includes("\uFFFD") && !old.includes("\uFFFD"))

@@ -35,9 +35,11 @@ const xz = Buffer.from(
 
 function zipOf(...entries: readonly (readonly [name: string, content?: string, mode?: number])[]) {
   const words = (...values: readonly number[]) => Buffer.from(Uint32Array.from(values).buffer)
-  const [files, index]: [Buffer[], Buffer[]] = [[], []]
+  const files: Buffer[] = []
+  const index: Buffer[] = []
   for (const [path, text = script, mode = 0o100644] of entries) {
-    const [name, content] = [Buffer.from(path), Buffer.from(text)]
+    const name = Buffer.from(path)
+    const content = Buffer.from(text)
     const head = Buffer.concat([Buffer.alloc(10), words(crc32(content), content.length, content.length, name.length)])
     const place = words(mode << 16, Buffer.concat(files).length)
     index.push(words(0x02014b50), Buffer.alloc(2), head, Buffer.alloc(6), place, name)
@@ -89,7 +91,8 @@ afterEach(() => {
 const texlab = (archive: Buffer, changes?: object) =>
   onGitHub("latex-lsp/texlab", "texlab-x86_64-linux.tar.gz", archive, changes)
 const elixir = (archive: Buffer) => onGitHub("elixir-lsp/elixir-ls", "elixir-ls-1.2.zip", archive)
-const [kotlin, terraform] = [zipOf(["kotlin-lsp.sh"]), zipOf(["terraform-ls"], ["LICENSE.txt"])]
+const kotlin = zipOf(["kotlin-lsp.sh"])
+const terraform = zipOf(["terraform-ls"], ["LICENSE.txt"])
 const kotlinPath = "/jetbrains/kotlin-lsp/7/kotlin-lsp-7-linux-x64.zip"
 const tinymist = "tinymist-x86_64-unknown-linux-gnu"
 

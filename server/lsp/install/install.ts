@@ -64,7 +64,8 @@ async function fetchAndPlace({ program, find }: Release, signal: AbortSignal) {
   await remove(staging)
   await mkdir(staging, { recursive: true })
   try {
-    const [archive, content] = [join(staging, "archive"), join(staging, "content")]
+    const archive = join(staging, "archive")
+    const content = join(staging, "content")
     await download(url, sha256, archive, signal)
     await unpack(archive, name, content)
 

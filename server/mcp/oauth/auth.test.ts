@@ -36,7 +36,8 @@ it("ignores and keeps an entry that it can't read", async () => {
 })
 
 it("removes only the tokens that it has used itself", async () => {
-  const [slow, quick] = [providerOf("a"), providerOf("a")]
+  const slow = providerOf("a")
+  const quick = providerOf("a")
   await quick.saveTokens(bearer("old"))
   await slow.tokens()
   await quick.saveTokens(bearer("refreshed"))

@@ -32,7 +32,8 @@ const setUp = Effect.fnUntraced(function* ({ openerCode = 0, registers = true } 
     return lines().at(-1)!
   }
 
-  const [model, remote] = [yield* startModel, yield* startRemoteMcp({ registers })]
+  const model = yield* startModel
+  const remote = yield* startRemoteMcp({ registers })
   const callbackPort = yield* Effect.promise(freePort)
   const config = { type: "remote", url: remote.url, oauth: { callbackPort }, ...patience } as const
   const environment = { PATH: bin + delimiter + commandEnvironment()["PATH"] }
@@ -204,7 +205,8 @@ scenario("falls back to the older transport, with the configured headers", async
 
 it.live("connects through the proxy of the environment", () =>
   Effect.gen(function* () {
-    const [model, remote] = [yield* startModel, yield* startRemoteMcp()]
+    const model = yield* startModel
+    const remote = yield* startRemoteMcp()
     const { host } = new URL(remote.origin)
     const proxy = createProxy((asked, answer) => {
       const target = asked.url!.replace("library.test", host)

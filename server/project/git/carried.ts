@@ -26,7 +26,8 @@ export const confirmCopies = Effect.fnUntraced(function* (from: string, to: stri
   for (const patch of splitGitPatch({ bytes: Buffer.from(changes), truncated: false })) {
     const name = fileFromPatchChunk(patch)
     if (name === undefined) continue
-    const [original, copy] = [contentOf(from, name), contentOf(to, name)]
+    const original = contentOf(from, name)
+    const copy = contentOf(to, name)
     carried.set(name, original === copy ? original : undefined)
     if (original === copy || !isFile(original) || !isFile(copy) || !canHash(name)) continue
     unlike.set(name, { copy, captured: /^index \w+\.\.(\w+)/m.exec(patch.toString("latin1"))?.[1] })

@@ -35,7 +35,8 @@ it("splits a patch by file, and drops a truncated chunk", () => {
 
 it.live("uses the repository of the folder, even if environment variables name another", () =>
   Effect.gen(function* () {
-    const [own, foreign] = [newRepository("echo 1 > own"), newRepository("echo 1 > foreign")]
+    const own = newRepository("echo 1 > own")
+    const foreign = newRepository("echo 1 > foreign")
     Object.assign(process.env, { GIT_DIR: join(foreign, ".git"), GIT_INDEX_FILE: join(foreign, ".git", "index") })
     const listed = yield* Effect.ensuring(
       (yield* Git).run(["ls-files"], { cwd: own }),

@@ -80,7 +80,8 @@ const notPatched = (cause: unknown) =>
  */
 function copy(worktree: string, name: string, copies: string) {
   for (const part of [...foldersOf(name), name]) {
-    const [from, to] = [pathOf(worktree, part), pathOf(copies, part)]
+    const from = pathOf(worktree, part)
+    const to = pathOf(copies, part)
     const found = lstatSync(from, { throwIfNoEntry: false })
     if (found === undefined) return
     if (found.isDirectory()) mkdirSync(to, { recursive: true })

@@ -125,7 +125,8 @@ const listSettings = Effect.fnUntraced(function* (root: string, ask: Ask, enviro
   const fields = splitNames(listed ?? (yield* ask(["config", "--list", "-z"], root, environment)) ?? nothing)
   const lines = listed === undefined ? fields.flatMap((line) => ["local", line]) : fields
   return Array.from({ length: lines.length / 2 }, (_, index): Setting => {
-    const [scope, line] = [lines[2 * index]!, lines[2 * index + 1]!]
+    const scope = lines[2 * index]!
+    const line = lines[2 * index + 1]!
     const [name = ""] = line.split("\n", 1)
     const value = line.slice(name.length + 1)
     return { name, value, scope, isUsers: ["system", "global", "command"].includes(scope) }

@@ -127,7 +127,8 @@ const comparable = (path: string) => slashed(path).normalize("NFC").toLowerCase(
 
 const inAnyCase = (glob: string) =>
   glob.replace(/\p{L}/gu, (letter) => {
-    const [lower, upper] = [letter.toLowerCase(), letter.toUpperCase()]
+    const lower = letter.toLowerCase()
+    const upper = letter.toUpperCase()
     return lower === upper ? letter : `[${lower}${upper}]`
   })
 

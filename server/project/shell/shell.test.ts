@@ -69,13 +69,11 @@ describe("the choice of a shell", () => {
 describe("on Windows", () => {
   const B = String.raw
   const git = B`C:\Program Files\Git`
-  const [gitBash, linux, pwsh, powershell, cmd] = [
-    B`${git}\bin\bash.exe`,
-    B`C:\Windows\System32\bash.exe`,
-    B`C:\Program Files\PowerShell\7\pwsh.exe`,
-    B`C:\Windows\System32\WindowsPowerShell\v1.0\powershell.exe`,
-    B`C:\Windows\System32\cmd.exe`
-  ]
+  const gitBash = B`${git}\bin\bash.exe`
+  const linux = B`C:\Windows\System32\bash.exe`
+  const pwsh = B`C:\Program Files\PowerShell\7\pwsh.exe`
+  const powershell = B`C:\Windows\System32\WindowsPowerShell\v1.0\powershell.exe`
+  const cmd = B`C:\Windows\System32\cmd.exe`
   const always = [linux, powershell, cmd]
   /** Finds programs by their path, or by their name in the order of the list. */
   const machine = (...programs: readonly string[]) => ({

@@ -81,7 +81,8 @@ const withoutSteps = Effect.fnUntraced(function* (
   const contents = yield* storage.readBlobs(repository, [...new Set([current, ...ids])])
   let text = contents.get(current)
   for (const step of joined.toReversed()) {
-    const [before, after] = [contents.get(step.before), contents.get(step.after)]
+    const before = contents.get(step.before)
+    const after = contents.get(step.after)
     if (text === undefined || before === undefined || after === undefined) return undefined
     text = text.equals(after) ? before : yield* mergeTexts(after, text, before)
   }

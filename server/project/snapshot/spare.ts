@@ -19,7 +19,8 @@ export async function deleteKeepingSpare(worktree: string, name: string) {
 /** Moves a new file into the place of an old one, of which it returns the temporary name. */
 export async function replaceKeepingSpare(worktree: string, name: string, replacement: string | Buffer) {
   const spare = spareOf(name)
-  const [path, sparePath] = [pathOf(worktree, name), pathOf(worktree, spare)]
+  const path = pathOf(worktree, name)
+  const sparePath = pathOf(worktree, spare)
   await retryWhileInUse(async () => {
     await rm(sparePath, { force: true })
     try {

@@ -45,7 +45,8 @@ function errorFormat(error: unknown): string {
 
 /** Converts an error to a flat record for a log or a message to another process. */
 export function errorData(error: unknown): Readonly<Record<string, string | number | boolean>> {
-  const [message, formatted] = [errorMessage(error), errorFormat(error)]
+  const message = errorMessage(error)
+  const formatted = errorFormat(error)
   if (error instanceof Error) {
     const { name: type, stack, cause } = error
     return {

@@ -58,13 +58,11 @@ describe("writeWithDirs", () => {
     Effect.gen(function* () {
       const folder = newFolder()
       const writtenBy = (pid: number) => `.kestrune-${pid.toString(16).padStart(8, "0")}${randomUUID().slice(8)}`
-      const [running, old, gone, notes] = [
-        writtenBy(process.ppid),
-        writtenBy(process.ppid),
-        // A server with the same process id, from before the computer was restarted.
-        writtenBy(process.pid),
-        ".kestrune-notes"
-      ]
+      const running = writtenBy(process.ppid)
+      const old = writtenBy(process.ppid)
+      // A server with the same process id, from before the computer was restarted.
+      const gone = writtenBy(process.pid)
+      const notes = ".kestrune-notes"
       for (const name of [running, old, gone, notes]) writeFileSync(join(folder, name), "")
       for (const name of [old, notes]) utimesSync(join(folder, name), 1, 1)
       yield* write(join(folder, "a"), "text")

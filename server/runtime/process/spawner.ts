@@ -36,7 +36,8 @@ const handleOf = Effect.fnUntraced(function* (child: Started, options: ChildProc
     startImmediately: true
   })
   const exitCode = Effect.map(Fiber.join(exit), ChildProcessSpawner.ExitCode)
-  const [stdout, stderr] = [streamOf(child.stdout), streamOf(child.stderr)]
+  const stdout = streamOf(child.stdout)
+  const stderr = streamOf(child.stderr)
 
   const groupHasEnded = Effect.gen(function* () {
     yield* Fiber.await(exit)

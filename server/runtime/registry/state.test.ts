@@ -34,7 +34,8 @@ it.effect("is rebuilt in the order of its transforms when one is added or remove
 
 it.effect("is rebuilt once per batch, before `afterBatch` runs", () =>
   Effect.gen(function* () {
-    const [one, two] = [registry(), registry()]
+    const one = registry()
+    const two = registry()
     const heard: unknown[] = []
     const change = Effect.gen(function* () {
       yield* one.adding("a")
@@ -98,7 +99,8 @@ it.effect("omits a transform that fails, and reports the error only to its regis
 
 it.effect("fails for a transform that reloads its own registry, even through another one", () =>
   Effect.gen(function* () {
-    const [one, two] = [registry(), registry()]
+    const one = registry()
+    const two = registry()
     const selfish = one.transform(() => one.reload())
     const roundabout = Effect.andThen(
       two.transform(() => one.reload()),

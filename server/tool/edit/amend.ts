@@ -27,11 +27,14 @@ const areSame = (some: readonly string[], others: readonly string[]) =>
  */
 export function amend(own: string, quoted: string, changed: string) {
   if (own === quoted) return changed
-  const [actual, old, now] = [split(own), split(quoted), split(changed)]
+  const actual = split(own)
+  const old = split(quoted)
+  const now = split(changed)
   if (!areSame(actual.words, old.words)) return changed
   const origins = [-1, ...originsOf(old.words, now.words), old.words.length]
   const pieces = now.gaps.map((gap, at) => {
-    const [before = NaN, after = NaN] = [origins[at], origins[at + 1]]
+    const before = origins[at] ?? NaN
+    const after = origins[at + 1] ?? NaN
     // The marks behind a word, or before one, are unchanged if the same stood there. No marks are so only between both.
     const unchanged = [before + 1, after].find(
       (index) => old.gaps[index] === gap && (gap !== "" || before + 1 === after)

@@ -49,7 +49,8 @@ export const ContextAwareReplacer: Replacer = function* (file, edit) {
 
 /** Yields blocks that begin with the first quoted line, end with the last one, and have about the quoted size. */
 const anchored = function* (file: TextLines, wanted: Lines, tolerance: number): Generator<Block> {
-  const [head, tail] = [wanted[0]!, wanted.at(-1)!]
+  const head = wanted[0]!
+  const tail = wanted.at(-1)!
   if (wanted.length < 3 || head === "" || tail === "") return
   const lines = file.lines.map(read)
   let last = 0

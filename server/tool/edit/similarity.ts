@@ -11,7 +11,8 @@ export const isSimilar = (one: string, other: string) => similarity(one, other, 
 export function similarity(one: string, other: string, least: number) {
   const length = Math.max(one.length, other.length, 1)
   const { start, end } = commonEnds(one, other)
-  const [a, b] = [one.slice(start, one.length - end), other.slice(start, other.length - end)]
+  const a = one.slice(start, one.length - end)
+  const b = other.slice(start, other.length - end)
   const allowed = Math.floor(length * (1 - Math.max(least, 0)) + 1e-9)
   const limit = Math.min(allowed, Math.floor(affordableSteps / (2 * Math.max(a.length, b.length, 1))))
   const distance = levenshtein(a, b, limit)

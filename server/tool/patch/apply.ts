@@ -123,7 +123,8 @@ function seekSequence(lines: readonly string[], pattern: readonly string[], star
   const last = lines.length - pattern.length
   if (pattern.length === 0 || last < start) return -1
   for (const read of readings) {
-    const [actual, wanted] = [lines.map(read), pattern.map(read)]
+    const actual = lines.map(read)
+    const wanted = pattern.map(read)
     const matches = (at: number) => wanted.every((line, index) => actual[at + index] === line)
     if (isEndOfFile && matches(last)) return last
     for (let at = start; at <= last; at++) if (matches(at)) return at
@@ -133,7 +134,8 @@ function seekSequence(lines: readonly string[], pattern: readonly string[], star
 
 /** Compares lines at the same positions and leaves out empty ones. Returns "" if the texts are equal. */
 export function generateUnifiedDiff(before: string, after: string) {
-  const [old, changed] = [before.split("\n"), after.split("\n")]
+  const old = before.split("\n")
+  const changed = after.split("\n")
   const pairs = Array.from({ length: Math.max(old.length, changed.length) }, (_, at) => [
     old[at] ?? "",
     changed[at] ?? ""

@@ -43,7 +43,11 @@ const token = /\^[^]|"[^"\n]*"?|[<>]&\d|&&|\|\||[&|\n()]|[^&|\n()"^<>]+|[^]/g
 /** Splits the line at "&", "|" and parentheses. The pieces can still begin with conditions. */
 function piecesOf(line: string) {
   const pieces: Piece[] = []
-  let [text, depth, loop, isPiped, last] = ["", 0, "", false, ""]
+  let text = ""
+  let depth = 0
+  let loop = ""
+  let isPiped = false
+  let last = ""
   const end = (sign: string) => {
     if (last === ")") text = text.replace(/^\s*(do|else)\b/i, "")
     last = sign

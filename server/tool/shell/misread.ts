@@ -40,7 +40,8 @@ const holdsCommand = (text: string) => /[$<>]\(|`/.test(text)
 
 /** Bash ends a here-document at the first line that contains only the delimiter. */
 function endsAsInBash(heredoc: Node, line: string) {
-  const [start, end] = [partOf(heredoc, "heredoc_start"), partOf(heredoc, "heredoc_end")]
+  const start = partOf(heredoc, "heredoc_start")
+  const end = partOf(heredoc, "heredoc_end")
   const delimiter = /^(?:\\?|(['"]))([\p{L}\d_-]+)\1$/u.exec(start?.text ?? "")?.[2]
   if (start === undefined || end === undefined || delimiter === undefined) return false
   const indentation = heredoc.children.some(({ type }) => type === "<<-") ? "\\t*" : ""

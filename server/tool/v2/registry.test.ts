@@ -40,7 +40,8 @@ it.effect("the newest tool with a name wins, and a call never runs another tool 
     const application = yield* ApplicationTools
     const { register, materialize } = yield* ToolRegistryV2
     yield* application.register({ a: named("application"), b: named("b") })
-    const [older, newer] = [yield* Scope.make(), yield* Scope.make()]
+    const older = yield* Scope.make()
+    const newer = yield* Scope.make()
     yield* register({ c: named("c"), a: named("older") }).pipe(Scope.provide(older))
     const before = yield* materialize()
     yield* register({ a: named("newer") }).pipe(Scope.provide(newer))

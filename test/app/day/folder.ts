@@ -99,7 +99,8 @@ export async function undoAndRedo(desk: Desk) {
 
 export async function lookAtResults(desk: Desk) {
   const { page } = desk
-  const [terminal, review] = [page.locator("#terminal-panel"), reviewOf(desk)]
+  const terminal = page.locator("#terminal-panel")
+  const review = reviewOf(desk)
   await show(desk, "终端", terminal)
   await expect.poll(() => terminal.locator(".xterm-rows").innerText(), slow).toMatch(/[$#]\s*$/)
   await terminal.locator(".xterm").click()

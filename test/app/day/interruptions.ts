@@ -31,7 +31,9 @@ export async function servicesKilledWhileTyping(desk: Desk) {
 
 export async function sleepDuringAnAnswer(desk: Desk) {
   const paper = await openPaper(desk)
-  const [evening, morning, night] = [`晚上${++steps}。`, `早上${steps}。`, Promise.withResolvers<void>()]
+  const evening = `晚上${++steps}。`
+  const morning = `早上${steps}。`
+  const night = Promise.withResolvers<void>()
   desk.model.say([evening, { wait: night.promise }, morning])
   await desk.send("慢慢说")
   await desk.page.getByText(evening, { exact: true }).waitFor(patient)
@@ -73,7 +75,9 @@ export const everythingKilled = (desk: Desk) =>
  */
 async function interrupted(desk: Desk, interrupt: () => Promise<void>) {
   const [said, queued, unsent, written] = ["说了一半", "排队的话", "没发的话", "写下的话"].map((text) => text + ++steps)
-  const [paper, storage, asked] = [await openPaper(desk), desk.storage().root, Promise.withResolvers<void>()]
+  const paper = await openPaper(desk)
+  const storage = desk.storage().root
+  const asked = Promise.withResolvers<void>()
   const isStored = (files: string, text = "") =>
     expect
       .poll(() => globSync(join(storage, files)).some((file) => readFileSync(file).includes(text)), patient)

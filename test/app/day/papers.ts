@@ -96,7 +96,8 @@ export async function findAndRemoveByHand(desk: Desk) {
 export async function fetchPaperByAgent(desk: Desk) {
   await using site = await openResearchSite()
   addDatabase(site)
-  const [home, article] = [`${site.url}/db`, `${site.url}/db/article`]
+  const home = `${site.url}/db`
+  const article = `${site.url}/db/article`
   const browse = (action: string, url: string, more = {}) => ({
     call: "quorvel_browser",
     with: { action, url, ...more }

@@ -114,9 +114,11 @@ async function scrollOn(page: Page, text: string) {
 export async function expectMarked(page: Page, text: string) {
   const { pdf } = partsOf(page)
   const isMarked = async () => {
-    const [mark, found] = [pdf.locator('[data-slot="mark"]'), pdf.getByText(text)]
+    const mark = pdf.locator('[data-slot="mark"]')
+    const found = pdf.getByText(text)
     if (!(await mark.count()) || !(await found.count())) return false
-    const [one, other] = [await mark.boundingBox(), await found.boundingBox()]
+    const one = await mark.boundingBox()
+    const other = await found.boundingBox()
     return Boolean(one && other && one.y < other.y + other.height && other.y < one.y + one.height)
   }
   await expect.poll(isMarked, slow).toBe(true)

@@ -119,7 +119,9 @@ test.each([
 })
 
 test("the server's commands use a proxy that is switched on while it runs", async () => {
-  const [child, port, folder] = [forkServer(), await freePort(), scratchFolder()]
+  const child = forkServer()
+  const port = await freePort()
+  const folder = scratchFolder()
   child.send({ ...startCommand(), port })
   expect((await once(child, "message"))[0]).toEqual({ type: "ready" })
   child.send({ type: "proxy", address: "http://127.0.0.1:7890" })

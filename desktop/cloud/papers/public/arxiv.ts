@@ -49,7 +49,9 @@ function paperOf(entry: Element): PaperRow {
       (textContent ?? "").replace(/\s+/g, " ").trim()
     )
   const text = (name: string) => texts(entry, ATOM, name)[0] ?? ""
-  const [id, title, year] = [text("id"), text("title"), Number(text("published").slice(0, 4))]
+  const id = text("id")
+  const title = text("title")
+  const year = Number(text("published").slice(0, 4))
   // arXiv also reports errors as entries.
   if (!PAPER_ADDRESS.test(id) || !title || !Number.isInteger(year) || year < 1000)
     throw new Error("arXiv 条目缺少有效标识或出版信息")

@@ -147,7 +147,8 @@ test.each<[string, Answer, string]>([
 
 test("requests to one host are spaced out, and refused at once if too many are waiting", async () => {
   vi.useFakeTimers()
-  const [begun, starts]: [number, number[]] = [Date.now(), []]
+  const begun = Date.now()
+  const starts: number[] = []
   vi.stubGlobal("fetch", async () => {
     starts.push(Date.now() - begun)
     return new Response(feed(""))

@@ -74,7 +74,8 @@ export default function bridge({ toMain, parcels, filePaths, values, expose, pro
     },
     send: (channel: string, ...args: unknown[]) => void post({ channel, args }),
     async invoke(channel: string, ...args: unknown[]) {
-      const [call, answer] = [++count, Promise.withResolvers()]
+      const call = ++count
+      const answer = Promise.withResolvers()
       calls.set(call, answer)
       await post({ channel, args, call })
       return answer.promise
@@ -87,7 +88,8 @@ export default function bridge({ toMain, parcels, filePaths, values, expose, pro
    */
   async function hostDeliver(text: string, names: string[]) {
     if (names.length === 0 && waiting === 0) return deliver(text)
-    const [before, done] = [last, Promise.withResolvers<void>()]
+    const before = last
+    const done = Promise.withResolvers<void>()
     waiting++
     last = done.promise
     const fetching = Promise.allSettled(names.map(fetchParcel))

@@ -20,12 +20,14 @@ export interface Work {
 }
 
 export function declaredWork({ info, xmp }: Metadata): Work {
-  const [properties, record] = [propertiesOf(xmp), byName(info)]
+  const properties = propertiesOf(xmp)
+  const record = byName(info)
   const all = (name: string) => properties.get(name) ?? []
   const first = (...names: string[]) => names.flatMap(all)[0]
   const subject = appearanceIn(record.get("subject") ?? "")
   const isBook = first("aggregationtype") === "book"
-  const [start, end] = [first("startingpage"), first("endingpage")]
+  const start = first("startingpage")
+  const end = first("endingpage")
   return withoutAbsent({
     title: [...all("title"), record.get("title") ?? ""].find(isTitle),
     authors: [all("creator"), [record.get("author") ?? ""]].map(namesIn).find(({ length }) => length > 0),

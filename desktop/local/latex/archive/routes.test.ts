@@ -23,10 +23,12 @@ const main = { name: "main.tex", content: DOCUMENT }
 function zipOf(entries: Packed[]) {
   const short = (value: number) => Buffer.from(Uint16Array.of(value).buffer)
   const long = (value: number) => Buffer.from(Uint32Array.of(value).buffer)
-  const [bodies, records]: [Buffer[], Buffer[]] = [[], []]
+  const bodies: Buffer[] = []
+  const records: Buffer[] = []
   let offset = 0
   for (const { content = "", size = Buffer.byteLength(content), checksum = crc32(content), ...entry } of entries) {
-    const [name, data] = [Buffer.from(entry.name), deflateRawSync(content)]
+    const name = Buffer.from(entry.name)
+    const data = deflateRawSync(content)
     const sizes = [checksum, data.length, size].map(long)
     const header = [...[20, 0, 8, 0, 33].map(short), ...sizes, short(name.length), short(0)]
     const body = Buffer.concat([long(0x04034b50), ...header, name, data])

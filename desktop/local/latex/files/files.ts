@@ -116,7 +116,8 @@ export function createFiles(database: Database, texts: Texts) {
 
     /** Renames a file, or a folder with its content. Files keep their ids, so open editors and proposals stay valid. */
     rename(projectID: string, oldPath: string, wantedPath: string) {
-      const [from, to] = [existingPath(oldPath), newPath(wantedPath)]
+      const from = existingPath(oldPath)
+      const to = newPath(wantedPath)
       const { moved = [], others = [] } = Object.groupBy(list(projectID), ({ path }) =>
         path === from || isBelow(path, from) ? "moved" : "others"
       )

@@ -5,7 +5,8 @@ import { openLocal } from "#test/local/services.ts"
 
 test("a project can be restored from the trash, and purged only from there", async () => {
   const { call, createProject, services } = await openLocal()
-  const [thesis, notes] = [await createProject({ "章节/一.tex": "正文" }, "100% 的 C#"), await createProject()]
+  const thesis = await createProject({ "章节/一.tex": "正文" }, "100% 的 C#")
+  const notes = await createProject()
   expect((await thesis.read("main.tex")).content).toContain("\\title{100\\% 的 C\\#}")
   const listed = async (path: string) => (await call("GET", path)).body
   await thesis.call("PATCH", "", { title: "学位论文", main_file: "章节/一.tex" })

@@ -197,7 +197,8 @@ test("a long file is read in pieces within the size limit of tool results, witho
   const text = "𝑥 与\\alpha 的关系\n".repeat(4000)
   const project = await open(text)
   const Piece = z.object({ content: z.string(), end: z.number(), truncated: z.boolean() })
-  let [joined, piece] = ["", { content: "", end: 0, truncated: true }]
+  let joined = ""
+  let piece = { content: "", end: 0, truncated: true }
   while (piece.truncated) {
     const answer = await project.operate([["read_latex_file", { start: piece.end, max_chars: 60_000 }]], {
       active_path: "a.tex"

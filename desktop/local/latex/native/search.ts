@@ -98,7 +98,8 @@ function* rangesIn(text: string, pattern: RegExp): Generator<TextRange> {
 function contextOf(text: string, lines: ReturnType<typeof linesOf>, { from, to }: TextRange, input: Search) {
   const { context_lines: around = 0, context_mode: mode } = input
   const isFilled = (line: number) => text.slice(lines.startOf(line), lines.startOf(line + 1)).trim() !== ""
-  let [first, last] = [lines.lineAt(from), lines.lineAt(to - 1)]
+  let first = lines.lineAt(from)
+  let last = lines.lineAt(to - 1)
   while (mode === "paragraph" && first > 1 && isFilled(first - 1)) first--
   while (mode === "paragraph" && isFilled(last + 1)) last++
   const start = Math.max(lines.startOf(first - around), stepped(text, from, -MAX_CONTEXT))

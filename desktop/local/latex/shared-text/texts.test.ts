@@ -25,7 +25,9 @@ test("after a start of the app, the edit history of a text is dropped, and a res
   const editor = first.edit(id)
   for (let offset = 0; offset < 1000; offset += 2) editor.shared.insert(offset, "乙")
   first.texts.transaction(projectID, (edit) => edit(id, [{ from: 0, to: 1, insert: "首" }], { isUndoable: true }))
-  const [text, size, noted] = [editor.text(), editor.size(), undoableEdits(editor.document).toArray()]
+  const text = editor.text()
+  const size = editor.size()
+  const noted = undoableEdits(editor.document).toArray()
   expect(noted).toHaveLength(1)
   await first.close()
 

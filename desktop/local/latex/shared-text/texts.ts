@@ -137,7 +137,8 @@ export function createTexts(database: Database, proposals: Proposals, isRestart:
    */
   function saveEdit(fileID: string, edit: Edit, isUndoable: boolean) {
     if (open.get(fileID)?.isDirty) throw new HttpError("storage", NOT_STORED)
-    const [text, state] = [read(fileID), storedState(fileID)]
+    const text = read(fileID)
+    const state = storedState(fileID)
     // No editor has opened this file yet. It needs a shared state only if the edit can be undone.
     if (!state && !isUndoable) return save(fileID, applyChanges(text, edit), null, [edit])
     const copy = state ? documentOf(state) : seeded(text)

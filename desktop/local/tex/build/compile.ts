@@ -127,7 +127,8 @@ const textsOf = (sources: readonly Source[]) =>
   )
 
 async function takeResults({ folder, mainFile }: Build, jobFolder: string) {
-  const [pdf, synctex] = [`${stemOf(mainFile)}.pdf`, `${stemOf(mainFile)}.synctex.gz`]
+  const pdf = `${stemOf(mainFile)}.pdf`
+  const synctex = `${stemOf(mainFile)}.synctex.gz`
   const files = await folder.list()
   if (!files.includes(pdf)) throw new CompileFailure(FAILURES.noPages)
   await move(join(folder.root, pdf), join(jobFolder, ARTIFACTS.pdf))

@@ -33,7 +33,9 @@ export const REMOVAL = { recursive: true, force: true, maxRetries: 5 }
 export async function prepareFolder(base: string, setup: string, sources: readonly Source[], signal: AbortSignal) {
   await mkdir(join(base, "home"), { recursive: true })
   const real = await realpath(base)
-  const [root, home, statePath] = [join(real, "files"), join(real, "home"), join(real, "state.json")]
+  const root = join(real, "files")
+  const home = join(real, "home")
+  const statePath = join(real, "state.json")
   const paths = new Set(sources.map(({ path }) => path))
 
   const earlier = await takeState(statePath)

@@ -13,7 +13,8 @@ const SENTENCES = /(?<=\n|[。！？；]|[.!?] )/
 
 /** Proposes the edits. The parameters are those of the capability "latex.write". */
 export async function proposeText(parameters: JsonRecord, { client, requestID, options }: ToolScope) {
-  const [projectID, path] = [String(parameters["project_id"]), String(parameters["path"])]
+  const projectID = String(parameters["project_id"])
+  const path = String(parameters["path"])
   const { version, content } = recordOf(await client.latexRead(projectID, path, options))
   if (typeof content !== "string") throw new Error(`不是文本文件：${path}`)
   if (typeof version !== "number" || version !== parameters["expected_version"])

@@ -66,7 +66,8 @@ export const isInPage = (node: Node) => withAncestors(node).at(-1) === rootOf(do
 export function originOf(node: Node): { x: number; y: number } {
   const frame = frameOf(documentOf(node))
   if (!frame) return { x: 0, y: 0 }
-  const [box, outer] = [boxOf(frame), originOf(frame)]
+  const box = boxOf(frame)
+  const outer = originOf(frame)
   return { x: outer.x + box.x + frame.clientLeft, y: outer.y + box.y + frame.clientTop }
 }
 

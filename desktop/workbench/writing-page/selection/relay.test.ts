@@ -21,7 +21,8 @@ function setUp() {
 
 test("a window has one pending instruction, which only its own page can complete", async () => {
   const { relay, told, page, requestID } = setUp()
-  const [first, second] = [{}, {}]
+  const first = {}
+  const second = {}
   const sent = relay.submit(first, "t", "d", instruction)
   expect(await relay.submit(first, "t", "d", instruction)).toBe(false)
   const other = relay.submit(second, "t", "d", instruction)

@@ -25,7 +25,8 @@ export function createWritingSelectionRelay<Window extends object>({ load, emit,
     /** Resolves with true if the conversation has accepted the instruction. */
     async submit(window: Window, tabID: string, documentID: string, value: unknown) {
       if (pending.has(window) || !isCurrent(window, tabID, documentID)) return false
-      const [requestID, answer] = [randomUUID(), Promise.withResolvers<boolean>()]
+      const requestID = randomUUID()
+      const answer = Promise.withResolvers<boolean>()
       pending.set(window, { requestID, answer })
       try {
         const input = writingSelectionInput(value, documentID, textOf((await load(documentID))?.["updated_at"]) ?? "")

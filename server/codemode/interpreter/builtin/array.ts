@@ -84,7 +84,8 @@ export function invokeArrayMethod(
       return array.splice(start, count, ...inserted(array, args.slice(2), name, node))
     }
     case "fill": {
-      const [start, end] = [number(1, "start"), number(2, "end")]
+      const start = number(1, "start")
+      const end = number(2, "end")
       return array.fill(inserted(array, args.slice(0, 1), name, node)[0], start, end)
     }
     case "copyWithin":

@@ -132,7 +132,8 @@ const page = Effect.fnUntraced(function* (sessionID: string, { limit = pageLengt
       )
     )
   )
-  const [first, last] = [messages[0], messages.at(-1)]
+  const first = messages[0]
+  const last = messages.at(-1)
   return {
     data: messages.map(toWire),
     cursor: {

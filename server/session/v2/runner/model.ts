@@ -64,7 +64,8 @@ function* make() {
 
   const choose = Effect.fnUntraced(function* ({ id: sessionID, model }: Pick<SessionInfoV2, "id" | "model">) {
     if (model === undefined) {
-      const [preferred, all] = [yield* catalog.model.default(), yield* catalog.model.available()]
+      const preferred = yield* catalog.model.default()
+      const all = yield* catalog.model.available()
       const chosen = [preferred, ...all].find((one) => one !== undefined && isSupported(one))
       return chosen ?? (yield* new ModelNotSelectedError({ sessionID }))
     }

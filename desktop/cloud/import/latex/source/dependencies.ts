@@ -57,7 +57,8 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const optional = new Set<string>()
   const graphics: [Visit, Reference][] = []
   const possible = new Map<string, string>()
-  const [unmet, outside]: [UnmetReference[], UnmetReference[]] = [[], []]
+  const unmet: UnmetReference[] = []
+  const outside: UnmetReference[] = []
 
   async function follow({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
     const { kind, required, name = "*" } = commands[command] ?? INPUT

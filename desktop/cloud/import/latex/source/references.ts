@@ -161,7 +161,8 @@ function fontFiles(name: string, options: string) {
     [...options.matchAll(new RegExp(String.raw`\b${option}\s*=\s*\{?([^,{}[\]]+)`, "g"))].map(([, value = ""]) =>
       value.trim()
     )
-  const [[folder = ""], [extension = ""]] = [valuesOf("Path"), valuesOf("Extension")]
+  const [folder = ""] = valuesOf("Path")
+  const [extension = ""] = valuesOf("Extension")
   return [name, ...valuesOf(String.raw`\w{1,50}Font`).map((face) => face.replace("*", name))]
     .map((face) => posix.join(folder, face + extension))
     .filter((target) => !/^([/~.]|[a-z]:)/i.test(target))

@@ -57,7 +57,9 @@ const BUILT_IN_FORMATS: [pattern: string, ...ids: number[]][] = [
 /** Returns the styles by the index that cells refer to. A format without any setting is undefined. */
 export function readStyles(styleSheet: XmlElement | undefined) {
   const list = (name: string) => children(child(styleSheet, `${name}s`), name)
-  const [fonts, fills, borders] = [list("font"), list("fill"), list("border")]
+  const fonts = list("font")
+  const fills = list("fill")
+  const borders = list("border")
   const patterns = new Map<number, string | undefined>([
     ...BUILT_IN_FORMATS.flatMap(([pattern, ...ids]) => ids.map((id) => [id, pattern] as const)),
     ...list("numFmt").map(({ attributes }) => [Number(attributes["numFmtId"]), attributes["formatCode"]] as const)

@@ -109,7 +109,8 @@ function readSheet(worksheet: XmlElement, position: number, name: string, scope:
 function columnWidths(worksheet: XmlElement, columnCount: number) {
   const widths: Record<number, { w: number }> = {}
   for (const { attributes } of children(child(worksheet, "cols"), "col")) {
-    const [w, end] = [Math.round(Number(attributes["width"]) * PIXELS_PER_CHARACTER), Number(attributes["max"])]
+    const w = Math.round(Number(attributes["width"]) * PIXELS_PER_CHARACTER)
+    const end = Number(attributes["max"])
     if (!(w > 0)) continue
     for (let column = Math.max(0, Number(attributes["min"]) - 1); column < Math.min(end, columnCount); column++)
       widths[column] = { w }

@@ -26,8 +26,7 @@ const notes = [
   [/^openrouter$/, "dialog.provider.openrouter.note"],
   [/^(ollama|lmstudio)$/, "dialog.provider.local.note"],
   [/^openai$/, "dialog.provider.openai.note"],
-  [/^anthropic$/, "dialog.provider.anthropic.note"],
-  [/^github-copilot/, "dialog.provider.copilot.note"]
+  [/^anthropic$/, "dialog.provider.anthropic.note"]
 ] as const
 
 export const noteOf = (id: string) => notes.find(([pattern]) => pattern.test(id))?.[1]

@@ -1,4 +1,4 @@
-// Zooms the window by keys and by pinching on a trackpad. The main process applies and stores the factor.
+// Zooms the window by keys and by pinching on a trackpad. The main process applies the factor, which isn't stored.
 
 import { createSignal, untrack } from "solid-js"
 import { type DesktopApi, ZOOM } from "#common/bridge.ts"

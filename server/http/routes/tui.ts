@@ -124,7 +124,7 @@ export const TuiHandlers = HttpApiBuilder.group(
       appendPrompt: Effect.fn("TuiHttpApi.appendPrompt")(({ payload }) => tell(PromptAppend, payload)),
       openHelp: Effect.fn("TuiHttpApi.openHelp")(() => execute("help.show")),
       openSessions: Effect.fn("TuiHttpApi.openSessions")(() => execute("session.list")),
-      // The theme is chosen in the same dialog.
+      // The command is that of `openSessions`: this is what attached interfaces expect for themes too.
       openThemes: Effect.fn("TuiHttpApi.openThemes")(() => execute("session.list")),
       openModels: Effect.fn("TuiHttpApi.openModels")(() => execute("model.list")),
       submitPrompt: Effect.fn("TuiHttpApi.submitPrompt")(() => execute("prompt.submit")),

@@ -14,7 +14,6 @@ const texts = {
   "dialog.provider.local.note": "Runs on this computer, no key needed",
   "dialog.provider.openai.note": "GPT models",
   "dialog.provider.anthropic.note": "Claude models",
-  "dialog.provider.copilot.note": "With a Copilot subscription",
   "provider.connect.title": "Connect {{provider}}",
   "provider.connect.title.anthropicProMax": "Sign in with Claude Pro/Max",
   "provider.connect.selectMethod": "Choose how to connect {{provider}}.",

@@ -17,7 +17,6 @@ export default {
   "dialog.provider.local.note": "在本机运行，无需密钥",
   "dialog.provider.openai.note": "GPT 系列模型",
   "dialog.provider.anthropic.note": "Claude 系列模型",
-  "dialog.provider.copilot.note": "使用 Copilot 订阅",
   "provider.connect.title": "连接 {{provider}}",
   "provider.connect.title.anthropicProMax": "使用 Claude Pro/Max 登录",
   "provider.connect.selectMethod": "选择连接 {{provider}} 的方式。",

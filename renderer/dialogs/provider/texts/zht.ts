@@ -17,7 +17,6 @@ export default {
   "dialog.provider.local.note": "在本機執行，不需金鑰",
   "dialog.provider.openai.note": "GPT 系列模型",
   "dialog.provider.anthropic.note": "Claude 系列模型",
-  "dialog.provider.copilot.note": "使用 Copilot 訂閱",
   "provider.connect.title": "連線至 {{provider}}",
   "provider.connect.title.anthropicProMax": "使用 Claude Pro/Max 登入",
   "provider.connect.selectMethod": "選擇連線至 {{provider}} 的方式。",

@@ -7,9 +7,6 @@ serve(async (text: string) => {
     /^---[ \t]*\r?\n([\p{L}\p{N}_-]+:\s[^]*?\n)(---|\.\.\.)[ \t]*(?=\r?\n|$)/u,
     "~~~~yaml\n$1~~~~\n"
   )
-  const { html, formulas } = await convert(withHead)
+  const { html } = await convert(withHead, { isStandalone: true })
   return html
-    .replace(/(?<=<span data-formula="([^"]*)">)(?=<\/span>)/g, (_, key: string) => formulas[key] ?? "")
-    .replace(/<pre class="[^"]*"><code class="language-([^"]*)">/g, '<pre data-language="$1"><code>')
-    .replace(/<span class="task-(open|done)"><\/span>/g, (_, state: string) => (state === "done" ? "☑ " : "☐ "))
 })

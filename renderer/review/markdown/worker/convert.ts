@@ -6,14 +6,20 @@ import { CODE_CLASS, escapeHTML, isLink, linkedFile } from "#renderer/review/mar
 import { type Conversion, plainTokens } from "#renderer/review/markdown/protocol.ts"
 import { highlightWhole } from "#renderer/review/markdown/worker/highlight.ts"
 
-/** The HTML of code and formulas, rendered before the rest because their libraries load on demand. */
+interface Options {
+  /** A draft has no colors in its code, and shows the source of its formulas. */
+  isDraft?: boolean
+  /** A standalone text is complete without a script: it contains its formulas, checkboxes and the names of languages. */
+  isStandalone?: boolean
+  /** Called for each block of code, as a grammar takes seconds to load on a slow machine. */
+  onProgress?: () => void
+}
+
+/** The HTML of code, formulas and checkboxes. It is made before the rest, because some libraries load on demand. */
 const prepared = new WeakMap<object, string>()
 
-/**
- * `onProgress` is called for each block of code, as a grammar takes seconds to load on a slow machine. A draft has no
- * colors in its code, and shows the source of its formulas.
- */
-export async function convert(text: string, isDraft = false, onProgress?: () => void): Promise<Conversion> {
+export async function convert(text: string, options: Options = {}): Promise<Conversion> {
+  const { isDraft = false, isStandalone = false, onProgress } = options
   const tokens = parser.lexer(text)
   const formulas: Record<string, string> = {}
   const all: Token[] = []
@@ -22,8 +28,11 @@ export async function convert(text: string, isDraft = false, onProgress?: () => 
     if (isTable(token)) alignFigures(token)
     if (token.type === "code") {
       onProgress?.()
-      prepared.set(token, await codeHTML(token.text, fenceLanguage(token.lang), isDraft))
+      const language = fenceLanguage(token.lang) ?? "text"
+      const name = isStandalone ? ` data-language="${escapeHTML(language)}"` : ""
+      prepared.set(token, `<pre class="${CODE_CLASS}"${name}>${await codeHTML(token.text, language, isDraft)}</pre>`)
     }
+    if (token.type === "checkbox" && isStandalone) prepared.set(token, token["checked"] ? "☑ " : "☐ ")
     if (token.type !== "inlineMath" && token.type !== "blockMath") continue
     if (isDraft) {
       prepared.set(token, escapeHTML(token.raw.trim()))
@@ -31,8 +40,9 @@ export async function convert(text: string, isDraft = false, onProgress?: () => 
     }
     const { typeset } = await import("#renderer/review/markdown/worker/formula.ts")
     const key = `${checksum(token.raw.trim())}`
-    formulas[key] = typeset(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
-    prepared.set(token, `<span data-formula="${key}"></span>`)
+    const formula = typeset(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
+    formulas[key] = formula
+    prepared.set(token, `<span data-formula="${key}">${isStandalone ? formula : ""}</span>`)
   }
   return { html: parser.parser(tokens).replaceAll(CELL_BAR, "|"), formulas }
 }
@@ -44,7 +54,7 @@ const rendering: MarkedExtension = {
   ],
   renderer: {
     code: (token) => prepared.get(token) ?? false,
-    checkbox: ({ checked }) => `<span class="${checked ? "task-done" : "task-open"}"></span>`,
+    checkbox: (token) => prepared.get(token) ?? `<span class="${token.checked ? "task-done" : "task-open"}"></span>`,
     link({ href, tokens }) {
       return isLink(href) || linkedFile(href) ? false : this.parser.parseInline(tokens)
     }
@@ -53,7 +63,7 @@ const rendering: MarkedExtension = {
 
 const parser = createDialect(rendering)
 
-async function codeHTML(code: string, language = "text", isDraft: boolean) {
+async function codeHTML(code: string, language: string, isDraft: boolean) {
   const { stable } = await highlightWhole(code, isDraft ? "text" : language).catch((error: unknown) => {
     console.warn("Could not highlight code", error)
     return { stable: plainTokens(code) }
@@ -61,7 +71,7 @@ async function codeHTML(code: string, language = "text", isDraft: boolean) {
   const spans = stable.map(([text, style]) =>
     style ? `<span style="${style}">${escapeHTML(text)}</span>` : escapeHTML(text)
   )
-  return `<pre class="${CODE_CLASS}"><code class="language-${escapeHTML(language)}">${spans.join("")}</code></pre>`
+  return `<code class="language-${escapeHTML(language)}">${spans.join("")}</code>`
 }
 
 const isTable = (token: Token): token is Tokens.Table => token.type === "table"

@@ -29,11 +29,11 @@ addEventListener("message", ({ data: request }: MessageEvent<WorkerRequest>) => 
 
 async function answer(request: Question) {
   const { id } = request
-  const progress = () => post({ type: "progress", id })
+  const onProgress = () => post({ type: "progress", id })
   try {
     if (request.type === "project") post({ type: "project", id, ...runProject(request) })
     else if (request.type === "parse")
-      post({ type: "parse", id, ...(await convert(request.text, request.isDraft, progress)) })
+      post({ type: "parse", id, ...(await convert(request.text, { isDraft: request.isDraft, onProgress })) })
     else post({ type: "highlight", id, ...(await highlight(request)) })
   } catch (error) {
     post({ type: "error", id, message: error instanceof Error ? error.message : String(error) })

@@ -96,7 +96,7 @@ test("a link opens an unknown folder only after a confirmation, and the draft of
   expect(existsSync(marker)).toBe(false)
   await dialog.getByRole("button", { name: "打开文件夹" }).click()
   await editor.getByText("你好 2").waitFor()
-  await page.getByRole("list", { name: "别人的项目" }).getByRole("link", { name: "新对话" }).waitFor()
+  await page.getByRole("list", { name: "别人的项目" }).getByRole("link", { name: "你好 2" }).waitFor()
   await expect.poll(() => existsSync(marker)).toBe(true)
   expect(desk.model.requests).toEqual([])
 
@@ -109,6 +109,7 @@ test("a link opens an unknown folder only after a confirmation, and the draft of
   await list.getByRole("link", { name: "新对话" }).waitFor()
   await other.locator('main [role="textbox"][contenteditable]').fill("写了一半的想法")
   await other.locator('[data-slot="tab-title"]', { hasText: "写了一半的想法" }).waitFor()
+  await list.getByRole("link", { name: "写了一半的想法" }).waitFor()
   await Promise.all([
     other.waitForEvent("close"),
     other.evaluate(`void setTimeout(api.runDesktopMenuAction, 0, "window.close")`)

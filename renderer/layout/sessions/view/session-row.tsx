@@ -13,7 +13,8 @@ import type { SidebarGroup, SidebarRow } from "#renderer/layout/sessions/list/se
 import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
 import type { MenuKind, MenuRequest } from "#renderer/layout/sessions/view/session-menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { tabHref } from "#renderer/state/tabs/window-tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { tabHref, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 
 interface RowProps<Kind = SidebarRow["kind"]> {
@@ -121,7 +122,8 @@ function Status(props: ParentProps<{ kind: "generating" | "unread" }>) {
 }
 
 function SidebarDraftLink(props: RowProps<"draft">) {
-  const { t } = useLanguage()
+  const [tabs, { t }] = [useTabs(), useLanguage()]
+  const title = () => tabs.info[tabKey(props.row.draft)]?.title || t("quorvel.sessions.draft")
   function follow(event: MouseEvent) {
     event.preventDefault()
     if (event.button === 0) props.controller.openDraft(props.row.draft)
@@ -131,12 +133,13 @@ function SidebarDraftLink(props: RowProps<"draft">) {
       <a
         data-slot="item"
         href={tabHref(props.row.draft)}
+        title={title()}
         aria-current={props.controller.sidebar.documentsActive() ? undefined : "page"}
         draggable={false}
         onClick={follow}
         onAuxClick={follow}
       >
-        <span data-slot="title">{t("quorvel.sessions.draft")}</span>
+        <span data-slot="title">{title()}</span>
       </a>
     </RowWithMenu>
   )

@@ -9,10 +9,9 @@ export function useLazyDialog() {
   const requests = createFreshness()
 
   return async <Module>(loading: Promise<Module>, render: (module: Module) => JSX.Element) => {
-    const isNewest = requests.supersede()
+    const isWanted = requests.supersede()
     try {
-      const module = await loading
-      if (isNewest()) await dialog.show(() => render(module))
+      await dialog.load(loading, render, { isWanted })
     } catch (error) {
       report(error)
     }

@@ -133,8 +133,10 @@ test("the command palette opens a conversation of another project, a fork of it,
     await client.session.prompt({ sessionID, directory, parts })
   }
   async function choose(typed: string, option: string) {
+    // Typed at once, while the palette is still loading.
     await page.keyboard.press("Control+Shift+P")
-    await page.getByRole("combobox").fill(typed)
+    await page.keyboard.type(typed)
+    await expect.poll(() => page.getByRole("combobox").inputValue()).toBe(typed)
     await page.getByRole("option", { name: option }).click()
   }
   const main = page.locator("main")

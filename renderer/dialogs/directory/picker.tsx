@@ -25,18 +25,16 @@ export function useDirectoryPicker(load = loadDialog) {
     const native = mode !== "file" && directoryPickerKind(platform.platform, server) === "native"
     if (native && platform.openDirectoryPickerDialog) return onSelect(await platform.openDirectoryPickerDialog(options))
 
-    const isNewest = requests.supersede()
-    const Picker = await load(general.newLayoutDesigns() || mode === "file")
-    if (!isNewest()) return
     let answered = false
     const answer: typeof onSelect = (result) => {
       if (answered) return
       answered = true
       onSelect(result)
     }
-    await dialog.show(
-      () => <Picker {...input} onSelect={answer} />,
-      () => answer(null)
+    await dialog.load(
+      load(general.newLayoutDesigns() || mode === "file"),
+      (Picker) => <Picker {...input} onSelect={answer} />,
+      { isWanted: requests.supersede(), onClose: () => answer(null) }
     )
   }
 

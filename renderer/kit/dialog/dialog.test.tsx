@@ -11,7 +11,7 @@ import {
   Suspense,
   useContext
 } from "solid-js"
-import { describe, expect, test, vi } from "vitest"
+import { describe, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { Dialog } from "#renderer/kit/dialog/dialog-frame.tsx"
@@ -196,6 +196,59 @@ describe("the stack", () => {
     await expect.element(page.getByRole("dialog")).toHaveAttribute("data-expanded")
     await userEvent.keyboard("{Escape}")
     await expect.element(button("打开")).toHaveFocus()
+  })
+
+  describe("while a dialog is loading", () => {
+    async function openLoading() {
+      const [dialog, module, enter] = [await openStack(), Promise.withResolvers<string>(), vi.fn()]
+      const opener = document.body.appendChild(document.createElement("textarea"))
+      onTestFinished(() => opener.remove())
+      opener.focus()
+      const search = (title: string) => (
+        <Dialog title={title}>
+          <input autofocus onKeyDown={({ key, currentTarget }) => key === "Enter" && enter(currentTarget.value)} />
+        </Dialog>
+      )
+      return { module, enter, opener, opened: dialog.load(module.promise, search) }
+    }
+
+    test("what is typed goes into its field, also a word that is being composed", async () => {
+      const { module, opener, opened } = await openLoading()
+      await userEvent.keyboard("ab{Backspace}")
+      await inputMethod.compose("zhaiyao")
+      module.resolve("搜索")
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      expect(layers()).toEqual([])
+      await inputMethod.commit("摘要")
+      await opened
+      await userEvent.keyboard("2")
+      await expect.element(page.getByRole("dialog").getByRole("textbox")).toHaveValue("a摘要2")
+      await userEvent.keyboard("{Escape}")
+      await expect.element(opener).toHaveFocus()
+      expect(opener.value).toBe("")
+    })
+
+    test("Enter applies to the text before it", async () => {
+      const { module, enter, opened } = await openLoading()
+      await userEvent.keyboard("abc{Enter}")
+      module.resolve("搜索")
+      await opened
+      await expect.poll(() => enter.mock.calls).toEqual([["abc"]])
+    })
+
+    test("Escape or a failure gives the focus back", async () => {
+      const first = await openLoading()
+      await userEvent.keyboard("ab{Escape}")
+      expect(document.activeElement).toBe(first.opener)
+      first.module.resolve("搜索")
+      await first.opened
+      expect(layers()).toEqual([])
+
+      const second = await openLoading()
+      second.module.reject(new Error("offline"))
+      await expect(second.opened).rejects.toThrow("offline")
+      expect(document.activeElement).toBe(second.opener)
+    })
   })
 
   test.each([

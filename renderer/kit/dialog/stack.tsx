@@ -19,6 +19,7 @@ import {
 } from "solid-js"
 import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
 import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
+import { createTypeAhead } from "#renderer/kit/dialog/type-ahead.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import "#renderer/kit/popup/surface.css"
 import "./stack.css"
@@ -63,13 +64,37 @@ export function useDialog() {
   const opening = (open: typeof dialogs.push) => (render: Render, onClose?: () => void) => {
     return startTransition(() => open(render, dialogs.lastingOwner(caller), onClose))
   }
+  const show = opening(dialogs.show)
+
+  /**
+   * Shows a dialog once its module is loaded, unless `isWanted` returns false then, or the user has pressed Escape or
+   * opened another one. What is typed meanwhile goes into the dialog's field.
+   */
+  async function load<Module>(
+    loading: Promise<Module>,
+    render: (module: Module) => JSX.Element,
+    { isWanted = () => true, onClose }: { isWanted?: () => boolean; onClose?: (() => void) | undefined } = {}
+  ) {
+    const typeAhead = createTypeAhead(onClose)
+    try {
+      const module = await loading
+      await typeAhead.composed()
+      if (!typeAhead.isCancelled() && isWanted()) await show(() => render(module), onClose)
+      else typeAhead.cancel()
+    } catch (error) {
+      typeAhead.cancel()
+      throw error
+    }
+  }
+
   return {
     /** The top dialog, also while it is closing. */
     get active() {
       return dialogs.stack().at(-1)
     },
     /** Replaces all dialogs, without calling their `onClose`. */
-    show: opening(dialogs.show),
+    show,
+    load,
     push: opening(dialogs.push),
     close: () => dialogs.close(),
     /** Removes all dialogs at once, without calling their `onClose`. */

@@ -35,10 +35,13 @@ export function useSettingsDialog(defaultTab?: SettingsTab) {
   const requests = createFreshness()
 
   return async () => {
-    const [isNewest, sessionID] = [requests.supersede(), params["id"]]
+    const [isWanted, sessionID] = [requests.supersede(), params["id"]]
     try {
-      const { DialogSettings } = await slot.load()
-      if (isNewest()) await dialog.show(() => <DialogSettings sessionID={sessionID} defaultTab={defaultTab} />)
+      await dialog.load(
+        slot.load(),
+        ({ DialogSettings }) => <DialogSettings sessionID={sessionID} defaultTab={defaultTab} />,
+        { isWanted }
+      )
     } catch (error) {
       console.error("Could not load the settings dialog", error)
       showToast({ variant: "error", title: t("common.requestFailed") })

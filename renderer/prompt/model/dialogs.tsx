@@ -17,10 +17,8 @@ export function useModelDialogs() {
 
   /** Shows nothing if the user has changed the session while the dialog was loading. */
   async function show<Module>(loading: Promise<Module>, render: (module: Module) => JSX.Element, onClose?: () => void) {
-    const owner = ownership.capture()
     try {
-      const module = await loading
-      await owner.run(() => dialog.show(() => render(module), onClose))
+      await dialog.load(loading, render, { isWanted: ownership.capture().current, onClose })
     } catch (error) {
       console.error("Could not load a model dialog", error)
       showToast({ variant: "error", title: t("common.requestFailed") })

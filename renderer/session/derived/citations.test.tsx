@@ -7,7 +7,7 @@ import { CitationSourcesProvider } from "#renderer/session/derived/citations.tsx
 import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
-import { settled } from "#renderer/test/session-store.ts"
+import { createTestStore, settled } from "#renderer/test/session-store.ts"
 
 const doi = "10.1000/热岛#1"
 test.for<[string, unknown, object[]]>([
@@ -69,6 +69,7 @@ test("the passages of one work are sorted by relevance to the latest question", 
 })
 
 async function* noPages() {}
+const nothingMissing = () => Promise.resolve()
 
 test("a text can cite the sources found so far, and keeps its list while the conversation grows", async () => {
   const search = (id: string, messageID: string, cite?: string) =>
@@ -88,7 +89,13 @@ test("a text can cite the sources found so far, and keeps its list while the con
   })
   const { value: sourcesOf } = await mountValue(useCitations, {
     wrapper: (props) => (
-      <CitationSourcesProvider sessionID="s" messages={data.message["s"] ?? []} parts={data.part} readPages={noPages}>
+      <CitationSourcesProvider
+        sessionID="s"
+        messages={data.message["s"] ?? []}
+        parts={data.part}
+        readPages={noPages}
+        completeTurn={nothingMissing}
+      >
         {props.children}
       </CitationSourcesProvider>
     )
@@ -131,7 +138,13 @@ test("a code is looked for once, in older messages and in the conversations of s
   })
   const { value: sourcesOf } = await mountValue(useCitations, {
     wrapper: (props) => (
-      <CitationSourcesProvider sessionID="s" messages={data.message["s"] ?? []} parts={data.part} readPages={readPages}>
+      <CitationSourcesProvider
+        sessionID="s"
+        messages={data.message["s"] ?? []}
+        parts={data.part}
+        readPages={readPages}
+        completeTurn={nothingMissing}
+      >
         {props.children}
       </CitationSourcesProvider>
     )
@@ -146,4 +159,36 @@ test("a code is looked for once, in older messages and in the conversations of s
   own("t3")
   await settled()
   expect([read.length, sourcesOf("t3")]).toEqual([9, []])
+})
+
+test("a long turn that is opened again can cite what was found before its loaded messages", async () => {
+  const prompt = { info: userMessage("u", 0), parts: [] }
+  const steps = Array.from({ length: 99 }, (_, index) => ({
+    info: answer(`a${index}`, index + 1, "u"),
+    parts: index === 0 ? [finishedToolPart("甲", "a0", "quorvel_papers", [{ title: "甲", doi }])] : []
+  }))
+  const last = { info: answer("z", 100, "u"), parts: [textPart("t", "z", `见 ${doi}`)] }
+  const all: StoredMessage[] = [prompt, ...steps, last]
+  const store = createTestStore({
+    message: async () => prompt,
+    messages: async (_, limit, before) =>
+      before === undefined
+        ? { items: all.slice(-limit), cursor: "older" }
+        : { items: all.slice(0, all.length - limit), cursor: undefined }
+  })
+  const { value: sourcesOf } = await mountValue(useCitations, {
+    wrapper: (props) => (
+      <CitationSourcesProvider
+        sessionID="s"
+        messages={store.data.message["s"] ?? []}
+        parts={store.data.part}
+        readPages={noPages}
+        completeTurn={store.history.completeTurn}
+      >
+        {props.children}
+      </CitationSourcesProvider>
+    )
+  })
+  await store.sync("s")
+  await expect.poll(() => sourcesOf("t")).toMatchObject([{ title: "甲", earlier: false }])
 })

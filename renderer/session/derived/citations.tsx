@@ -1,4 +1,4 @@
-import { createEffect, createMemo, type ParentProps } from "solid-js"
+import { createEffect, createMemo, on, type ParentProps } from "solid-js"
 import { unwrap } from "solid-js/store"
 import type { TextPart } from "#common/message.ts"
 import { Citations } from "#renderer/review/citation/citation-context.ts"
@@ -12,6 +12,8 @@ type Sources = readonly CitationSource[]
 interface Props extends Conversation {
   sessionID: string | undefined
   readPages: ReadPages
+  /** Loads the messages that the oldest turn on the page lacks. */
+  completeTurn: (sessionID: string) => Promise<void>
 }
 
 interface Index {
@@ -31,6 +33,16 @@ export function CitationSourcesProvider(props: ParentProps<Props>) {
   createEffect(() => {
     if (props.sessionID && index().unknown.length > 0) void search.find(props.sessionID, index().unknown)
   })
+  // A DOI, a title or an address cites only what was found in the same turn, maybe before the first loaded message.
+  const firstMessageID = createMemo(() => props.messages[0]?.id)
+  createEffect(
+    on([() => props.sessionID, firstMessageID], ([sessionID, first]) => {
+      if (!sessionID || !first) return
+      props
+        .completeTurn(sessionID)
+        .catch((error: unknown) => console.warn("Could not load what a turn has found", error))
+    })
+  )
   const sourcesOf = (partID: string) => index().byTextPart.get(partID) ?? NONE
   return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
 }

@@ -66,6 +66,7 @@ function SessionDerivedData(props: ParentProps) {
         messages={conversation().messages}
         parts={conversation().parts}
         readPages={history().readPages}
+        completeTurn={history().completeTurn}
       >
         {props.children}
       </CitationSourcesProvider>

@@ -164,6 +164,29 @@ test("an HTML page from the agent gets neither the keyboard focus nor the networ
   await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count()).toBe(2)
 })
 
+test("an edited paper that the user has collapsed stays so at the next edit, and opens with the keyboard", async () => {
+  const desk = await sharedDesk({ "方法.tex": "甲\n乙\n" })
+  const edit = (oldString: string, newString: string) => ({
+    call: "edit",
+    with: { filePath: "方法.tex", oldString, newString }
+  })
+  const collapsed = Promise.withResolvers<void>()
+  desk.model.say(edit("甲", "第一处"), ["还有一处。", { wait: collapsed.promise }, edit("乙", "第二处")], "改完了")
+  await desk.send("请修改")
+
+  const card = desk.page.locator('[data-component="inline-artifact"]')
+  const changes = card.locator('[data-slot="tool-edit"]')
+  await changes.getByText("第一处").waitFor()
+  await desk.page.getByText("还有一处。").waitFor()
+  await card.getByText("已编辑").click()
+  await changes.waitFor({ state: "detached" })
+  collapsed.resolve()
+  await desk.page.getByText("改完了").waitFor()
+  await expect.poll(() => card.innerText()).toMatch(/^方法\.tex\s+已编辑\s+\+2\s+−2$/)
+  await card.getByRole("button", { name: "展开" }).press("Enter")
+  await expect.poll(() => changes.count()).toBe(2)
+})
+
 test("an HTML page from the agent can't use the network in ways that no content security policy covers, not even from a frame", async () => {
   const heard = new Set<string>()
   const stun = createSocket("udp4", () => heard.add("stun")).bind(0, "127.0.0.1")

@@ -17,13 +17,12 @@ const PICTURE =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
 
 test("the general settings change the conversation behind the dialog at once, and survive a reload", async () => {
-  // A file type without a preview, because the card of a file with a preview is always open.
-  const desk = await sharedDesk({ "摘要.draft": "旧的说法\n" })
+  const desk = await sharedDesk({ "摘要.md": "旧的说法\n" })
   const { page } = desk
   desk.model.say(
     [{ thinking: "先看看字数" }, { call: "bash", with: { command: "echo 共$((6*7))字", description: "数字数" } }],
-    { call: "read", with: { filePath: "摘要.draft" } },
-    { call: "edit", with: { filePath: "摘要.draft", oldString: "旧的说法", newString: "新的说法" } },
+    { call: "read", with: { filePath: "摘要.md" } },
+    { call: "edit", with: { filePath: "摘要.md", oldString: "旧的说法", newString: "新的说法" } },
     "改好了，见 `摘要`"
   )
   await desk.send("改一下摘要")
@@ -33,7 +32,7 @@ test("the general settings change the conversation behind the dialog at once, an
   const effects = [
     { row: "显示思考过程", on: main.locator('[data-component="reasoning-part"]'), before: true },
     { row: "展开命令输出", on: main.getByText("共42字"), before: false },
-    { row: "展开文件修改", on: main.getByText("旧的说法"), before: false },
+    { row: "展开文件修改", on: main.getByText("旧的说法"), before: true },
     { row: "显示终端", on: page.locator('[data-component="shell-navigation"] [data-icon="console"]'), before: true },
     { row: "搜索框", on: page.getByRole("button", { name: "搜索 Quorvel" }), before: true },
     { row: "状态按钮", on: page.locator('[data-slot="status-trigger"]'), before: true }

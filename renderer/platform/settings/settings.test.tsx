@@ -2,11 +2,13 @@ import { MemoryRouter } from "@solidjs/router"
 import type { ParentProps } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { SettingsDialogProvider, useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { compareVersions, shouldEnableNewLayout } from "#renderer/platform/settings/version.ts"
+import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 
 test("settings survive a restart, and the visibility of agents is decided only once", async () => {
@@ -28,6 +30,23 @@ test("settings survive a restart, and the visibility of agents is decided only o
     notifications.agent()
   ]).toEqual([true, true, false, true])
   expect(document.documentElement.style.getPropertyValue("--font-family-sans")).toContain("霞鹜文楷")
+})
+
+test("changes of files are shown after an update, unless the user collapses them then", async () => {
+  const disk = createDisk()
+  const start = () => mountValue(useSettings, { platform: createTestPlatform({}, disk) })
+  const stored = { general: { editToolPartsExpanded: false, showTerminal: false } }
+  disk.items.set(`${GLOBAL_STORAGE}:settings`, JSON.stringify(stored))
+  const updated = await start()
+  const { editToolPartsExpanded, showTerminal, setEditToolPartsExpanded } = updated.value.general
+  await expect.poll(() => [editToolPartsExpanded(), showTerminal()]).toEqual([true, false])
+
+  setEditToolPartsExpanded(false)
+  await flushPersisted(updated.platform)
+  updated.unmount()
+  const { general, ready } = (await start()).value
+  await expect.poll(ready).toBe(true)
+  expect(general.editToolPartsExpanded()).toBe(false)
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { type Accessor, createMemo, createRenderEffect, createSignal, onCleanup } from "solid-js"
+import { recordOf } from "#common/json.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { monoFontFamily, sansFontFamily } from "#renderer/kit/style/fonts.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -20,7 +21,7 @@ interface SettingsProps {
 
 function createSettings(props: SettingsProps) {
   const { version } = usePlatform()
-  const [current, update, stored] = persisted(Persist.shared(Persist.global("settings")), DEFAULT_SETTINGS)
+  const [current, update, stored] = persisted(TARGET, DEFAULT_SETTINGS)
   const [launch, updateLaunch, launchStored] = persisted(Persist.global("launch"), { version: "" })
   const [launchState, setLaunchState] = createSignal<{ previous: string | undefined }>()
 
@@ -108,7 +109,9 @@ const DEFAULT_SETTINGS = {
     releaseNotes: true,
     showReasoningSummaries: true,
     shellToolPartsExpanded: false,
-    editToolPartsExpanded: false,
+    editToolPartsExpanded: true,
+    /** Missing in settings from the time when changes of files were collapsed by default. */
+    editToolPartsInitialized: true,
     showCustomAgents: false,
     showFileTree: true,
     showGit: true,
@@ -136,4 +139,14 @@ const DEFAULT_SETTINGS = {
     errors: "nope-03",
     errorsEnabled: true
   }
+}
+
+const TARGET = { ...Persist.shared(Persist.global("settings")), migrate }
+
+/** Replaces the former default once. It was stored with every other change, so it is no choice of the user. */
+function migrate(stored: unknown) {
+  const settings = recordOf(stored)
+  const general = recordOf(settings["general"])
+  if ("editToolPartsInitialized" in general) return stored
+  return { ...settings, general: { ...general, editToolPartsExpanded: true } }
 }

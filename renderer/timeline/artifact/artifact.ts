@@ -18,6 +18,7 @@ export interface ArtifactSource extends FileAccess {
 /** The user's choices on a card. They are kept when the card shows a later call for the same file. */
 export interface CardView {
   tab?: "preview" | "code"
+  /** Whether the user has expanded the file when the agent had only read it. */
   expanded?: boolean
 }
 

@@ -11,9 +11,10 @@ import { SourceText } from "#renderer/timeline/artifact/source.tsx"
 import { useArtifactStage } from "#renderer/timeline/artifact/stage.tsx"
 import { MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import { isPending, type ToolStatus } from "#renderer/timeline/tool/call.ts"
+import { createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
 import "./card.css"
 
-interface ArtifactCardProps extends ArtifactSource {
+interface ArtifactCardProps extends ArtifactSource, OpenStateProps {
   /** Identifies the card if it stands for several calls. The default is `revision`. */
   cardKey?: string | undefined
   status: ToolStatus
@@ -39,12 +40,12 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   const view = () => stage.cards.of(key())
   const change = (next: CardView) => stage.cards.change(key(), next)
   const pending = () => isPending(props.status)
-  // Only files that the agent reads are collapsed. What it writes is meant for the user.
-  const collapsible = () => props.source === "read"
-  const expanded = createMemo(() => !collapsible() || Boolean(view().expanded))
-  // An edited document opens with its changes.
-  const firstTab = () =>
-    props.source === "edit" && getArtifactKind(props.filePath) === "document" ? "code" : "preview"
+  const [changesOpen, setChangesOpen] = createOpenState(props)
+  const isEditedDocument = () => props.source === "edit" && getArtifactKind(props.filePath) === "document"
+  // What the agent writes or draws is meant for the user, so it can't be collapsed.
+  const collapsible = () => props.source === "read" || isEditedDocument()
+  const expanded = createMemo(() => !collapsible() || Boolean(view().expanded) || (isEditedDocument() && changesOpen()))
+  const firstTab = () => (isEditedDocument() ? "code" : "preview")
   const hasText = () => getArtifactKind(props.filePath) !== "image" && !isBinaryDocument(props.filePath)
   // A preview that the user has opened stays open when the file is edited.
   const tab = createMemo(() => (hasText() && view().tab) || (view().expanded ? "preview" : firstTab()))
@@ -54,7 +55,13 @@ export function InlineArtifactCard(props: ArtifactCardProps) {
   const openBeside = () => props.onOpenFile?.(props.filePath)
   const badge = () =>
     pending() ? t(`ui.artifact.${props.source}.pending`) : (props.received ?? t(`ui.artifact.${props.source}`))
-  const toggle = () => collapsible() && change({ expanded: !expanded() })
+
+  function toggle() {
+    if (!collapsible()) return
+    const next = !expanded()
+    if (isEditedDocument()) setChangesOpen(next)
+    change({ expanded: next && props.source === "read" })
+  }
 
   /** Copies the props, because the fullscreen view may outlive this card. */
   function enlarge() {

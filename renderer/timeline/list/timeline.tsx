@@ -31,7 +31,7 @@ import type { TimelineModel } from "#renderer/timeline/model/model.ts"
 import { createTimelineProjection, type TimelineProjection } from "#renderer/timeline/model/projection.ts"
 import type { RowKind } from "#renderer/timeline/model/timeline-row-model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
-import { holdsFileEdit } from "#renderer/timeline/row/answer.tsx"
+import { showsFileEdit } from "#renderer/timeline/row/answer.tsx"
 import type { RowScope } from "#renderer/timeline/row/props.ts"
 import { TimelineRowView } from "#renderer/timeline/row/timeline-row.tsx"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
@@ -151,13 +151,15 @@ function VirtualTimelineRow(props: {
   const position = createMemo(() => props.rows.placed().get(props.key))
   const row = createMemo(() => props.projection.rowByKey().get(props.key))
   const turn = createMemo(() => props.projection.turn(row()?.userMessageID ?? ""))
+  const { general } = useSettings()
 
   // Diffs are rendered later than their row, so the row keeps its former height until then.
   const [reserved, setReserved] = createSignal(
     untrack(() => {
       const [known, first, its] = [position(), row(), turn()]
       const wasTall = known?.isMeasured && known.size > estimatedSizes.AssistantPart
-      return wasTall && first && its && holdsFileEdit(first, its) ? `${known.size}px` : undefined
+      const showsDiff = first && its && showsFileEdit(first, its, props.scope, general.editToolPartsExpanded())
+      return wasTall && showsDiff ? `${known.size}px` : undefined
     })
   )
 

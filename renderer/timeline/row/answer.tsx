@@ -10,7 +10,7 @@ import { turnDurationMs } from "#renderer/timeline/model/turns.ts"
 import { PartDisplay } from "#renderer/timeline/part/display.tsx"
 import type { PartRef } from "#renderer/timeline/part/group.ts"
 import { RegisteredToolGroup } from "#renderer/timeline/part/tool-group.tsx"
-import type { RowProps } from "#renderer/timeline/row/props.ts"
+import type { RowProps, RowScope } from "#renderer/timeline/row/props.ts"
 import { toolInfo } from "#renderer/timeline/tool/info.ts"
 import { partDefaultOpen } from "#renderer/timeline/tool/open.ts"
 
@@ -30,20 +30,18 @@ export const AssistantPartRow = (props: Props) => (
   </div>
 )
 
-/** Whether the row shows the diff of a file. */
-export function holdsFileEdit(row: TimelineRow, turn: ProjectedTurn) {
-  const part = row.kind === "AssistantPart" && row.group.type === "part" ? partOf(turn, row.group.ref) : undefined
-  return part?.type === "tool" && toolInfo(part.tool)?.opensWith === "edit"
+/** Whether the row shows the diff of a file. `byDefault` is the user's setting. */
+export function showsFileEdit(row: TimelineRow, turn: ProjectedTurn, scope: RowScope, byDefault: boolean) {
+  if (row.kind !== "AssistantPart" || row.group.type !== "part") return false
+  const part = partOf(turn, row.group.ref)
+  const isEdit = part?.type === "tool" && toolInfo(part.tool)?.opensWith === "edit"
+  return isEdit && (scope.isOpen(row.group.key) ?? byDefault)
 }
 
 function SinglePart(props: Props & { partRef: PartRef }) {
   const { general } = useSettings()
   const part = createMemo(() => partOf(props.turn, props.partRef))
   const message = createMemo(() => props.turn.answers.find(({ id }) => id === props.partRef.messageID))
-  const defaultOpen = createMemo(() => {
-    const shown = part()
-    return shown && partDefaultOpen(shown, general.shellToolPartsExpanded(), general.editToolPartsExpanded())
-  })
   const earlierEdits = createMemo(
     () => {
       const shown = part()
@@ -52,12 +50,21 @@ function SinglePart(props: Props & { partRef: PartRef }) {
     [],
     { equals: sameItems }
   )
+  // A card with several edits opens if any of them would.
+  const defaultOpen = createMemo(() => {
+    const opens = [part(), ...earlierEdits()].map(
+      (call) => call && partDefaultOpen(call, general.shellToolPartsExpanded(), general.editToolPartsExpanded())
+    )
+    return opens.find(Boolean) ?? opens[0]
+  })
+  // The card keeps the user's choice when it shows a later edit of its file.
+  const openKey = () => props.row.group.key
   const copyPartID = createMemo(() =>
     props.turn.isWorking() ? null : props.turn.shown().findLast(({ type }) => type === "text")?.id
   )
 
   function setOpen(open: boolean) {
-    props.scope.setOpen(props.partRef.partID, open)
+    props.scope.setOpen(openKey(), open)
     props.onSizeChange()
   }
 
@@ -75,7 +82,7 @@ function SinglePart(props: Props & { partRef: PartRef }) {
               showAssistantCopyPartID={copyPartID()}
               turnDurationMs={turnDurationMs(props.turn)}
               defaultOpen={defaultOpen()}
-              toolOpen={props.scope.isOpen(part().id) ?? defaultOpen()}
+              toolOpen={props.scope.isOpen(openKey()) ?? defaultOpen()}
               onToolOpenChange={setOpen}
               deferToolContent
               virtualizeDiff={false}

@@ -43,6 +43,7 @@ test("calls on a real server are shown while they run, when they are completed a
   await turn
   await expect.element(page.getByText("退出码 3")).toBeVisible()
 
+  await page.getByRole("button", { name: "展开", exact: true }).click()
   await expect.element(page.getByTestId("file")).toHaveTextContent("固定效应 →空间滞后")
   await expect.element(page.getByText("找不到要修改的原文")).toBeVisible()
   await page.getByRole("button", { name: /^已查阅\s*读取\s*1\s*个文件\s*、\s*搜索\s*1\s*次$/ }).click()

@@ -15,6 +15,7 @@ const texts = {
   "terminal.renameFailed": "The terminal could not be renamed. {{reason}}",
   "terminal.textLost": "The terminal was not connected. What you just typed was not sent.",
   "terminal.reconnecting": "Reconnecting. Keys typed now are not sent.",
+  "terminal.reconnecting.refused": "{{reason}} Reconnecting. Keys typed now are not sent.",
   "terminal.gone": "This terminal has ended.",
   "terminal.connectTicket.csrfError": "The server does not let this page connect.",
   "terminal.connectTicket.statusError": "The server answered with status {{status}}."

@@ -18,6 +18,7 @@ export default {
   "terminal.renameFailed": "無法重新命名終端機。{{reason}}",
   "terminal.textLost": "終端機未連線，剛才的輸入沒有送出。",
   "terminal.reconnecting": "正在重新連線，此時的輸入不會送出。",
+  "terminal.reconnecting.refused": "{{reason}}正在重新連線，此時的輸入不會送出。",
   "terminal.gone": "這個終端機已結束。",
   "terminal.connectTicket.csrfError": "伺服器不允許此頁面連線。",
   "terminal.connectTicket.statusError": "伺服器傳回狀態 {{status}}。"

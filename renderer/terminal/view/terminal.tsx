@@ -25,9 +25,9 @@ export function Terminal(props: { list: TerminalList; id: string }) {
     const status = serverErrorStatus(cause())
     // A mistake in a configuration file has a notice of its own.
     if (status === undefined || isConfigError(cause())) return t("terminal.reconnecting")
-    const refusal =
+    const reason =
       status === 403 ? t("terminal.connectTicket.csrfError") : t("terminal.connectTicket.statusError", { status })
-    return `${refusal} ${t("terminal.reconnecting")}`
+    return t("terminal.reconnecting.refused", { reason })
   }
 
   function failureText() {

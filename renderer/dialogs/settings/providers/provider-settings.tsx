@@ -1,7 +1,6 @@
 import { For, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
 import { CUSTOM_ID, noteOf } from "#renderer/dialogs/provider/picker.tsx"
-import { WorkingWarning } from "#renderer/dialogs/provider/working.tsx"
 import {
   type ConnectedProvider,
   createProviderSettings
@@ -35,7 +34,6 @@ export function SettingsProviders() {
         </>
       }
     >
-      <WorkingWarning />
       <Section title={t("settings.providers.section.connected")}>
         <Index
           each={providers.connected()}
@@ -46,7 +44,7 @@ export function SettingsProviders() {
           {(provider) => <ConnectedRow provider={provider()} controller={providers} />}
         </Index>
       </Section>
-      <SettingsDescription>{t("settings.server.restarts")}</SettingsDescription>
+      <SettingsDescription>{t("settings.providers.restarts")}</SettingsDescription>
       <Section title={t("dialog.provider.group.popular")}>
         <For each={offers()}>
           {({ id, name }) => (

@@ -1,6 +1,6 @@
 const texts = {
-  "trust.runs": "This folder’s settings run programs. They are not active yet",
-  "trust.asks": "Some of this folder’s settings need your consent. They are not active yet",
+  "trust.runs": "This folder wants to run programs",
+  "trust.asks": "This folder’s settings need your consent",
   "trust.view": "View",
   "trust.agree": "Trust",
   "trust.sending": "Activating…",

@@ -1,6 +1,8 @@
 const texts = {
   "settings.providers.section.connected": "Connected",
   "settings.providers.connected.empty": "No provider is connected yet",
+  "settings.providers.restarts":
+    "A change stops answers that are under way and closes open terminals, unless only names change.",
   "settings.providers.models.one": "{{count}} model",
   "settings.providers.models.other": "{{count}} models",
   "settings.providers.source.account": "Comes with your account",

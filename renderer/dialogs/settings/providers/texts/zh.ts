@@ -4,6 +4,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 export default {
   "settings.providers.section.connected": "已连接",
   "settings.providers.connected.empty": "还没有连接服务商",
+  "settings.providers.restarts": "更改会中断进行中的回答，并关闭已打开的终端；只改名称则不会。",
   "settings.providers.models.other": "{{count}} 个模型",
   "settings.providers.source.account": "随账号提供",
   "settings.providers.source.custom": "自定义",

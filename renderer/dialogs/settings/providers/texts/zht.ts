@@ -4,6 +4,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 export default {
   "settings.providers.section.connected": "已連接",
   "settings.providers.connected.empty": "還沒有連接供應商",
+  "settings.providers.restarts": "變更會中斷進行中的回答，並關閉已開啟的終端機；只改名稱則不會。",
   "settings.providers.models.other": "{{count}} 個模型",
   "settings.providers.source.account": "隨帳號提供",
   "settings.providers.source.custom": "自訂",

@@ -202,6 +202,29 @@ export default {
   "desktop.cloud.mainNotSet": "{{main}} could not be made the main file: {{reason}}",
   "desktop.cloud.notUploaded": "The upload has failed",
   "desktop.cloud.accountChanged": "Another account has signed in, so the import was stopped",
+  "desktop.cloud.notImported": "Another account has signed in, so nothing was imported",
+  "desktop.cloud.noSource": "Choose the main .tex file, a folder of LaTeX sources or a .zip archive",
+  "desktop.cloud.zipIntoProject":
+    "A .zip can only become a new project. For an existing one, choose the main .tex file or the unpacked folder",
+  "desktop.cloud.readOnlyProject": "You may not change this LaTeX project",
+  "desktop.cloud.newLatexProject": "A new LaTeX project",
+  "desktop.cloud.latexProject": "The LaTeX project “{{title}}”",
+  "desktop.cloud.latexUnconfirmed":
+    "The LaTeX project may or may not have been created ({{reason}}). Look for it in the list of projects before you import it again.",
+  "desktop.cloud.latexUnnamed":
+    "The LaTeX project may or may not have been created. Look for it in the list of projects before you import it again",
+  "desktop.cloud.documentUnconfirmed":
+    "The document may or may not have been created ({{reason}}). Look for it in its project before you import it again",
+  "desktop.cloud.documentUnnamed": "The service did not say which document it has created",
+  "desktop.cloud.projectUnconfirmed":
+    "The project “{{name}}” may or may not have been created ({{reason}}). Look for it in the list of projects. No file was imported",
+  "desktop.cloud.projectUnnamed":
+    "The project may or may not have been created. Look for it in the list of projects. No file was imported",
+  "desktop.cloud.requestFailed": "The request has failed",
+  "desktop.cloud.unknownFailure": "Unknown error",
+  "desktop.cloud.uploadingSource": "Uploading the sources and creating a LaTeX project",
+  "desktop.cloud.uploadingFile": "Uploading file {{index}} of {{count}}: {{path}}",
+  "desktop.cloud.importingFile": "Importing file {{index}} of {{count}}: {{name}}",
   "desktop.cloud.sheetLarge":
     "The table has some {{size}} MB of data. Converted, that is more than the 2 MB which Lambrek can store. Split it, or remove rows. Nothing was uploaded",
   "desktop.cloud.sheetLargeConverted":

@@ -13,6 +13,10 @@ test.each([
     "The service refused the request (HTTP 409): Main.tex differs from main.tex only in upper and lower case"
   ],
   [
+    say("cloud.latexUnconfirmed", { reason: say("cloud.refused", { status: 504 }) }),
+    /^The LaTeX project may or may not have been created \(The service refused the request \(HTTP 504\)\)\. /
+  ],
+  [
     say("approval.betterRefused", { reason: say("approval.changed") }),
     /^The content changed during the review\. .* \(better refused/
   ],

@@ -182,6 +182,26 @@ export default {
   "desktop.cloud.mainNotSet": "主文件设为 {{main}} 失败：{{reason}}",
   "desktop.cloud.notUploaded": "上传失败",
   "desktop.cloud.accountChanged": "账号已切换，停止导入",
+  "desktop.cloud.notImported": "账号已切换，未导入",
+  "desktop.cloud.noSource": "请指定主 .tex 文件、LaTeX 源码文件夹或 .zip 压缩包",
+  "desktop.cloud.zipIntoProject": "导入到已有项目时请指定主 .tex 文件或解压后的文件夹；.zip 只能导入为新项目",
+  "desktop.cloud.readOnlyProject": "目标 LaTeX 项目没有写入权限",
+  "desktop.cloud.newLatexProject": "新建Lambrek LaTeX 项目",
+  "desktop.cloud.latexProject": "LaTeX 项目「{{title}}」",
+  "desktop.cloud.latexUnconfirmed":
+    "LaTeX 导入结果不确定（{{reason}}）。先用 latex.projects 核对是否已建出项目，不要直接重新导入。",
+  "desktop.cloud.latexUnnamed": "导入结果缺少项目编号；请先用 latex.projects 核对，不要重复导入",
+  "desktop.cloud.documentUnconfirmed":
+    "结果不确定（{{reason}}），先用 writing.documents 核对这个项目里是否已建出这份文稿",
+  "desktop.cloud.documentUnnamed": "导入结果缺少文稿编号",
+  "desktop.cloud.projectUnconfirmed":
+    "新建Lambrek项目结果不确定（{{reason}}），先用 writing.projects 核对是否已建出「{{name}}」，未导入任何文件",
+  "desktop.cloud.projectUnnamed": "新建Lambrek项目没有返回编号；请先用 writing.projects 核对，未导入任何文件",
+  "desktop.cloud.requestFailed": "请求失败",
+  "desktop.cloud.unknownFailure": "未知错误",
+  "desktop.cloud.uploadingSource": "正在上传源码并建立 LaTeX 项目",
+  "desktop.cloud.uploadingFile": "正在上传第 {{index}}/{{count}} 个文件：{{path}}",
+  "desktop.cloud.importingFile": "正在导入第 {{index}}/{{count}} 份：{{name}}",
   "desktop.cloud.sheetLarge":
     "表格数据约 {{size}} MB，转换后会超过Lambrek单份表格能稳定写入的 2 MB；请拆分工作表或删减行后再导入，未上传",
   "desktop.cloud.sheetLargeConverted":

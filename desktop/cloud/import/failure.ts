@@ -17,7 +17,7 @@ export function importRejected(error: unknown) {
   return (status >= 400 && status < 500 && status !== REQUEST_TIMEOUT) || [NOT_IMPLEMENTED, DISK_FULL].includes(status)
 }
 
-export const messageOf = (error: unknown, fallback = "未知错误") =>
+export const messageOf = (error: unknown, fallback = say("cloud.unknownFailure")) =>
   (error instanceof Error && error.message) || fallback
 
 /** Replaces two refusals by messages that tell the user what to do. */

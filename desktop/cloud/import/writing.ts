@@ -62,14 +62,16 @@ export async function importSelectedWritingFiles(
       return "next"
     } catch (error) {
       if (importRejected(error)) return fail(explained(error), "next")
-      const advice = "先用 writing.documents 核对这个项目里是否已建出这份文稿"
-      return fail(new UnconfirmedError(`结果不确定（${messageOf(error)}），${advice}`), "stop")
+      return fail(new UnconfirmedError(say("cloud.documentUnconfirmed", { reason: messageOf(error) })), "stop")
     }
   }
 
   for (const [index, path] of paths.entries()) {
     if (signal.aborted) break
-    await reportProgress(context, `正在导入第 ${index + 1}/${paths.length} 份：${basename(path)}`)
+    await reportProgress(
+      context,
+      say("cloud.importingFile", { index: index + 1, count: paths.length, name: basename(path) })
+    )
     if ((await importFile(path)) === "stop") break
   }
   return {
@@ -110,19 +112,18 @@ async function createProject(client: QuorvelClient, first: string, userID: strin
     .request("POST", "/writing/projects", { payload: { name }, userID, signal })
     .catch((cause: unknown) => {
       if (importRejected(cause)) throw explained(cause)
-      const advice = `先用 writing.projects 核对是否已建出「${name}」，未导入任何文件`
-      throw new UnconfirmedError(`新建Lambrek项目结果不确定（${messageOf(cause, "请求失败")}），${advice}`, { cause })
+      const reason = messageOf(cause, say("cloud.requestFailed"))
+      throw new UnconfirmedError(say("cloud.projectUnconfirmed", { reason, name }), { cause })
     })
   const { id } = recordOf(recordOf(answer)["project"] ?? answer)
-  if (!isUUID(id))
-    throw new UnconfirmedError("新建Lambrek项目没有返回编号；请先用 writing.projects 核对，未导入任何文件")
+  if (!isUUID(id)) throw new UnconfirmedError(say("cloud.projectUnnamed"))
   return id
 }
 
 function receipt(path: string, answer: unknown) {
   const { document, deduplicated } = recordOf(answer)
   const { id, project_id, title, doc_type } = recordOf(document)
-  if (typeof id !== "string" || typeof project_id !== "string") throw new Error("导入结果缺少文稿编号")
+  if (typeof id !== "string" || typeof project_id !== "string") throw new Error(say("cloud.documentUnnamed"))
   return {
     path,
     document_id: id,

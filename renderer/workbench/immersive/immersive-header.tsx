@@ -7,6 +7,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { immersiveMinHeight } from "#renderer/workbench/immersive/layout.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
@@ -77,7 +78,9 @@ export function ImmersiveDockHeader() {
           />
         </Show>
         <Show when={running() || immersive.working()}>
-          <span role="status">{running()?.steps.at(-1) || running()?.title || t("quorvel.immersive.working")}</span>
+          <span role="status">
+            {translateSaid(t, running()?.steps.at(-1) ?? "") || running()?.title || t("quorvel.immersive.working")}
+          </span>
         </Show>
         <ImmersiveExitButton label={t("quorvel.immersive.exit")} onClick={exit} />
       </div>

@@ -4,6 +4,7 @@ import { page } from "vitest/browser"
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
+import { say } from "#common/native/said.ts"
 import { overwrite } from "#renderer/kit/state.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
@@ -115,6 +116,13 @@ test("successive calls of the same kind for one project form a group, which expa
   const groups = [...container.querySelectorAll<HTMLElement>("[data-timeline-part-ids]")]
   expect(groups.map(({ dataset }) => dataset["timelinePartIds"])).toEqual(["1,2,3,4,5,6", "7", "8"])
   expect(groups[2]?.textContent).toBe("正在提交修改建议…")
+})
+
+test("an English window says in English how far an import is", async () => {
+  const steps = [say("cloud.uploadingFile", { index: 1, count: 2, path: "章/方法.tex" })]
+  const call = toolPart("1", "quorvel_latex_import", {}, { ...RUNNING, metadata: { quorvel_progress: { steps } } })
+  await mountParts([call], { locale: "en" })
+  await expect.element(page.getByText("Uploading file 1 of 2: 章/方法.tex")).toBeVisible()
 })
 
 test("each call is announced once, independently of its card, and old results are not announced", async () => {

@@ -39,9 +39,9 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   if ((unmet.missing_files || unmet.outside_references) && !allowIncomplete)
     return { imported: false as const, source, ...unmet, note: INCOMPLETE_NOTE }
 
-  const account = await signedInUser(client, accountID, "账号已切换，未导入")
+  const account = await signedInUser(client, accountID, say("cloud.notImported"))
   const target = projectID === undefined ? undefined : await client.latexProject(projectID, { userID: account, signal })
-  if (target && !mayWrite(target)) throw new Error("目标 LaTeX 项目没有写入权限")
+  if (target && !mayWrite(target)) throw new Error(say("cloud.readOnlyProject"))
 
   const files = [...prepared.files, ...prepared.afterward]
   const isLocal = client.backend === LOCAL_BACKEND
@@ -51,7 +51,7 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
     always: ["latex:import"],
     metadata: {
       source,
-      destination: target ? `LaTeX 项目「${target.title}」` : "新建Lambrek LaTeX 项目",
+      destination: target ? say("cloud.latexProject", { title: target.title }) : say("cloud.newLatexProject"),
       files: prepared.zip ? [basename(source)] : files.map(({ path }) => path),
       note: `${isLocal ? "文件留在这台电脑上" : "上传到Lambrek服务器"}；已存在的同名文件不覆盖`
     }
@@ -76,9 +76,8 @@ async function sourceRequest(
   const isFile = (extension: string) => status.isFile() && source.toLowerCase().endsWith(extension)
   const kind = status.isDirectory() ? "folder" : isFile(".zip") ? "zip" : isFile(".tex") ? "main" : undefined
   const isNew = projectID === undefined
-  if (!kind) throw new Error("请指定主 .tex 文件、LaTeX 源码文件夹或 .zip 压缩包")
-  if (kind === "zip" && !isNew)
-    throw new Error("导入到已有项目时请指定主 .tex 文件或解压后的文件夹；.zip 只能导入为新项目")
+  if (!kind) throw new Error(say("cloud.noSource"))
+  if (kind === "zip" && !isNew) throw new Error(say("cloud.zipIntoProject"))
   if (kind === "zip" && status.size > zipBytes) throw new Error(say("cloud.zipLarge"))
   if (!isNew && !isUUID(projectID)) throw new Error("project_id 不合法")
   return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, wrapped: isNew, excludePrivate }

@@ -70,7 +70,7 @@ export async function uploadToProject(
     if (context.abort.aborted) stopped = "aborted"
     if (stopped) break
     const { path } = file
-    await reportProgress(context, `正在上传第 ${index + 1}/${files.length} 个文件：${path}`)
+    await reportProgress(context, say("cloud.uploadingFile", { index: index + 1, count: files.length, path }))
     try {
       const bytes = "bytes" in file ? file.bytes : await readFile(file.absolute)
       // `uploadLatexFile` reports "exists" only after it has checked that the path is really taken.
@@ -113,7 +113,7 @@ export async function createLatexProject(
   const { afterward, main } = project.prepared
   const answer = await postArchive(client, project, userID, context)
   const { id } = answer
-  if (!isUUID(id)) throw new UnconfirmedError("导入结果缺少项目编号；请先用 latex.projects 核对，不要重复导入")
+  if (!isUUID(id)) throw new UnconfirmedError(say("cloud.latexUnnamed"))
 
   const warnings: string[] = []
   for (const { path, bytes } of afterward) {
@@ -162,8 +162,8 @@ async function postArchive(
     const archive = prepared.zip ?? join(folder, "latex.zip")
     const { zipBytes } = latexLimits(client)
     if (!prepared.zip) await inWorker("zipLatex", { files: prepared.files, target: archive, zipBytes }, signal)
-    await signedInUser(client, userID, "账号已切换，未导入")
-    await reportProgress(context, "正在上传源码并建立 LaTeX 项目")
+    await signedInUser(client, userID, say("cloud.notImported"))
+    await reportProgress(context, say("cloud.uploadingSource"))
 
     const payload = new FormData()
     const fileName = /\.zip$/i.test(name) ? name : `${name || "latex"}.zip`
@@ -181,8 +181,7 @@ async function sendArchive(client: QuorvelClient, payload: FormData, userID: str
     return recordOf(await client.request("POST", "/latex/projects/import", options))
   } catch (cause) {
     if (importRejected(cause)) throw explained(cause)
-    const advice = "先用 latex.projects 核对是否已建出项目，不要直接重新导入。"
-    throw new UnconfirmedError(`LaTeX 导入结果不确定（${messageOf(cause)}）。${advice}`, { cause })
+    throw new UnconfirmedError(say("cloud.latexUnconfirmed", { reason: messageOf(cause) }), { cause })
   }
 }
 

@@ -6,6 +6,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { DockPrompt, onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import { type ChangeLine, changeLines } from "#renderer/session/dock/permission/change.ts"
@@ -50,10 +51,14 @@ export function SessionPermissionDock(props: {
     return call?.type === "tool" ? ToolRendererRegistry.find(call.tool)?.label?.(call.state.input, i18n) : undefined
   }
 
-  const subjects = () =>
-    props.request.permission === "doom_loop"
-      ? repeatedCall(props.request, i18n)
-      : permissionSubjects(props.request, title())
+  function subjects() {
+    if (props.request.permission === "doom_loop") return repeatedCall(props.request, i18n)
+    // Where an import goes is said by the program, all else by the assistant.
+    const { destination } = props.request.metadata
+    return permissionSubjects(props.request, title()).map((subject) =>
+      subject === destination ? translateSaid(t, subject) : subject
+    )
+  }
 
   return (
     <DockPrompt

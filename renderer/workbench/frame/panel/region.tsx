@@ -7,6 +7,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { KnowledgeResultsView } from "#renderer/knowledge/results-view.tsx"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { translateSaid } from "#renderer/platform/language/said.ts"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { ProductWorkspace } from "#renderer/workbench/frame/native/product.tsx"
 import { WritingCanvas } from "#renderer/workbench/frame/native/writing.tsx"
@@ -162,7 +163,7 @@ function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {
             data-slot="panel-activity"
             variant="ghost"
             size="compact"
-            label={activity().steps.at(-1) || activity().title}
+            label={translateSaid(t, activity().steps.at(-1) ?? "") || activity().title}
             onClick={() => shell.focusActivity()}
           >
             <span data-slot="dot" />

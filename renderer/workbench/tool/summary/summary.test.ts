@@ -67,6 +67,17 @@ test.each<[string, string, unknown, unknown[]]>([
     },
     ["PubMed=没有检索，请检查网络", "城市热岛 · arXiv (preprint) · 2024", "绿地", 2]
   ],
+  [
+    "an import without all files, whose note is for the model",
+    "latex_import",
+    {
+      imported: false,
+      missing_files: [{ target: "图1" }, { target: "图1" }],
+      outside_references: [{ target: "../a" }],
+      note: "传 allow_incomplete"
+    },
+    ["已导入=否", "缺少的文件=图1，../a"]
+  ],
   ["an unconfirmed creation", "lambrek_create", { title: "综述" }, ["状态=创建结果待核对", "标题=综述"]],
   [
     "an edit by a removed tool",

@@ -1,6 +1,7 @@
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { rowOf } from "#renderer/workbench/tool/label.ts"
 import { summarizeGeneric } from "#renderer/workbench/tool/summary/generic.ts"
+import { summarizeImport } from "#renderer/workbench/tool/summary/import.ts"
 import { summarizeLatexNative } from "#renderer/workbench/tool/summary/latex.ts"
 import { summarizePapers } from "#renderer/workbench/tool/summary/papers.ts"
 import {
@@ -11,10 +12,12 @@ import {
 
 const SUMMARIZERS = {
   quorvel_latex_edit: summarizeLatexNative,
+  quorvel_latex_import: summarizeImport,
   quorvel_papers: summarizePapers,
   quorvel_lambrek_create: summarizeLambrekCreate,
   quorvel_word_create: summarizeWordCreate,
-  quorvel_word_edit: summarizeWordNative
+  quorvel_word_edit: summarizeWordNative,
+  quorvel_writing_import: summarizeImport
 }
 
 /** Returns the main facts of a finished call. `output` must be parsed already. */

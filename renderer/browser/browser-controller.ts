@@ -56,7 +56,7 @@ function createResearchPanel(input: ResearchPanelInput) {
     showsDownloads: false
   })
   const isSuspected = watchForVerification(bridge, () => state.isPlaced && !state.page.loading && !state.page.failed)
-  const arrivals = createArrivals()
+  const arrivals = createArrivals(() => update((draft) => (draft.showsDownloads = true)))
   const freshness = createFreshness()
   let scope = browserScope(conversation)
   let viewport: HTMLElement | undefined
@@ -175,18 +175,23 @@ function createResearchPanel(input: ResearchPanelInput) {
 
 const NOTICE_MS = 7000
 
-/** The file that was just saved, for a few seconds. A toast would cover the web page and block it. */
-function createArrivals() {
+/**
+ * The file that was just saved, for a few seconds. A toast would cover the web page and block it. `onFailure` is called
+ * when a download fails: its reason is in the list.
+ */
+function createArrivals(onFailure: () => void) {
   const [item, setItem] = createSignal<ResearchDownloadItem>()
   let known: Set<string> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   onCleanup(() => clearTimeout(timer))
 
   function follow(downloads: readonly ResearchDownloadItem[]) {
-    const completed = downloads.filter(({ state }) => state === "completed")
+    const ended = downloads.filter(({ state }) => state !== "downloading")
     // Downloads from before the panel opened are not announced.
-    const arrived = known && completed.find(({ id }) => !known?.has(id))
-    known = new Set(completed.map(({ id }) => id))
+    const news = known ? ended.filter(({ id }) => !known?.has(id)) : []
+    known = new Set(ended.map(({ id }) => id))
+    if (news.some(({ state }) => state === "failed")) onFailure()
+    const arrived = news.find(({ state }) => state === "completed")
     if (!arrived) return
     clearTimeout(timer)
     timer = setTimeout(dismiss, NOTICE_MS)

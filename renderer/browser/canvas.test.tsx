@@ -169,6 +169,18 @@ test("a completed download is announced once", async () => {
   await expect.element(page.getByText("新.pdf")).not.toBeInTheDocument()
 })
 
+test("a download that fails opens the list with its reason", async () => {
+  const { report } = await openBrowser()
+  const refused = { ...paper("新", "failed"), error: "链接可能已失效" }
+  report({ downloads: [paper("旧", "failed"), paper("新", "downloading")] })
+  await expect.element(button("文献下载，1 个正在下载")).toHaveAttribute("aria-expanded", "false")
+  report({ downloads: [paper("旧", "failed"), refused] })
+  await expect.element(page.getByText(/链接可能已失效/)).toBeVisible()
+  await button("收起文献下载").click()
+  report({ downloads: [paper("旧", "failed"), refused], title: "新到图书" })
+  await expect.element(button("文献下载")).toHaveAttribute("aria-expanded", "false")
+})
+
 test("closing a tab lets the main process choose the next one", async () => {
   const { bridge, report } = await openBrowser()
   const tab = (id: string, active: boolean) => ({ id, url: LIBRARY, title: id, active, loading: false })

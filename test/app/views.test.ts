@@ -192,6 +192,8 @@ test("the agent's roundtable is shown while it runs, menus open above it, and it
   await page.getByText("讨论结束").waitFor()
   await app.pageAt(/roundtable\?c=/)
   await expect.poll(() => live.count()).toBe(0)
+  // The page that showed the running roundtable is out of date.
+  expect(await page.getByRole("button", { name: "返回", exact: true }).isDisabled()).toBe(true)
 
   // Without the input field, the view reaches up to the panel's header.
   await expect.poll(async () => (await visibleViews(desk))[0]?.[1]).toBeLessThan(150)

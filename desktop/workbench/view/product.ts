@@ -52,8 +52,12 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   function load(address: string) {
     requested = address
     if (source()) view.setVisible(false)
+    // Going back must not lead to a page that says that the roundtable is still running.
+    const opening = showsRunningRoundtable(page.getURL())
+      ? page.mainFrame.executeJavaScript(`location.replace(${JSON.stringify(address)})`)
+      : page.loadURL(address)
     // Errors are handled by the "did-fail-load" event.
-    page.loadURL(address).catch(() => {})
+    opening.catch(() => {})
   }
 
   /**
@@ -170,3 +174,5 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     end: () => page.isDestroyed() || page.close()
   }
 }
+
+const showsRunningRoundtable = (address: string) => URL.parse(address)?.searchParams.get("agent_running") === "1"

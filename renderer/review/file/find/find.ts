@@ -114,7 +114,7 @@ export function createFileFind(
     onFocus: () => noteUsed(host),
     onPointerDown() {
       noteUsed(host)
-      if (!wrapper().contains(document.activeElement)) wrapper().focus({ preventScroll: true })
+      if (!wrapper().contains(document.activeElement)) wrapper().focus({ preventScroll: true, focusVisible: false })
     },
     onInputKeyDown(event: KeyboardEvent) {
       if (isComposing(event) || (event.key !== "Escape" && event.key !== "Enter")) return

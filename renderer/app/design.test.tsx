@@ -233,6 +233,56 @@ test.for(["second", "classic"])(
   }
 )
 
+test.for(["is chosen for its project", "replaces one that is down"])(
+  "in the classic design, what was written on a directory's page moves to another server that %s",
+  async (occasion) => {
+    const [own, other, disk] = [await startServer(), await startServer({ files: { "基金/a.md": "" } }), createDisk()]
+    const { shown, unmount } = await openApp(own, disk)
+    await expect.element(editor).toBeVisible()
+    shown().servers.store(other.connection)
+    const server = ServerConnection.key(other.connection)
+    shown().servers.projects.forServer(server).open(`${other.directory}/基金`)
+    shown().settings.general.setNewLayoutDesigns(false)
+    await expect.element(rail).toBeVisible()
+    shown().navigate(legacyNewSessionHref(own.directory))
+    await expect.poll(() => shown().location.search).toBe("")
+    await expect.element(editor).toHaveFocus()
+    await userEvent.fill(editor, "写到一半")
+
+    let now = shown
+    if (occasion === "is chosen for its project") {
+      await userEvent.keyboard("{Control>}{Shift>}o{/Shift}{/Control}")
+      await page.getByRole("menuitemradio", { name: "基金" }).click()
+    } else {
+      await expect.poll(() => [...disk.drafts.values()].join()).toContain("写到一半")
+      unmount()
+      await own.relay.cut()
+      const opening = openApp(own, disk)
+      await page.getByRole("button", { name: new URL(other.connection.http.url).host }).click()
+      now = (await opening).shown
+    }
+    await expect.poll(() => now().servers.key()).toBe(server)
+    await expect.element(editor).toHaveTextContent("写到一半")
+    expect(now().tabs.store).toContainEqual(expect.objectContaining({ server, directory: `${other.directory}/基金` }))
+    await expect.poll(() => [...disk.drafts.values()].join().split("写到一半")).toHaveLength(2)
+  }
+)
+
+test("in the classic design, a draft moves to the folder of the same path on another server", async () => {
+  const [own, other] = await Promise.all([startServer(), startServer()])
+  const { key, shown } = await openApp(own)
+  await expect.element(editor).toBeVisible()
+  shown().servers.store(other.connection)
+  shown().settings.general.setNewLayoutDesigns(false)
+  await expect.element(rail).toBeVisible()
+  const { draftID } = await shown().tabs.newDraft({ server: key, directory: own.directory }, "写到一半")
+  await expect.element(editor).toHaveTextContent("写到一半")
+  const server = ServerConnection.key(other.connection)
+  shown().tabs.updateDraft(draftID, { server })
+  await expect.poll(() => shown().servers.key()).toBe(server)
+  await expect.element(editor).toHaveTextContent("写到一半")
+})
+
 test("in the classic design, allowing everything before the first message says that it applies to the directory", async () => {
   const server = await startServer()
   const { shown } = await openApp(server)

@@ -85,7 +85,7 @@ interface InterfaceProps extends ParentProps {
   servers: readonly ServerConnection[]
   router: Component<RouterProps>
   /** Called when the user selects another server because the first one is down, before the router is created. */
-  onServerChosen?: (server: ServerKey) => void
+  onServerChosen?: (server: ServerKey, former: ServerKey) => void
   /** Settles after the first launch has decided what to open. */
   startup?: Promise<void>
 }

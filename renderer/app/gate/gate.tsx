@@ -13,12 +13,13 @@ import { useServerRestart } from "#renderer/sync/server/wsl.ts"
 interface GateProps extends ParentProps {
   startup?: Promise<unknown>
   onMount?: () => void
-  onServerChosen?: (server: ServerKey) => void
+  /** `former` is the server that can't be reached. */
+  onServerChosen?: (server: ServerKey, former: ServerKey) => void
 }
 
 /** Shows the interface after the server has responded, and covers it until `startup` has settled. */
 export function ConnectionGate(props: GateProps) {
-  const reach = createReach()
+  const [reach, server] = [createReach(), useServer()]
   const [hasStarted, setStarted] = createSignal(false)
   onMount(() => {
     props.onMount?.()
@@ -27,9 +28,9 @@ export function ConnectionGate(props: GateProps) {
       .finally(() => setStarted(true))
   })
 
-  function choose(server: ServerKey) {
-    props.onServerChosen?.(server)
-    reach.choose(server)
+  function choose(next: ServerKey) {
+    props.onServerChosen?.(next, server.key())
+    reach.choose(next)
   }
 
   return (

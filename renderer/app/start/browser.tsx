@@ -28,7 +28,7 @@ export async function startInBrowser() {
           canonicalLocalServer={key}
           servers={[own]}
           router={Router}
-          onServerChosen={(server) => history.replaceState(null, "", addressOn(server, location.href))}
+          onServerChosen={(server, former) => history.replaceState(null, "", addressOn(server, location.href, former))}
         />
       </AppBaseProviders>
     </PlatformProvider>

@@ -4,7 +4,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { continueDraftHref, routeOf } from "#renderer/state/route/address.ts"
+import { continueDraftHref, continueUnsentHref, routeOf } from "#renderer/state/route/address.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
@@ -44,5 +44,6 @@ export async function createDesktopMemoryRouter(platform: Platform) {
 export function addressOn(server: ServerKey, address: string, readOn?: ServerKey) {
   const route = routeOf(address)
   if (route.type === "draft") return continueDraftHref(route.draftID)
+  if (route.type === "dir-new-sesssion" && readOn) return continueUnsentHref(readOn, route.dir)
   return route.type === "session" && (route.server ?? readOn) === server ? address : "/"
 }

@@ -17,7 +17,7 @@ import {
 import { repairPromptRecord } from "#renderer/prompt/state/repair.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
-import type { WindowTab } from "#renderer/state/tabs/window-tab.ts"
+import type { DraftTab, WindowTab } from "#renderer/state/tabs/window-tab.ts"
 
 /** `dir` is the directory's slug. */
 export type PromptScope = { draftID: string } | { dir: string; id?: string | undefined }
@@ -65,10 +65,24 @@ export function createPromptSession(tabs: Tabs, server: ServerScope, scope: Prom
 export const tabPrompt = (tabs: Tabs, tab: WindowTab, server: ServerScope, scope: PromptScope) =>
   tabs.state(tab, "prompt", () => createPromptSession(tabs, server, scope))
 
+export const isBegun = (prompt: PromptSession) => prompt.dirty() || prompt.context.items().length > 0
+
+/** Opens a draft that takes over a prompt from the page of a directory, where the classic design stores it. */
+export async function continueInDraft(
+  tabs: Tabs,
+  prompt: PromptSession,
+  { draftID, ...place }: Pick<DraftTab, "server" | "directory"> & { draftID?: string },
+  scope: ServerScope
+) {
+  // Replaces the history entry. Otherwise "back" would return to a page that opens another draft.
+  const draft = await tabs.newDraft(place, undefined, undefined, { draftID, replace: true })
+  await movePrompt(prompt, tabPrompt(tabs, draft, scope, draft))
+}
+
 /** Copies the prompt before it clears the old one, so that a crash in between doesn't lose the text. */
-export async function movePrompt(from: PromptSession, to: PromptSession) {
+async function movePrompt(from: PromptSession, to: PromptSession) {
   await Promise.all([from.ready.promise, to.ready.promise])
-  if (to.dirty() || !(from.dirty() || from.context.items().length > 0)) return
+  if (to.dirty() || !isBegun(from)) return
   to.store[1]((record) => Object.assign(record, snapshot(from.store[0])))
   from.store[1]((record) => Object.assign(record, promptStore()))
 }

@@ -4,8 +4,10 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createResource, Match, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { continueInDraft, createPromptSession, isBegun } from "#renderer/prompt/state/stored.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
@@ -49,9 +51,16 @@ function createEntry() {
   const newID = crypto.randomUUID()
   const draftID = () => (continued() && continuedID) ?? newID
 
+  /** What the user was writing on a directory's own page when its server went down. */
+  const unsent = untrack(() => {
+    const [on, directory] = [query("unsentOn"), query("unsentIn")]
+    return on && directory ? createPromptSession(tabs, server.scope(on), { dir: base64Encode(directory) }) : undefined
+  })
+
   // The first launch creates a project and opens a draft in it, so this waits for it.
   const [started] = createResource(() => Promise.allSettled([slots.startup]))
-  const isDue = () => Boolean(started()) && server.ready() && tabs.ready() && (workspaces?.authorized ?? true)
+  const isRead = () => server.ready() && tabs.ready() && (unsent?.ready() ?? true)
+  const isDue = () => Boolean(started()) && isRead() && (workspaces?.authorized ?? true)
   const managed = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
   const preferred = () =>
     managed() ? undefined : conversationDirectory(server.projects.last(), server.projects.list())
@@ -73,6 +82,7 @@ function createEntry() {
     if (!isDue()) return undefined
     const draft = continued()
     if (draft) return isHere(draft) ? draft : undefined
+    if (unsent && isBegun(unsent)) return undefined
     const isBlank = (tab: WindowTab) => tab.type === "draft" && isHere(tab) && !tabs.info[tabKey(tab)]?.title
     return general.newLayoutDesigns() && !query("prompt") ? tabs.store.findLast(isBlank) : undefined
   })
@@ -86,8 +96,10 @@ function createEntry() {
       tabs.updateDraft(draftID(), { server: server.key(), directory, worktree: undefined })
       return navigate(draftHref(draftID()), { replace: true })
     }
+    if (unsent && isBegun(unsent))
+      return void continueInDraft(tabs, unsent, { server: server.key(), directory, draftID: newID }, server.scope())
     if (!general.newLayoutDesigns())
-      return navigate(legacyNewSessionHref(directory) + location.search, { replace: true })
+      return navigate(legacyNewSessionHref(directory) + (unsent ? "" : location.search), { replace: true })
     const navigation = { draftID: newID, replace: true, chooseProject }
     void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
   }

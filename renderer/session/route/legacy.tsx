@@ -3,7 +3,7 @@
 import { Navigate, useParams } from "@solidjs/router"
 import { createEffect, on, Show } from "solid-js"
 import { base64Encode } from "#renderer/platform/base64.ts"
-import { createPromptSession, movePrompt, tabPrompt } from "#renderer/prompt/state/stored.ts"
+import { continueInDraft, createPromptSession } from "#renderer/prompt/state/stored.ts"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { draftHref, sessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -30,9 +30,8 @@ export function DirectoryDraftRoute() {
 
   async function open() {
     const [text, place] = [query("prompt"), { server: server.key(), directory: sdk().directory }]
-    // Replaces the history entry. Otherwise "back" would return here and open another draft.
-    const draft = await tabs.newDraft(place, text, undefined, { replace: true })
-    if (!text) await movePrompt(unsent, tabPrompt(tabs, draft, scope, draft))
+    if (text) await tabs.newDraft(place, text, undefined, { replace: true })
+    else await continueInDraft(tabs, unsent, place, scope)
   }
 
   createEffect(on(tabs.ready, (ready) => ready && !query("draftId") && void open()))

@@ -2,12 +2,14 @@
 
 import { useNavigate } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup } from "solid-js"
+import { samePath } from "#common/path-key.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useDraftID } from "#renderer/prompt/state/prompt.ts"
+import { useDraftID, usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { continueInDraft, isBegun } from "#renderer/prompt/state/stored.ts"
 import { createWorkspacePlacements, useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
@@ -23,7 +25,7 @@ export type PromptProject = LocalProject & { server?: { key: string; name: strin
 
 export function createPromptProjectControls() {
   const [sdk, serverSDK, servers, global, tabs] = [useSDK(), useServerSDK(), useServer(), useGlobal(), useTabs()]
-  const [draftID, navigate, pickDirectory] = [useDraftID(), useNavigate(), useDirectoryPicker()]
+  const [draftID, prompt, navigate, pickDirectory] = [useDraftID(), usePrompt(), useNavigate(), useDirectoryPicker()]
   const current = () => serverSDK().server
   const hasSeveral = () => servers.list().length > 1
   const targetOf = (serverKey: string | undefined) => (serverKey ? servers.find(serverKey) : current())
@@ -52,8 +54,12 @@ export function createPromptProjectControls() {
     projects.touch(worktree)
     if (draft)
       return tabs.updateDraft(draft, { server: ServerConnection.key(target), directory: worktree, worktree: undefined })
-    servers.setActive(ServerConnection.key(target))
-    navigate(`/${base64Encode(worktree)}/session`)
+    const place = { server: ServerConnection.key(target), directory: worktree }
+    const isHere = place.server === ServerConnection.key(current()) && samePath(worktree, sdk().directory)
+    const unsent = prompt.capture()
+    if (!isHere && isBegun(unsent)) return void continueInDraft(tabs, unsent, place, servers.scope(place.server))
+    servers.setActive(place.server)
+    navigate(legacyNewSessionHref(worktree))
   }
 
   function add(title: string, serverKey?: string) {

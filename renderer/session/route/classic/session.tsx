@@ -51,8 +51,8 @@ function SessionWatch() {
 }
 
 /**
- * Navigates when the draft is moved to another project. Ignores its first directory, which the server may spell
- * differently.
+ * Navigates when the draft is moved to another project or server. Ignores its first directory, which the server may
+ * spell differently.
  */
 function followMovedDraft() {
   const [tabs, goTo, query] = [useTabs(), useConversationPlace(), useQueryText()]
@@ -62,7 +62,8 @@ function followMovedDraft() {
   })
   createEffect(
     on(draft, (draft, before) => {
-      if (!draft || draft.draftID !== before?.draftID || draft.directory === before.directory) return
+      if (!draft || draft.draftID !== before?.draftID) return
+      if (draft.server === before.server && draft.directory === before.directory) return
       goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
     })
   )

@@ -12,7 +12,7 @@ const texts = {
   "ui.promptInput.context": "Mention a file",
   "ui.promptInput.shell": "Shell command",
   "ui.promptInput.removeAttachment": "Remove attachment",
-  "ui.promptInput.chooseAgent": "Choose agent",
+  "ui.promptInput.chooseAgent": "Choose assistant",
   "ui.promptInput.chooseVariant": "Thinking effort",
   "prompt.action.attachFile": "Attach files",
   "prompt.action.send": "Send",

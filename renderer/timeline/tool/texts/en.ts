@@ -12,7 +12,7 @@ const texts = {
   "ui.tool.websearch.provider": "{{provider}} web search",
   "ui.tool.task": "Task",
   "ui.tool.task.background": "{{text}} (background)",
-  "ui.tool.agent.default": "Agent",
+  "ui.tool.agent.default": "Assistant",
   "ui.tool.script": "Run script",
   "ui.tool.shell": "Shell",
   "ui.tool.shell.exit": "Exit code {{code}}",
@@ -65,7 +65,7 @@ const texts = {
   "ui.toolErrorCard.request": "Request failed",
   "ui.toolErrorCard.notSetUp": "Not set up",
   "ui.toolErrorCard.noSkill": "No such skill",
-  "ui.toolErrorCard.noAgent": "No such agent"
+  "ui.toolErrorCard.noAgent": "No such assistant"
 } as const
 export default texts
 

@@ -12,7 +12,7 @@ const texts = {
   "settings.shortcuts.group.general": "General",
   "settings.shortcuts.group.session": "Conversation",
   "settings.shortcuts.group.navigation": "Files",
-  "settings.shortcuts.group.modelAndAgent": "Model and agent",
+  "settings.shortcuts.group.modelAndAgent": "Model and assistant",
   "settings.shortcuts.group.prompt": "Message box",
   "settings.shortcuts.group.terminal": "Terminal"
 } as const

@@ -2,6 +2,7 @@
 
 import { createComputed, createSignal, on, onCleanup, onMount, type ParentProps, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
@@ -64,6 +65,16 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   }
   const shown = () => [isCovered(), view().reviewPanel.opened(), layout.fileTree.opened(), hasPanel(), hasTerminal()]
   createComputed(on(shown, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true }))
+
+  // A dialog can't return the focus to a panel that has closed meanwhile, such as that of the ended terminals.
+  const dialog = useDialog()
+  let hasChangedUnderDialog = false
+  createComputed(on(shown, () => (hasChangedUnderDialog = Boolean(dialog.active)), { defer: true }))
+  createComputed(() => {
+    if (dialog.active) return
+    if (hasChangedUnderDialog) queueMicrotask(reclaimFocus)
+    hasChangedUnderDialog = false
+  })
 
   return (
     <div

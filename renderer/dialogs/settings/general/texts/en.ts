@@ -68,7 +68,8 @@ const texts = {
   "settings.general.row.showStatus.title": "Status button",
   "settings.general.row.showStatus.description": "Show the state of the server and its tools in the title bar",
   "settings.general.row.showCustomAgents.title": "Custom assistants",
-  "settings.general.row.showCustomAgents.description": "Offer the assistants from your configuration in the message box",
+  "settings.general.row.showCustomAgents.description":
+    "Offer the assistants from your configuration in the message box",
   "settings.general.row.showGit.title": "Git branch and worktree",
   "settings.general.row.showGit.description": "Show them when a conversation begins in a Git project",
   "settings.general.row.newInterface.title": "New interface",

@@ -331,7 +331,7 @@ test("the panel lists the files that a conversation has created, and previews th
   await desk.app.frame.getByLabel("名称").fill("终稿.pdf")
   await desk.app.frame.getByRole("button", { name: "保存" }).click()
   await desk.app.frame.getByRole("alertdialog").getByRole("button", { name: "取消" }).click()
-  await desk.app.frame.getByRole("button", { name: "取消" }).click()
+  await desk.app.frame.getByRole("dialog", { name: "保存文件" }).getByRole("button", { name: "取消" }).click()
   expect(await isReplaced).toBe(false)
 
   // In a folder that the application has created, all files that a command leaves are listed, except downloads.

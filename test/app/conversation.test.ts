@@ -156,8 +156,9 @@ test("an unsent draft survives a reload, the closing of its tab, choosing an exa
   await page.reload()
   await expect.poll(text).toBe("你好")
   using drafts = new DatabaseSync(join(desk.storage().root, "drafts.sqlite"), { readOnly: true })
-  const rows = drafts.prepare("SELECT * FROM document").all()
-  expect(rows.filter((row) => JSON.stringify(row).includes("你好"))).toHaveLength(1)
+  const rows = () => drafts.prepare("SELECT * FROM document").all()
+  // The main process writes changes a moment after they are made.
+  await expect.poll(() => rows().filter((row) => JSON.stringify(row).includes("你好"))).toHaveLength(1)
 
   const tabs = await tabKeys(desk)
   await app.press("Control+w")
